@@ -165,6 +165,28 @@ test.describe('as a member', () => {
   });
 });
 
+test.describe('as a parent', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('who follows a team’s link for a child reads that those who run it are asked', async ({
+    page,
+    server: { world },
+  }) => {
+    const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+    await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
+    await page.getByRole('button', { name: 'Join this team' }).click();
+    await page.getByRole('button', { name: 'A child, or somebody in my care' }).click();
+    await page.getByLabel('Relation to player').fill('Mother');
+    await child(page, 'Leo');
+    await page.getByRole('button', { name: 'Confirm' }).click();
+    await expect(page.getByText('Those who run the team have been asked')).toBeVisible();
+    await expect(page).toHaveURL(/dashboard/);
+    const { userAccountId } = world.personNamed('Leo Ruiz');
+    const { guardianIds, waiting } = world.membership('saltmarsh', userAccountId)!;
+    expect([guardianIds, waiting]).toEqual([[world.personNamed('Noor Haddad').userAccountId], undefined]);
+  });
+});
+
 test('a code that no team has is refused where it was typed', async ({ page }) => {
   await page.goto('/teamCode');
   await expect(page.getByLabel('Character 1')).toBeFocused();

@@ -222,6 +222,12 @@ it('puts who is in the club already on a further team, or asks those who run it'
   const { world, save } = setUp();
   const labels = labelsOf(world, 'saltmarsh');
   const team = (wanted: string) => labels.find(({ name }) => name === wanted)!;
+  const wren = world.personNamed('Wren Ito');
+  const known = { userAccountId: wren.userAccountId, userHash: world.userHash(wren.userAccountId) };
+  const everybody = [team('New members').contactLabelId];
+  const again = save('zero', [person('Wren', wren.email, { ...known, registrationLabelIds: everybody })]);
+  expect(again.players[0]?.asked).toBeUndefined();
+
   for (const name of ['Veterans', 'Under 12 Otters', 'Under 14 Herons'])
     team(name).displayRegistration = true;
   const proven = (name: string, ...teams: string[]) => {

@@ -247,8 +247,10 @@ class Registration {
     const hopedFor = new Map<number, number[]>();
     players.forEach((account, place) => {
       const { userAccountId } = account;
-      const chosen = teamsOf[place] ?? [];
       const known = world.membership(asked.club, userAccountId);
+      // Nobody chose the one group in which a club gathers whoever is new.
+      const isGiven = (id: number) => isKnown(known) && offered.size === 1 && offered.has(id) && !isTeam(id);
+      const chosen = (teamsOf[place] ?? []).filter((id) => !isGiven(id));
       const isCared = isCaredFor(account) && (!known || this.mayAddGuardians(known));
       const isChild = isCared && isMinor(account);
       const skipsWaiting = isBroughtIn && isChild;

@@ -50,9 +50,11 @@ export class AddRelativeService {
   async showOptions(contact: Member, club: OpenClub, user: CurrentUser): Promise<void> {
     const isOwn = contact.userAccountId === user.userAccountId;
     const cares = isOwn && isAdult(ageOf(contact.dob));
-    const children = relativeIds(contact.dependants, club.addressBookId)
-      .flatMap((id) => this.book.getContactSync(id) ?? [])
-      .filter((child) => !isDeletedMember(child));
+    // The address book may still be on its way.
+    const found = relativeIds(contact.dependants, club.addressBookId).map(
+      async (id) => this.book.getContactSync(id) ?? (await this.book.getMissingContact(id)),
+    );
+    const children = (await Promise.all(found)).flat().filter((child) => !isDeletedMember(child));
     const text = (key: string, name = '') => this.language.text(`addRelative.${key}`, { name });
     const options: Choice<{ child?: Member }>[] = [
       ...(cares ? [{ label: text('child'), value: {} }] : []),

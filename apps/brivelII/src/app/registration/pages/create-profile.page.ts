@@ -286,6 +286,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   /** `index` -1 adds somebody. */
   protected async editUser(type: Kind, index: number): Promise<void> {
     const steps = this.joining();
+    this.saving.showError('');
     steps?.editUser(type, index);
     this.shown();
     if (type === 'players' && index < 0) await steps?.offerChild();
