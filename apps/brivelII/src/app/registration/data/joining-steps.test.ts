@@ -301,4 +301,8 @@ it('begins with a child where another club knows the parent, and asks there what
   alone.steps.prefill(ana);
   expect(alone.steps.currentSlide()).toBe(1);
   expect(alone.ask.isGuardian).not.toHaveBeenCalled();
+  // Her account registers nobody else.
+  alone.steps.stepBack();
+  await type(alone.steps, { firstName: 'Eva' });
+  expect(alone.steps.profileForm().value.firstName).toBe('Ana');
 });

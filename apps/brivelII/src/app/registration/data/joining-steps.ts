@@ -85,7 +85,7 @@ export class JoiningSteps {
   readonly guardians = signal<RegistrationPerson[]>([]);
 
   /** By number and address: whose account it is, or that nobody has one. */
-  private readonly proofs = new Map<string, Proof>();
+  private readonly proofs = new Map<string, Proof & Named>();
   /** Accounts of others that a number or address led into: clubs often know a child by those of a parent. */
   private readonly lent: (Proof & { name: string; email: string })[] = [];
   /** Accounts of the person's own children, by name. */
@@ -152,9 +152,9 @@ export class JoiningSteps {
     fillForm(this.profileForm(), known);
     fillForm(this.myDetailsForm(), known);
     const { email, mobileNumber } = this.person([this.profileForm()]);
-    const { userAccountId, userHash } = known;
+    const { userAccountId, userHash, firstName, lastName } = known;
     for (const contact of [email, mobileNumber])
-      if (contact) this.proofs.set(contact, { userAccountId, userHash });
+      if (contact) this.proofs.set(contact, { userAccountId, userHash, firstName, lastName });
     if (this.profileForm().invalid || this.regObj.addRelative) return;
     if (this.isGuardian()) {
       this.keepRegistrant();
@@ -244,7 +244,8 @@ export class JoiningSteps {
   private async afterName(): Promise<void> {
     const registrant = this.person([this.profileForm()]);
     const others = this.editing() ? this.family().filter((_, place) => place > 0) : [];
-    const checked = await this.checkUser(registrant, others);
+    const proven = await this.checkUser(registrant, others);
+    const checked = proven && (await this.asKnown(proven));
     if (!checked) return;
     this.correct(this.profileForm(), registrant, checked);
     if (this.regObj.registered !== 'other' && !this.editing()) {
@@ -292,6 +293,18 @@ export class JoiningSteps {
     this.correct(this.dependantDetailsForm(), person, checked);
     this[type].update((known) => [...known.slice(0, index), checked, ...known.slice(index + 1)]);
     this.summary();
+  }
+
+  /** Whoever changes the name of an account that they have proven may mean somebody else, who isn't registered by it. */
+  private async asKnown(person: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    const own = contacts.map((name) => this.proofs.get(person[name])).find((proof) => proof?.userAccountId);
+    const { firstName = '', lastName = '' } = own ?? {};
+    if (!firstName || firstWord(firstName) === firstWord(person.firstName)) return person;
+    const isThem = await this.ask.isThem(person, { firstName, lastName });
+    if (isThem === false) this.ask.refuseContact(person);
+    return isThem
+      ? { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) }
+      : undefined;
   }
 
   /** What turned out to be another's goes out of the form, and is asked for again where the person needs their own. */
@@ -516,8 +529,9 @@ export class JoiningSteps {
       return person;
     }
     // A number is looked up first, and nothing is known of the address once it is found.
-    if (asked.mobileNumber) this.proofs.set(mobileNumber, by === 'email' ? {} : { userAccountId, userHash });
-    if (asked.email && by !== 'mobile') this.proofs.set(email, { userAccountId, userHash });
+    const known = { userAccountId, userHash, firstName, lastName };
+    if (asked.mobileNumber) this.proofs.set(mobileNumber, by === 'email' ? {} : known);
+    if (asked.email && by !== 'mobile') this.proofs.set(email, known);
     if (isNamed) return person;
     return { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) };
   }
