@@ -1,4 +1,5 @@
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
 test.describe('a family', () => {
@@ -52,6 +53,29 @@ test.describe('a family', () => {
     await page.getByRole('button', { name: 'By card', exact: true }).click();
     await page.getByRole('button', { name: 'Pay £180.00', exact: true }).click();
     await expect.poll(() => isOn(teamId)).toBe(true);
+  });
+
+  test('sees what a pass costs now when its price has changed meanwhile', async ({
+    announced,
+    page,
+    server,
+  }) => {
+    announced.push(/at this price/);
+    const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
+    const pass = [...products.values()].find(({ title }) => title === 'Ten trainings')!;
+    await page.goto(`/app/payments/pass/${pass.stripeProductId}`);
+    const buyer = page.locator('ion-select').first();
+    await buyer.click();
+    await page.locator('ion-popover').getByText('Sami Haddad').click();
+    products.set(pass.stripeProductId, {
+      ...pass,
+      cost: 45,
+      currentStripeInvoiceProductId: nextPriceId(),
+    });
+    await page.getByRole('button', { name: 'Buy for £40', exact: true }).click();
+    await expect(page.getByRole('button', { name: 'Buy for £45', exact: true })).toBeVisible();
+    await expect(page.getByText('£45', { exact: true })).toBeVisible();
+    await expect(buyer).toContainText('Sami Haddad');
   });
 });
 

@@ -127,6 +127,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly members = toSignal(this.book.viewAddressBook);
+  /** On a new device the members come seconds after the invoices. */
+  protected readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
 
   protected readonly sections = sections;
   protected readonly ways = ways;
@@ -287,7 +289,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const rows = this.rows().map((row) => {
       const { contact, invoice, eventStatus, guestsPaidFor, paidWithAutoPay } = row;
       return [
-        contact ? fullName(contact) : '',
+        contact ? fullName(contact) : this.language.text('teamPayments.review.unknown'),
         invoice.invoiceProducts.map(({ title }) => title).join(', '),
         invoice.reference,
         this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),

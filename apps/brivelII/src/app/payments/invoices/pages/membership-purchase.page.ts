@@ -300,13 +300,26 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       : this.buying.buy(option, member.userAccountId, season.clubSeasonId);
     const result = await payment.finally(() => this.inProgress.set(0));
     this.memberships.reload();
-    if (result === undefined) return;
+    if (result === undefined) return this.lookAgain();
     if (this.inOverlay) return this.close({});
     // What isn't paid yet waits there.
     const prefix = this.router.url.startsWith('/app/') ? '/app/payments' : '/payments';
     if (hasPage('payments', this.router.config)) await this.navigation.navigateBack(prefix);
     else await this.navigation.pop();
   });
+
+  private async lookAgain(): Promise<void> {
+    const product = this.product();
+    const now = product && (await this.cps.soldNow(product));
+    if (!now) return;
+    this.shelf.update(
+      (known) =>
+        known && {
+          ...known,
+          products: known.products.map((one) => (one.stripeProductId === now.stripeProductId ? now : one)),
+        },
+    );
+  }
 
   protected heldAs({ stripeProductId: id }: Pick<MembershipOption, 'stripeProductId'>) {
     return this.held().find(({ stripeProductId }) => stripeProductId === id);
@@ -344,7 +357,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     try {
       if (this.multiSelect()) {
         const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify);
-        return await this.finish({ byMember: made });
+        // Who gave it to nobody can try again.
+        if (made.size) await this.finish({ byMember: made });
+        return;
       }
       const invoices = await this.setting.setFor(option, people[0]!, {
         ...{ clubSeasonId, notify: wish.notify, invoices: this.invoices() },

@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, linkedSignal, output, resource, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  model,
+  output,
+  resource,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -17,6 +27,7 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
 import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
+import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import { PassBuyersService } from '../data/pass-buyers.service';
@@ -39,6 +50,7 @@ const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => space
 export class PassCardComponent {
   private readonly account = inject(UserAccountService);
   private readonly buyersOf = inject(PassBuyersService);
+  private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly joined = inject(JoinedTeamsService);
   private readonly passes = inject(PassService);
@@ -46,7 +58,7 @@ export class PassCardComponent {
   private readonly teamsOf = inject(ProductTeamsService);
   private readonly wishes = inject(UnpaidWishesService);
 
-  readonly pass = input.required<Product>();
+  readonly pass = model.required<Product>();
   readonly passEvents = input<EventFixture[]>([]);
   /** On the page of an event the card leads to the whole pass. */
   readonly inEvent = input(false);
@@ -57,8 +69,9 @@ export class PassCardComponent {
 
   protected readonly optionName = optionName;
   protected readonly buyers = resource({
-    params: this.pass,
-    loader: ({ params: pass }) => this.buyersOf.find(pass),
+    // At another price it is for the same people.
+    params: () => this.pass().stripeProductId,
+    loader: () => this.buyersOf.find(this.pass()),
   });
   protected readonly known = computed(
     () => (this.buyers.hasValue() && this.buyers.value()) || { holders: [], usersCanBuy: [] },
@@ -110,12 +123,22 @@ export class PassCardComponent {
     };
     const takesPayments = this.pus.takesPayments(this.pass());
     const ordered = takesPayments ? this.wishes.order(wish) : this.invoices.createInvoices(wish);
-    const [invoice] = (await ordered) || [];
+    const invoices = await ordered;
+    if (!invoices) return this.lookAgain();
+    const [invoice] = invoices;
     if (!invoice) return;
     const isPaid = takesPayments && (await this.pay(invoice));
     this.buyers.reload();
     if (isPaid) this.passComplete.emit();
   });
+
+  private async lookAgain(): Promise<void> {
+    const now = await this.cps.soldNow(this.pass());
+    if (!now) return;
+    this.pass.set(now);
+    const id = this.option()?.stripeProductId;
+    this.option.set(this.options().find(({ stripeProductId }) => stripeProductId === id));
+  }
 
   private async pay(invoice: Invoice): Promise<PaymentResult> {
     this.pus.setPaymentSuccess();

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, resource } from '@angular/core';
+import { Component, computed, inject, input, model, resource } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { stable } from '@app/shared/stable';
@@ -36,7 +36,7 @@ import { ProductGalleryComponent } from './product-gallery.component';
       </p>
     }
     <app-pass-card
-      [pass]="it"
+      [(pass)]="pass"
       [passEvents]="linkedEvents()"
       [previewFromProducts]="previewFromProducts()"
       [eventUsersNotPaid]="eventUsersNotPaid()"
@@ -47,7 +47,7 @@ import { ProductGalleryComponent } from './product-gallery.component';
 export class PassDetailsComponent {
   private readonly passes = inject(PassService);
 
-  readonly pass = input.required<Product>();
+  readonly pass = model.required<Product>();
   readonly previewFromProducts = input(false);
   readonly eventUsersNotPaid = input<readonly number[]>();
 

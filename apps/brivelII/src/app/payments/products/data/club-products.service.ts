@@ -167,6 +167,17 @@ export class ClubProductsService {
     return answer && answer.stripeProducts;
   }
 
+  /**
+   * After something couldn't be bought: somebody may have given it another price meanwhile. Undefined when that can't be
+   * told.
+   */
+  async soldNow({ stripeProductId }: Product): Promise<Product | undefined> {
+    this.productsChanged();
+    const request = this.wss.request('stripeProduct', { stripeProductIds: [stripeProductId] });
+    const answer = await this.requests.quietly(request);
+    return answer ? answer.stripeProducts[0] : undefined;
+  }
+
   async getCurrentClubSeasonProducts(): Promise<Product[] | false> {
     const season = await this.getCurrentClubSeason();
     return season ? this.getProducts(season.clubSeasonId) : (season ?? []);

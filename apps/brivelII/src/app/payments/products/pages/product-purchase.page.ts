@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, model, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -32,6 +32,7 @@ import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
+import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
 import { optionName, orderedOptions } from '../data/ordered-options';
 import type { PurchaseResult } from '../products.screens';
@@ -54,6 +55,7 @@ import type { PurchaseResult } from '../products.screens';
 export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -67,7 +69,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly wishes = inject(UnpaidWishesService);
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  readonly product = input.required<Product>();
+  readonly product = model.required<Product>();
   readonly forCheckout = input<boolean>();
   readonly assignProduct = input<boolean>();
   /** Only to look at. */
@@ -142,7 +144,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const { firstName, lastName, userAccountId } = this.currentUser();
     const wish = this.wish(userAccountId, `Purchased by ${firstName} ${lastName}`);
     const invoices = await (takesPayments ? this.wishes.order(wish) : this.invoices.createInvoices(wish));
-    const [first] = invoices || [];
+    if (!invoices) return this.lookAgain();
+    const [first] = invoices;
     if (!first) return;
     if (!takesPayments) return this.close({ navTo: 'payments' });
     this.pus.setPaymentSuccess();
@@ -169,12 +172,17 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const seller = this.currentUser();
     const wish = this.wish(userAccountId, `Sold by ${fullName(seller)}`);
     const invoices = await this.invoices.createInvoices(wish);
-    if (!invoices) return;
+    if (!invoices) return this.lookAgain();
     for (const { stripeInvoiceId } of received ? invoices : []) {
       await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
     }
     await this.close();
     await this.offerOrders();
+  }
+
+  private async lookAgain(): Promise<void> {
+    const now = await this.cps.soldNow(this.product());
+    if (now) this.product.set(now);
   }
 
   private wish(userAccountId: number, description: string): CreateInvoicesRequest {
