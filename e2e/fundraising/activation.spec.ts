@@ -13,6 +13,10 @@ test('a club begins with the rewards, sets a target, and can stop again', async 
   await expect(page.getByText('Raised for the club')).toBeVisible();
   expect(scheme()).toMatchObject({ live: true, target: 500 });
 
+  // Who only looks at the settings goes back to the figures.
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
+  await page.locator('app-rewards-admin').getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(page.getByText('Raised for the club')).toBeVisible();
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.getByRole('button', { name: 'Stop Fundraising' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Stop Fundraising' }).click();

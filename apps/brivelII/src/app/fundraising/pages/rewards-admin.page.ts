@@ -11,6 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -45,6 +46,7 @@ import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } fro
     ClubCrestComponent,
     DateTimePipe,
     FundraisingPictureComponent,
+    KnownComponent,
     NgTemplateOutlet,
     NumberInputComponent,
     PopularRetailersComponent,
