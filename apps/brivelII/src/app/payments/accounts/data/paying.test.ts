@@ -194,6 +194,9 @@ it('keeps no payment for later, and says so when nobody can tell', async () => {
   const invoices = await order();
   offline.mockResolvedValueOnce({ offline: true });
   expect(await pay(invoices)).toBe(false);
+  // Nor when the network goes while the person is asked.
+  offline.mockResolvedValueOnce({ offline: false }).mockResolvedValueOnce({ offline: true });
+  expect(await pay(invoices)).toBe(false);
   expect(asked('makePayments')).toEqual([]);
 
   lose('makePayments');

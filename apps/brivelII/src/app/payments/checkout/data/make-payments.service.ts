@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
@@ -39,6 +40,8 @@ const nothingNew: PaymentOutcome = {
 
 /** Answers about what is due are shared for less than this, and the server may still be at it. */
 const settling = 3500;
+/** What hasn't left by then never does. Providers answer sooner. */
+const limit = 300_000;
 /** Without a connection nobody can tell, and the person shouldn't wait for it. */
 const patience = 30_000;
 
@@ -48,6 +51,7 @@ export class MakePaymentsService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly passes = inject(PassProductUpdateService);
   private readonly payments = inject(StripeMkIIService);
   private readonly session = inject(UserAccountService);
@@ -63,7 +67,9 @@ export class MakePaymentsService {
     if (ids.some((id) => this.underWay.has(id))) return false;
     for (const id of ids) this.underWay.add(id);
     try {
-      return (await this.isAgreed(ids)) ? nothingNew : await this.payOnce(invoices, way);
+      if (await this.isAgreed(ids)) return nothingNew;
+      // Whoever agreed just when the network went may pay in cash instead.
+      return !(await this.offline.checkNow()).offline && (await this.payOnce(invoices, way));
     } finally {
       for (const id of ids) this.underWay.delete(id);
     }
@@ -76,7 +82,7 @@ export class MakePaymentsService {
     let outcome: PaymentOutcome | false;
     try {
       // Who changes to another club meanwhile has paid all the same.
-      const answer = await this.wss.request('makePayments', request, { club });
+      const answer = await this.wss.request('makePayments', request, { club, timeLimit: limit });
       outcome = await this.finish(invoices, answer);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

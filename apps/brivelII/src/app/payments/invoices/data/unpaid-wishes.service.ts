@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCollected, isOwnWish } from '@common/invoices';
 import { sumOf } from '@common/money';
@@ -16,12 +17,15 @@ export class UnpaidWishesService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
+  private readonly offline = inject(OfflineCheckService);
 
   /**
    * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
    * for that: nobody owes it twice.
    */
   async order(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
+    // An order may not wait for a connection and leave when nobody thinks of it any more.
+    if ((await this.offline.checkNow()).offline) return false;
     const due = await this.invoices.getPaymentsDue(undefined, true);
     if (!due) return false;
     const { userAccountId } = this.account.getCurrentUser();
