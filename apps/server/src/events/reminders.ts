@@ -1,4 +1,4 @@
-import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
 import { Session } from '../handlers';
@@ -11,8 +11,10 @@ import { EventView } from './view';
 
 /** Reminders count in whole days, and nobody wants one at midnight. */
 const MORNING = 9;
-/** A match is over then. */
-const PLAYED = 3 * 3_600_000;
+const HOUR = 3_600_000;
+/** A match is over then; one without a time has been on by the evening of its day. */
+const playedBy = ({ matchTime, startDate }: KeptEvent) =>
+  matchTime > 0 ? matchTime + 3 * HOUR : startDate + 20 * HOUR;
 
 const prompts = [
   ['finalPrompt', 'lastCall'],
@@ -31,10 +33,10 @@ export function remind(world: World, since: number, now: number): void {
     };
     for (const event of calendar.events.values()) {
       if (!isLiveEvent(event) || isCancelled(event)) continue;
-      if (event.eventType === 'Fixture' && !hasScore(event) && isDue(startOf(event) + PLAYED)) {
+      if (event.eventType === 'Fixture' && !hasScore(event) && isDue(playedBy(event))) {
         tellManagers(calendar, event, 'resultPrompt');
       }
-      const prompt = startOf(event) > now && prompts.find(([name]) => isTime(event[name]));
+      const prompt = isAhead(event, now) && prompts.find(([name]) => isTime(event[name]));
       if (prompt) ask(calendar, event, prompt);
     }
   }
