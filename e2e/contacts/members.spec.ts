@@ -79,6 +79,19 @@ test('the list is there at once after a restart, with what changed meanwhile', a
   await expect(row(page, 'Ade Abara-Quist')).toBeVisible();
 });
 
+test('a filter of last week hides nobody without a word', async ({ page, server }) => {
+  const coach = server.world.personNamed('Oluwaseun Adébáyò-Fairweather');
+  const { brivelSettings } = coach;
+  const contactsFilter = { filterAge: 'Under18', sortBy: 'Name', showGuardians: true, showInvited: true };
+  Object.assign(coach, { brivelSettings: { ...brivelSettings, contactsFilter } });
+  await page.goto('/app/contacts');
+  await expect(row(page, 'Alba Almeida')).toBeVisible(synced);
+  await expect(row(page, 'Ade Zieliński')).toBeHidden();
+  await page.getByRole('button', { name: 'Show all' }).click();
+  await expect(row(page, 'Ade Zieliński')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Show all' })).toBeHidden();
+});
+
 test('who is on no team can be found: to be given one, or to be asked for help', async ({ page, server }) => {
   const { world } = server;
   const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });

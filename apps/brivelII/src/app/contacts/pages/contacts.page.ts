@@ -152,6 +152,10 @@ export class ContactsPage {
     if (group?.displayTeam) return this.utils.sortPlayers(listed, group.contactLabelId);
     return group || this.adminsOnly() ? this.utils.sortContacts(listed) : listed;
   });
+  /** The filter stays as it was chosen, perhaps weeks ago: who looks for somebody has to know. */
+  protected readonly filteredOut = computed(() =>
+    this.groupId() || this.stillLoading() ? 0 : this.everybody()!.length - this.contacts()!.length,
+  );
   protected readonly withTeams = computed(() =>
     this.utils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId),
   );
@@ -268,6 +272,11 @@ export class ContactsPage {
   protected async sortOptions(): Promise<void> {
     const filter = await this.modals.open(contactsFilter, { filter: this.filter() }, sheet);
     if (filter) await this.book.saveContactsFilter(filter);
+  }
+
+  protected async showEverybody(): Promise<void> {
+    const everybody = { filterAge: 'All', showInvited: true, showGuardians: true } as const;
+    await this.book.saveContactsFilter({ ...this.filter(), ...everybody });
   }
 
   private async allocate({ userAccountId }: Contact): Promise<void> {
