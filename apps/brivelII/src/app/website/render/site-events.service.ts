@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { isLiveEvent } from '@common/events';
+import { isLiveEvent, startOf } from '@common/events';
 import { isCurrent } from '@common/members';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -71,7 +71,7 @@ export function splitMatches(events: readonly EventFixture[], now: number): Matc
   const fixtures = events.filter(
     (event) => event.startDate > now || (event.matchTime > -1 && !isOver(event)),
   );
-  const results = events.filter((event) => event.startDate < now || isOver(event));
+  const results = events.filter((event) => startOf(event) < now);
   return { fixtures, results: results.reverse() };
 }
 

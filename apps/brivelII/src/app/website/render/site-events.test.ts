@@ -13,10 +13,11 @@ it('counts a match that is being played among the next ones and the results', ()
     match('Just over', minutes(-61)),
     match('Playing', minutes(-30)),
     match('Today, time unknown', minutes(-840), -1),
+    match('This evening', minutes(-840), minutes(300)),
     match('Tomorrow', minutes(1440)),
   ];
   const { fixtures, results } = splitMatches(events, now);
-  expect(fixtures.map(({ opponent }) => opponent)).toEqual(['Playing', 'Tomorrow']);
+  expect(fixtures.map(({ opponent }) => opponent)).toEqual(['Playing', 'This evening', 'Tomorrow']);
   expect(results.map(({ opponent }) => opponent)).toEqual([
     'Today, time unknown',
     'Playing',
