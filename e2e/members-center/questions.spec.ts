@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 
@@ -62,4 +63,18 @@ test('what another administrator changed of a question meanwhile stays', async (
   await editor.getByLabel('Question', { exact: true }).fill('Emergency contact by day');
   await editor.getByRole('button', { name: 'Save' }).click();
   await page.getByText('Somebody deleted this question').waitFor();
+});
+
+test('a review right after the start leaves out nobody who told of something medical', async ({
+  page,
+  server: { world },
+}) => {
+  const { addresses } = directoryOf(world);
+  const told = world.members('saltmarsh').find(({ addressId }) => addresses.get(addressId)?.hasMedicalData);
+  if (!told) throw new Error('Nobody told of anything');
+  const isMarked = () => addresses.get(told.addressId)?.hasMedicalData;
+  addresses.set(told.addressId, { ...addresses.get(told.addressId), hasMedicalData: false });
+  await page.goto('/app/manage/regForms');
+  await page.getByRole('button', { name: 'Run Review' }).click();
+  await expect.poll(isMarked).toBe(true);
 });

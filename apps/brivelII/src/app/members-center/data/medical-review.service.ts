@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { ProgressService } from '@app/shared/data/progress.service';
@@ -13,6 +14,7 @@ import { isDeletedQuestion } from '../data/form-questions';
 export class MedicalReviewService {
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly progress = inject(ProgressService);
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
@@ -31,6 +33,8 @@ export class MedicalReviewService {
         if (isMedical(question, answer)) told.add(answer.userAccountId);
       }
     }
+    // Soon after the start most members may still be on their way.
+    await this.loader.withLoader(() => this.book.whole());
     const unmarked = this.book
       .getViewAddressBook()
       .filter(({ userAccountId, address }) => told.has(userAccountId) && !address.hasMedicalData);
