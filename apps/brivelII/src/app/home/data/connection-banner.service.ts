@@ -7,6 +7,7 @@ import type { RestartWarning } from '@common/wire/contacts';
 import {
   combineLatest,
   distinctUntilChanged,
+  interval,
   map,
   type Observable,
   of,
@@ -23,7 +24,7 @@ const minute = 60_000;
 const ahead = 60 * minute;
 /** What mends itself at once isn't worth a banner. */
 const patience = 2000;
-/** Between two looks at the page. When three in a row find it waiting, it takes long. */
+/** Between two looks at the page. When two in a row find it waiting, it takes long. */
 const betweenLooks = 7500;
 
 /** What keeps the app from its server, or soon will. */
@@ -59,9 +60,10 @@ export class ConnectionBannerService {
     startWith(false),
   );
 
-  private readonly slow: Observable<boolean> = timer(0, betweenLooks).pipe(
+  private readonly slow: Observable<boolean> = interval(betweenLooks).pipe(
     scan((looks) => (this.wss.queueLengthSubject.value && showsShapes() ? looks + 1 : 0), 0),
-    map((looks) => looks > 2),
+    map((looks) => looks > 1),
+    startWith(false),
     distinctUntilChanged(),
   );
 
