@@ -7,19 +7,7 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   await page.goto(`/club/team/${team.teamId.toString(29)}`);
   await page.getByRole('button', { name: 'Join now' }).click();
-  await page.getByRole('button', { name: 'Join this team' }).click();
-  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
-  await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
-  await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
-
-  await page.getByLabel('First name').fill('Ana');
-  await page.getByLabel('Last name').fill('Ruiz');
-  await page.getByLabel('Email').fill('ana@people.example');
-  await next(page);
-  await page.getByLabel('Relation to player').fill('Mother');
-  await next(page);
+  await beginAsMother(page);
   await expect(page.getByRole('heading', { name: 'Who is going to play' })).toBeVisible();
   await page.goBack();
   await expect(page.getByLabel('Relation to player')).toHaveValue('Mother');
@@ -87,18 +75,7 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   // Newcomers are offered no such team, so only the link leads there.
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
   await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
-  await page.getByRole('button', { name: 'Join this team' }).click();
-  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
-  await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
-  await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
-  await page.getByLabel('First name').fill('Ana');
-  await page.getByLabel('Last name').fill('Ruiz');
-  await page.getByLabel('Email').fill('ana@people.example');
-  await next(page);
-  await page.getByLabel('Relation to player').fill('Mother');
-  await next(page);
+  await beginAsMother(page);
   await child(page, 'Leo');
   await page.getByRole('button', { name: 'Add player' }).click();
   await page.getByLabel('First name').fill('Mia');
@@ -205,5 +182,21 @@ async function child(page: Page, firstName: string) {
   await birthday.nth(0).selectOption('5');
   await birthday.nth(1).selectOption({ index: 3 });
   await birthday.nth(2).selectOption(String(new Date().getFullYear() - 13));
+  await next(page);
+}
+
+/** From the team's page to the first child. */
+async function beginAsMother(page: Page) {
+  await page.getByRole('button', { name: 'Join this team' }).click();
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
+  await page.getByLabel('First name').fill('Ana');
+  await page.getByLabel('Last name').fill('Ruiz');
+  await page.getByLabel('Email').fill('ana@people.example');
+  await next(page);
+  await page.getByLabel('Relation to player').fill('Mother');
   await next(page);
 }

@@ -97,9 +97,11 @@ test('a page is free once its writer has left the club, and what others change o
   await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: lockUserId });
 
   const editor = await openAbout(page);
-  await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy', late);
+  const heading = editor.getByRole('textbox', { name: 'Heading', exact: true });
+  await heading.waitFor(late);
   const about = () => [...pages.values()].find(({ template, url }) => template && url.startsWith('about'))!;
   await ask('Maëlle Kowalczyk', 'saveSitesPage', { sitesPage: { ...about(), url: 'about-us' } });
+  await heading.fill('It began with a buoy');
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
   expect(textOf(world)).toContain('It began with a buoy');

@@ -1,5 +1,6 @@
 import { computed, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
+import { foldText } from '@app/shared/data/words';
 import { countries } from '@common/countries';
 import { ageOf, fullName, isAdult } from '@common/members';
 import type {
@@ -633,8 +634,7 @@ export class JoiningSteps {
 }
 
 /** By which people are called, however many others they have. */
-const firstWord = (name: string) =>
-  name.trim().split(/\s/)[0]!.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+const firstWord = (name: string) => foldText(name.trim().split(/\s/)[0]!);
 
 const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
 
