@@ -12,6 +12,7 @@ import {
   type Observable,
   of,
   scan,
+  shareReplay,
   startWith,
   switchMap,
   timer,
@@ -78,6 +79,7 @@ export class ConnectionBannerService {
       return connection || (missing ? 'missing' : slow ? 'slow' : '');
     }),
     distinctUntilChanged(),
+    shareReplay({ bufferSize: 1, refCount: true }),
   );
 }
 
