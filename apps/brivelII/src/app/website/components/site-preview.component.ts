@@ -66,6 +66,8 @@ export class SitePreviewComponent {
   /** Nothing was shown since the page was asked for. */
   private noPreview = true;
   private inSight = '';
+  /** A page that was asked for later takes the place of one that is still drawn. */
+  private turn = 0;
   /** What the frame has of the parts that it asked for. */
   private readonly partialsSent = new Map<string, string>();
 
@@ -83,9 +85,6 @@ export class SitePreviewComponent {
     effect(() => {
       const lit = this.lit();
       if (this.previewReady()) this.send({ lit });
-    });
-    this.renderService.currentRenderTarget.pipe(takeUntilDestroyed()).subscribe((target) => {
-      if (target && this.previewReady()) this.send({ page: { html: target.htmlData } });
     });
     this.renderPartialService.activePartials.pipe(takeUntilDestroyed()).subscribe((partials) => {
       for (const { path, htmlData } of partials) {
@@ -130,12 +129,14 @@ export class SitePreviewComponent {
     // The same page stays in sight while it is drawn again.
     if (page !== this.inSight || pageOffset !== undefined) this.send({ overlay: 'true' });
     this.inSight = page;
-    await this.renderService.render('', 'PREVIEW');
+    const turn = ++this.turn;
     try {
-      await this.renderService.render(page, 'PREVIEW', pageOffset);
+      // Another preview may lie over this one, with a page of its own.
+      const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
+      if (target && turn === this.turn) this.send({ page: { html: target.htmlData } });
     } catch (error) {
       console.warn('The page could not be drawn', error);
-      this.failed.set(error instanceof Error ? error.message : String(error));
+      if (turn === this.turn) this.failed.set(error instanceof Error ? error.message : String(error));
     }
   }
 

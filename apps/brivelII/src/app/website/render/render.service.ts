@@ -53,12 +53,16 @@ export class RenderService {
   private latest = 0;
 
   /**
-   * Draws the page at an address: for a preview it becomes the `currentRenderTarget` unless another was asked for
-   * meanwhile, else it is published. Fails with the reason when that can't be done. No address clears the target.
+   * Draws the page at an address: for a preview it answers with that, and it becomes the `currentRenderTarget` unless
+   * another was asked for meanwhile; else it is published. Fails with the reason when that can't be done. No address clears
+   * the target.
    */
-  async render(path: string, mode: RenderMode, pageOffset?: number): Promise<void> {
+  async render(path: string, mode: RenderMode, pageOffset?: number): Promise<RenderTarget | undefined> {
     const turn = ++this.latest;
-    if (!path) return this.currentRenderTarget.next(undefined);
+    if (!path) {
+      this.currentRenderTarget.next(undefined);
+      return undefined;
+    }
     const preview = mode === 'PREVIEW';
     const club = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
     const [settings, entries, { page, component }] = await Promise.all([
@@ -80,11 +84,13 @@ export class RenderService {
     if (!preview) {
       const name = page.url === '/' ? 'index' : plainAddress(page.url);
       if (name === 'index' && page.url !== '/') throw new Error('website.reason.index');
-      return this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
+      await this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
+      return undefined;
     }
-    if (turn !== this.latest) return;
     const offset = pageOffset === undefined ? {} : { pageOffset };
-    this.currentRenderTarget.next({ path: page.url, htmlData: document, ...offset });
+    const target = { path: page.url, htmlData: document, ...offset };
+    if (turn === this.latest) this.currentRenderTarget.next(target);
+    return target;
   }
 
   /** What a page with this title is called in the browser's tab. */
