@@ -108,6 +108,39 @@ test('a page is free once its writer has left the club, and what others change o
   expect(about().url).toBe('about-us');
 });
 
+test('a page that somebody deletes while it is written comes back only when its writer says so', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const ask = asking(server.world);
+  const about = () => [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about')!;
+  const remove = () => {
+    const before = about();
+    return ask('Maëlle Kowalczyk', 'saveSitesPage', {
+      ...{ sitesPage: { ...before, deleted: Date.now() }, before },
+    });
+  };
+  const editor = await openAbout(page);
+  const heading = editor.getByRole('textbox', { name: 'Heading', exact: true });
+  await heading.waitFor(late);
+  await remove();
+  await heading.fill('It began with a buoy');
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(page.getByText(/^Maëlle Kowalczyk deleted “About/)).toBeVisible(late);
+  await page.getByRole('button', { name: 'Bring it back', exact: true }).click();
+  await expect(editor).toHaveCount(0, late);
+  expect(about().deleted).toBeLessThan(1);
+  expect(textOf(server.world)).toContain('It began with a buoy');
+
+  await (await openAbout(page)).getByRole('textbox', { name: 'Heading', exact: true }).waitFor(late);
+  await remove();
+  await heading.fill('It ended with a buoy');
+  await page.getByRole('button', { name: 'Leave it deleted', exact: true }).click(late);
+  await expect(editor).toHaveCount(0, late);
+  expect(about().deleted).toBeGreaterThan(0);
+});
+
 test('what could not be saved is there again when the page is opened the next time', async ({
   page,
   server,

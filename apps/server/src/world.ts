@@ -1,5 +1,6 @@
 import { fullName } from '@common/members';
 import type { Unseen } from '@common/sight';
+import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Push } from '@common/wire/wire';
@@ -100,9 +101,14 @@ export interface DrawnPage {
   since: number;
   /** Everybody whom it may name. */
   people: Set<number>;
-  /** Its record and its text: what somebody has begun to change later isn't for visitors yet. */
+  /**
+   * Its record, its text, the settings of the site and what its team shows of itself: what somebody has begun to change
+   * later isn't for visitors yet.
+   */
   record?: SitePage;
   text?: string;
+  settings?: string;
+  teams?: ReadonlyMap<number, TeamSiteData | undefined>;
 }
 
 /** A credential for one member, one club and one purpose. */

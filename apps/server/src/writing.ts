@@ -1,3 +1,4 @@
+import { mergeChanges } from '@common/merge-changes';
 import type { Rights } from '@common/rights';
 import type { Writers } from '@common/writers';
 import { insist } from './handlers';
@@ -20,4 +21,21 @@ export function writable<Fields extends object, Who extends string = never>(
     return isTheirs;
   });
   return Object.fromEntries(allowed) as Partial<Fields>;
+}
+
+/**
+ * Records within a record are sent whole. With what the app had `before`, only what the person changed in them counts:
+ * somebody else may have saved the rest a moment ago.
+ */
+export function overLatest<Fields extends object>(
+  latest: Partial<Fields>,
+  changes: Partial<Fields>,
+  before?: Partial<Fields>,
+): Partial<Fields> {
+  if (!before) return changes;
+  const merged = Object.entries(changes).map(([name, value]) => {
+    const field = name as keyof Fields;
+    return [name, mergeChanges(before[field], value as Fields[keyof Fields], latest[field])];
+  });
+  return Object.fromEntries(merged) as Partial<Fields>;
 }

@@ -5,15 +5,20 @@ import { isNone } from '../doors';
 import { calendarFile } from '../events/calendar-file';
 import { endTeam, withdrawFromPlanned } from '../events/state';
 import { allow, type Handlers, insist, type Session } from '../handlers';
-import { writable } from '../writing';
+import { overLatest, writable } from '../writing';
 import { label, looksAfter } from './doors';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
 export const labelHandlers: Handlers<ContactsMethods> = {
-  getContactLabels: allow('waiting', (_, { world, club }) => ({ contactLabels: labelsOf(world, club) })),
+  getContactLabels: allow('waiting', (_, { world, club, pass }) => {
+    const teams = pass?.drawn?.teams;
+    const asPublished = (one: ContactLabel) =>
+      teams?.has(one.contactLabelId) ? { ...one, sitesData: teams.get(one.contactLabelId) } : one;
+    return { contactLabels: labelsOf(world, club).map(asPublished) };
+  }),
 
-  saveUpdateContactLabel: ({ contactLabelId, ...asked }, session) => {
+  saveUpdateContactLabel: ({ contactLabelId, before: had, ...asked }, session) => {
     const { world, club, clubRecord, rights } = session;
     const known = isNone(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
     insist(!known || isLive(known), 'This team or group was deleted');
@@ -22,12 +27,13 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       : label(session, asked.parentContactLabelId, 'see');
     // A new one is its maker's to describe, below what they look after.
     const manages = looksAfter(session, (known ?? above)?.contactLabelId ?? 0);
-    const fields = writable(
+    const allowed = writable(
       asked as Partial<ContactLabel>,
       labelWriters,
       (who) => (who === 'manager' || !known ? manages || rights.setsUpClub : rights[who]),
       'Only managers of this group may do this',
     );
+    const fields = overLatest<ContactLabel>(known ?? {}, allowed, had as Partial<ContactLabel> | undefined);
     const name = fields.name ?? known?.name ?? '';
     insist(name.trim(), 'A team or group needs a name');
     insist(

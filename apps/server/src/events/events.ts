@@ -147,7 +147,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
     try {
-      await rendererOf(world).render(club, `page=events/event/${id}`, userId, true);
+      const order = { isPublishing: true, hasChanges: true };
+      await rendererOf(world).render(club, `page=events/event/${id}`, userId, order);
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {
       // A machine without a browser has a plain page for it.

@@ -14,6 +14,19 @@ const texts = {
   },
 } as const;
 
+const nowhere = {
+  en: [
+    'There is no club here',
+    'Perhaps a letter of the address is missing. Every club is also in the app.',
+    'Open the app',
+  ],
+  es: [
+    'Aquí no hay ningún club',
+    'Quizá falte una letra en la dirección. Todos los clubes están también en la app.',
+    'Abrir la app',
+  ],
+} as const;
+
 /** What visitors meet where the app has drawn nothing for them: in the club's language and colours, too. */
 export function notice(kind: keyof typeof texts, club: KeptClub): string {
   const language = languageOf(club);
@@ -21,14 +34,33 @@ export function notice(kind: keyof typeof texts, club: KeptClub): string {
   const name = escapeText(club.title);
   const { groupIcon } = withOwnPictures(club);
   const crest = groupIcon ? `<img src="${escapeText(groupIcon)}" alt="">` : '';
+  return whole({
+    language,
+    title: `${title} | ${name}`,
+    head: `${kind === 'soon' ? '<meta http-equiv="refresh" content="15">' : ''}<style>${siteColours(club).rule}</style>`,
+    menu: `<a class="menu-club" href="/sites/${club.club}/">${crest}<span>${name}</span></a>`,
+    content: `<h1>${title}</h1><p>${text}</p>`,
+  });
+}
+
+/** At an address that belongs to no club. It speaks as the visitor does. */
+export function noClubHere(language: 'en' | 'es', app: string): string {
+  const [title, text, way] = nowhere[language];
+  return whole({
+    language,
+    title,
+    menu: `<a class="menu-club" href="${escapeText(app)}"><span>Brivel</span></a>`,
+    content: `<h1>${title}</h1><p>${text}</p><div class="links"><a class="button-brand" href="${escapeText(app)}">${way}</a></div>`,
+  });
+}
+
+function whole(parts: { language: string; title: string; head?: string; menu: string; content: string }) {
   return [
-    `<!doctype html><html lang="${language}" class="menu-horizontal doc-root"><head><meta charset="utf-8">`,
+    `<!doctype html><html lang="${parts.language}" class="menu-horizontal doc-root"><head><meta charset="utf-8">`,
     '<meta name="viewport" content="width=device-width, initial-scale=1">',
-    kind === 'soon' ? '<meta http-equiv="refresh" content="15">' : '',
-    `<title>${title} | ${name}</title><link rel="stylesheet" href="${folder}/main.css">`,
-    `<style>${siteColours(club).rule}</style></head><body class="bg-body not-found-page">`,
-    `<header class="menu"><a class="menu-club" href="/sites/${club.club}/">${crest}<span>${name}</span></a></header>`,
-    `<div class="page"><section class="not-found"><h1>${title}</h1><p>${text}</p></section></div></body></html>`,
+    `<title>${parts.title}</title><link rel="stylesheet" href="${folder}/main.css">${parts.head ?? ''}</head>`,
+    `<body class="bg-body not-found-page"><header class="menu">${parts.menu}</header>`,
+    `<div class="page"><section class="not-found">${parts.content}</section></div></body></html>`,
   ].join('');
 }
 

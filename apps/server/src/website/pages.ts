@@ -1,13 +1,14 @@
 import { Environment } from '@common/environment';
 import { mayRead } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
-import type { PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
+import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
 import { anyOf, isIt, isNone } from '../doors';
-import { allow, type Fields, type Handlers, insist, type Session } from '../handlers';
+import { allow, type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { areaState, type World } from '../world';
-import { writable } from '../writing';
+import { overLatest, writable } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
+import { publishedSite } from './published';
 import { readerOf, reports } from './rights';
 
 export const pageHandlers: Pick<
@@ -31,8 +32,12 @@ export const pageHandlers: Pick<
       'Only the club’s administrators and webmasters can publish its website',
     );
     const { pages } = siteOf(session.world, session.clubRecord);
+    const published = publishedSite(session.world, session.club);
     const isAsked = anyOf(sitesPageIds);
-    const found = [...pages.values()].filter(({ sitesPageId }) => isAsked(sitesPageId));
+    const found = [...pages.values()].filter(
+      // One that somebody changed while it was drawn waits to be published again.
+      (page) => isAsked(page.sitesPageId) && !published.isOlderThan(page),
+    );
     for (const page of found) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
       pages.set(page.sitesPageId, { ...page, lastPublishedTimestamp });
@@ -40,33 +45,52 @@ export const pageHandlers: Pick<
     return { sitesPages: found.map(({ sitesPageId }) => sitesPageId) };
   },
 
-  saveSitesPage: ({ sitesPage }, session) => {
+  saveSitesPage: ({ sitesPage, before }, session) => {
     const site = siteOf(session.world, session.clubRecord);
     const { uuid, url } = sitesPage;
+    const pages = [...site.pages.values()];
     // The same text may come again when its first answer got lost.
-    const known = [...site.pages.values()].find((page) =>
+    const named = pages.find((page) =>
       isNone(sitesPage.sitesPageId)
         ? uuid && page.uuid === uuid
         : isIt(sitesPage.sitesPageId, page.sitesPageId),
     );
-    insist(known ?? isNone(sitesPage.sitesPageId), 'There is no such page');
+    insist(named ?? isNone(sitesPage.sitesPageId), 'There is no such page');
+    const there = pages.find((page) => page !== named && url.trim() && page.url === url && isLive(page));
+    // Two may begin the report of a match, or the first pages of a new site: they write the same one.
+    const known = named ?? (before || reports(session, url) ? there : undefined);
     const isEditor = readerOf(session).editsWebsite;
     const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
     insist(isTheirs, 'Only the club’s administrators and webmasters can change its website');
+    if (known && !named && !before) return { sitesPage: known };
+    const isMoved = (before ?? known)?.url !== url;
+    insist(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
+    if (known && !isLive(known) && isLive(sitesPage) && (!before || isLive(before))) {
+      throw new Refusal('Somebody has deleted this page', { deletedPage: known } satisfies DeletedPage);
+    }
     const { dravoVoucherId } = session.clubRecord;
-    const sent = writable<SitePage, 'author'>(sitesPage, pageWriters, (who) => isEditor || who === 'author');
+    const mayWrite = (who: string) => isEditor || who === 'author';
+    const asked = writable<SitePage, 'author'>(sitesPage, pageWriters, mayWrite);
+    const sent = known ? overLatest<SitePage>(known, asked, before as SitePage | undefined) : asked;
     const sitesPageId = known?.sitesPageId ?? session.world.nextId('sitesPage');
     const saved = {
       ...{ contactLabelIds: [], template: 'News article' },
       ...known,
       ...(isEditor ? sent : reportOf(session, site, { url, data: {}, ...sent }, known)),
       ...((sent.deleted ?? -1) > 0 && { deletorId: session.userId }),
-      ...{ sitesPageId, dravoVoucherId, editedTimestamp: Date.now() },
+      // Whoever has an older one can tell, also of two changes in a row.
+      ...{
+        sitesPageId,
+        dravoVoucherId,
+        editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
+      },
     } as SitePage;
     site.pages.set(sitesPageId, saved);
     return { sitesPage: saved };
   },
 };
+
+const isLive = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
 
 /** Its website explains the app. */
 const product = { dravoVoucherId: Environment.brivelDravoVoucherId };

@@ -1,3 +1,4 @@
+import type { SitePage } from '@common/wire/website';
 import ejs from 'ejs';
 import { File } from '../handlers';
 import { areaState, type DrawnPage } from '../world';
@@ -76,6 +77,12 @@ export class PublishedSite {
     return this.origins.get(url)?.record?.sitesPageId;
   }
 
+  /** Whether somebody has changed a page since it was drawn. */
+  isOlderThan({ url, sitesPageId, editedTimestamp }: SitePage): boolean {
+    const record = this.origins.get(url)?.record;
+    return record?.sitesPageId === sitesPageId && record.editedTimestamp < editedTimestamp;
+  }
+
   /** Somebody has left, or doesn't want to be seen as before. */
   withhold(userAccountId: number): void {
     this.hidden.set(userAccountId, Date.now());
@@ -84,9 +91,9 @@ export class PublishedSite {
     this.served.clear();
   }
 
-  /** Of what a page is to be made that nobody publishes anew, but which may not stay as it is. */
+  /** Of what a page is to be made that is drawn again, but not published anew. */
   originOf(url: string): DrawnPage | undefined {
-    return this.withheld.has(url) ? this.origins.get(url) : undefined;
+    return this.hasPage(url) ? this.origins.get(url) : undefined;
   }
 
   has(path: string): boolean {

@@ -1,3 +1,4 @@
+import { mergeChanges } from '@common/merge-changes';
 import { mayRead } from '@common/site-pages';
 import type { SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
@@ -19,8 +20,9 @@ export const siteFilePaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
     const reader = session(club?.club ?? '');
     if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
-    const { record, text: drawn } = reader.pass?.drawn ?? {};
+    const { record, text: drawn, settings } = reader.pass?.drawn ?? {};
     if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
+    if (settings !== undefined && name === 'site-settings.json') return settings;
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
     // The pages that explain the app come in the person's language.
     const translated = language === 'es' ? files?.get(`es/${name}`) : undefined;
@@ -36,7 +38,7 @@ export const siteFilePaths = (world: World): Paths => ({
 
   /** The header proves who writes; the form's `userAccountId` proves nothing. */
   'POST /brivel/WriteWebsiteJSON.do': ({ fields, ...request }: PathRequest) => {
-    const { addressBookId, contents = '', fileName = '' } = fields;
+    const { addressBookId, contents = '', fileName = '', before } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
     const session = request.session(club?.club ?? '');
     const reader = readerOf(session);
@@ -44,7 +46,13 @@ export const siteFilePaths = (world: World): Paths => ({
     const name = fileName.replace(/^\//, '');
     insist(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
     const site = siteOf(world, club);
-    const text = reader.editsWebsite ? contents : written(session, site, name, contents);
+    const known = site.files.get(name);
+    // Somebody else may have written it since the app has read it.
+    const isShared = before && known && name.endsWith('.json');
+    const asked = isShared
+      ? JSON.stringify(mergeChanges(readLayout(before), readLayout(contents), readLayout(known)))
+      : contents;
+    const text = reader.editsWebsite ? asked : written(session, site, name, contents);
     insist(text !== undefined, 'Only webmasters can change the website');
     site.files.set(name, text);
     return 'saved';

@@ -1,6 +1,7 @@
 import { readDrawing } from '@common/drawing';
 import { Environment } from '@common/environment';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
+import { labelsOf } from '../contacts/records';
 import { insist, Refusal } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';
 import { browserPath } from './browser';
@@ -56,12 +57,18 @@ export class SiteRenderer {
 
   /**
    * Draws a page, "page=about&np=true", or parts that pages share, "partial=…&partial=…", in the name of a webmaster, and
-   * puts it online. Fails with the reason; then all stays as it was.
+   * puts it online. Without `hasChanges` it stays what it was when somebody published it, with what is new on its lists.
+   * Fails with the reason; then all stays as it was.
    */
-  async render(club: string, route: string, userAccountId: number, isPublishing: boolean): Promise<void> {
+  async render(
+    club: string,
+    route: string,
+    userAccountId: number,
+    { isPublishing, hasChanges }: { isPublishing: boolean; hasChanges: boolean },
+  ): Promise<void> {
     await this.turn(isPublishing);
     const until = Date.now() + 2 * patience;
-    const drawn = this.originOf(club, route, isPublishing);
+    const drawn = this.originOf(club, route, hasChanges);
     const pass: Pass = { purpose: 'render', userAccountId, club, until, drawn };
     const token = this.world.issuePass(pass);
     const run: Run = { club, files: [] };
@@ -89,14 +96,30 @@ export class SiteRenderer {
     }
   }
 
-  /** Of what a page is made: of all that was changed when somebody publishes it, else perhaps of what it was before. */
-  private originOf(club: string, route: string, isPublishing: boolean): DrawnPage {
-    const { page: url } = readDrawing(new URLSearchParams(route));
-    const last = isPublishing ? undefined : publishedSite(this.world, club).originOf(url);
+  /** Of what a page is made: of all that was changed, or else of what it was when it was published. */
+  private originOf(club: string, route: string, hasChanges: boolean): DrawnPage {
+    const { page: url, partials } = readDrawing(new URLSearchParams(route));
+    const published = publishedSite(this.world, club);
     const site = siteFor(this.world, club);
-    const record = last?.record ?? [...(site?.pages.values() ?? [])].find((page) => page.url === url);
+    const pages = [...(site?.pages.values() ?? [])];
+    const current = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
+    const before = hasChanges ? undefined : published.originOf(url);
+    // Another page may have come to the address since then.
+    const last = before?.record?.sitesPageId === current?.sitesPageId ? before : undefined;
+    const record = last?.record ?? current;
     const text = last ? last.text : site?.files.get(`${record?.data.srcUrl}.json`);
-    return { since: Date.now(), people: new Set(), record, text };
+    const settings = last ? last.settings : site?.files.get('site-settings.json');
+    const named = [url, ...partials].flatMap((path) => /\bteam\/(?:fixtures\/)?(\d+)/.exec(path)?.[1] ?? []);
+    const labels = labelsOf(this.world, club);
+    const teams = new Map(
+      named.map(Number).map((id) => {
+        const origin = hasChanges || last?.teams?.has(id) ? last : published.originOf(`teams/team/${id}`);
+        const known = origin?.teams;
+        const now = labels.find(({ contactLabelId }) => contactLabelId === id)?.sitesData;
+        return [id, known?.has(id) ? known.get(id) : now];
+      }),
+    );
+    return { since: Date.now(), people: new Set(), record, text, settings, teams };
   }
 
   /**

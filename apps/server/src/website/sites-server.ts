@@ -9,14 +9,19 @@ import { calendarOf, type KeptEvent } from '../events/state';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
-import { escapeText, notice } from './notice';
+import { escapeText, noClubHere, notice } from './notice';
 import { type PublishedSite, publishedSite, type PublishFile } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { complain, rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
 
 interface PublishRequest {
-  publishPost?: { publishUrls?: string[]; publishNow?: boolean };
+  publishPost?: {
+    publishUrls?: string[];
+    publishNow?: boolean;
+    /** The pages stay as they were published, but for what they list. */
+    onlyLists?: boolean;
+  };
 }
 
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
@@ -31,7 +36,11 @@ export const sitesServerPaths = (world: World): Paths => ({
     // These come from the app that draws for this server.
     if (action === 'files')
       return rendererOf(world).take(club, pass, JSON.parse(String(body)) as PublishFile[]);
-    const { publishUrls = [], publishNow = true } = (fields as PublishRequest).publishPost ?? {};
+    const {
+      publishUrls = [],
+      publishNow = true,
+      onlyLists = false,
+    } = (fields as PublishRequest).publishPost ?? {};
     const drawings = publishUrls.map((route) => readDrawing(new URLSearchParams(route)));
     const routes = drawings.map(writeDrawing);
     if (!mayPublish(world, pass, club, action === 'publish' ? drawings : undefined)) {
@@ -52,7 +61,15 @@ export const sitesServerPaths = (world: World): Paths => ({
         // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
         if (!publishNow) for (const url of events) publishedSite(world, club).outdatePage(url);
         const orders = together(routes.filter((route) => publishNow || !eventRoute.test(route)));
-        const built = await Promise.allSettled(orders.map((route) => render(world, club, route, true)));
+        // Who writes a report publishes that, and not what a webmaster is still changing.
+        const mayChange = !onlyLists && mayEditSite(world, club, pass?.userAccountId ?? 0);
+        const order = (route: string) => ({
+          isPublishing: true,
+          hasChanges: mayChange || route.startsWith('page=events/'),
+        });
+        const built = await Promise.allSettled(
+          orders.map((route) => render(world, club, route, order(route))),
+        );
         const failed = built.flatMap((result, place) =>
           result.status === 'rejected'
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
@@ -66,7 +83,7 @@ export const sitesServerPaths = (world: World): Paths => ({
         throw new StatusRefusal(404, 'There is nothing like that');
     }
   },
-  'GET /sites/': async ({ rest, query }) => {
+  'GET /sites/': async ({ rest, query, language }) => {
     const [club = '', ...path] = rest.split('/');
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
@@ -74,8 +91,11 @@ export const sitesServerPaths = (world: World): Paths => ({
       return new File('image/png', icon);
     }
     if (path[0] === '_traffic') return traffic(club);
+    const record = world.clubs.get(club) ?? world.unlisted.get(club);
+    if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
     const site = siteFor(world, club);
-    if (!site) throw new StatusRefusal(404, 'There is no such site');
+    // Nobody has opened its website in the app so far.
+    if (!site) return sitePage(notice('notYet', record), 404);
     const published = publishedSite(world, club);
     if (!published.redirects) readRedirects(world, club, site);
     const url = path.join('/').replace(/\/$/, '') || '/';
@@ -107,8 +127,6 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
     // It couldn't be drawn just now: neither visitors nor search engines may take it for gone.
     const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
-    const record = world.clubs.get(club) ?? world.unlisted.get(club);
-    insist(record, 'There is no such site');
     if (isLate) return sitePage(notice('soon', record), 503);
     // Without a first page there is no way on from the page that says that something is missing.
     const hasStart = published.hasPage('/') || wasPublished(world, club, site, '/');
@@ -117,8 +135,13 @@ export const sitesServerPaths = (world: World): Paths => ({
   },
 });
 
-async function render(world: World, club: string, route: string, isPublishing = false): Promise<void> {
-  await rendererOf(world).render(club, route, writerOf(world, club), isPublishing);
+async function render(
+  world: World,
+  club: string,
+  route: string,
+  order = { isPublishing: false, hasChanges: false },
+): Promise<void> {
+  await rendererOf(world).render(club, route, writerOf(world, club), order);
 }
 
 /**
@@ -233,7 +256,11 @@ const recordsAt = (site: Site, url: string): SitePage[] =>
 /** Somebody deleted the page or what it is about, or took it back. */
 function isGone(world: World, club: string, site: Site, url: string): boolean {
   const own = recordsAt(site, url);
-  if (own.length) return !own.some(isOnline);
+  if (own.length) {
+    // One that took the address of a deleted page isn't online before it is published.
+    const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
+    return !own.some(isOnline) || (!!shown && !isOnline(shown));
+  }
   return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
 }
 

@@ -6,6 +6,7 @@ import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
 import { eventsOf } from '../events/state';
 import { serve } from '../serve';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 import { sitesOf } from './demo';
 import { publishedSite } from './published';
@@ -169,7 +170,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
   const { userAccountId } = world.personNamed(coach);
   expect((await isSent(coach, url))?.authorId).toBe(userAccountId);
   expect(JSON.parse(site.files.get(`${srcUrl}.json`)!).authorId).toBe(userAccountId);
-  const menu = { sitesPage: { ...report, uuid: 'r2', authorId, data: { ...data, srcUrl: 'menu' } } };
+  const menu = { sitesPage: { ...report, authorId, data: { ...data, srcUrl: 'menu' } } };
   expect(await ask(coach, 'saveSitesPage', menu)).toContain('lies with it');
 });
 
@@ -220,6 +221,52 @@ it('speaks the club’s language where it has published nothing, and names only 
   expect(sitemap).toContain(`teams/team/${first!.contactLabelId}/calendar<`);
   expect(sitemap).not.toContain(`teams/team/${first!.contactLabelId}/squad<`);
   expect(sitemap).not.toContain(`teams/team/${second!.contactLabelId}`);
+});
+
+it('keeps what two people change of the same page, and tells who changes one that was deleted', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const other = 'Maëlle Kowalczyk';
+  const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const before = [...pages.values()].find(({ url }) => url === 'about')!;
+  const now = () => pages.get(before.sitesPageId)!;
+  const save = (name: string, changes: Partial<SitePage>, known = before) =>
+    ask(name, 'saveSitesPage', { sitesPage: { ...known, ...changes }, before: known });
+
+  await save(other, { url: 'about-us', data: { ...before.data, tabColour: 'red' } });
+  await save(gwen, { title: 'Our story', data: { ...before.data, icon: 'star' } });
+  expect(now()).toMatchObject({
+    ...{ url: 'about-us', title: 'Our story' },
+    data: { tabColour: 'red', icon: 'star', srcUrl: before.data.srcUrl },
+  });
+
+  await save(other, { deleted: Date.now() }, now());
+  await expect(save(gwen, { title: 'Our long story' })).rejects.toThrow('Somebody has deleted this page');
+  expect(now().title).toBe('Our story');
+  await save(gwen, { title: 'Our long story', deleted: -1 }, now());
+  expect(now()).toMatchObject({ title: 'Our long story', deleted: -1, url: 'about-us' });
+
+  const fresh = { ...before, sitesPageId: -1, uuid: 'another', url: 'about-us' };
+  await expect(ask(gwen, 'saveSitesPage', { sitesPage: fresh })).rejects.toThrow('another page');
+});
+
+it('has a proper page for an address that belongs to no club, or to one without a website', async () => {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const get = async (club: string, language: string) => {
+    const answer = await fetch(`${server.url}/sites/${club}`, { headers: { 'accept-language': language } });
+    return { status: answer.status, text: await answer.text() };
+  };
+  expect(await get('nowhere', 'es')).toMatchObject({
+    status: 404,
+    text: expect.stringMatching(/lang="es".*Aquí no hay ningún club.*href="http.*Abrir la app/s),
+  });
+  const { world } = server;
+  world.clubs.set('today', { ...world.clubs.get('tern')!, club: 'today', dravoVoucherId: 4711 });
+  expect(await get('today', 'en')).toMatchObject({
+    status: 404,
+    text: expect.stringContaining('Not published yet'),
+  });
 });
 
 it('shows who waits to be let in the club’s public pages, and nothing else', async () => {

@@ -127,16 +127,23 @@ export abstract class ContactLabels {
   }
 
   /**
-   * Brings what others changed meanwhile. Call it before saving a record within a label, such as its website data, which
-   * the server takes whole. False when that failed, which the person was told.
+   * Brings what others changed meanwhile. Call it before saving a record within a label, such as its website data, which is
+   * sent whole. False when that failed, which the person was told.
    */
   async refresh(): Promise<boolean> {
     return (await told(this.toasts, this.fetch())) !== false;
   }
 
-  /** Saves the given fields. False when the server refused, which the person was told. */
-  async updateContactLabel(fields: Partial<ContactLabel>): Promise<ContactLabel | false> {
-    const answer = await told(this.toasts, this.wss.request('saveUpdateContactLabel', sendable(fields)));
+  /**
+   * Saves the given fields. False when the server refused, which the person was told. With `before`, what others changed
+   * since then in a record within the label stays.
+   */
+  async updateContactLabel(
+    fields: Partial<ContactLabel>,
+    before?: Partial<ContactLabel>,
+  ): Promise<ContactLabel | false> {
+    const request = { ...sendable(fields), ...(before && { before: sendable(before) }) };
+    const answer = await told(this.toasts, this.wss.request('saveUpdateContactLabel', request));
     if (!answer) return false;
     await this.mergeContactLabels([...(answer.contactLabels ?? []), answer.contactLabel]);
     return answer.contactLabel;

@@ -1,5 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
-import { isSame } from '@app/shared/data/merge-changes';
+import { isSame } from '@common/merge-changes';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
 

@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { isDrafted, isSelected } from '@common/events';
+import { mergeChanges } from '@common/merge-changes';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';

@@ -1,4 +1,4 @@
-import { isSame } from '@app/shared/data/merge-changes';
+import { isSame } from '@common/merge-changes';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { byMinute } from './match-statistics';
 

@@ -31,13 +31,13 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
-import { isSame } from '@app/shared/data/merge-changes';
 import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { hasStarted, isCancelled, isLiveEvent } from '@common/events';
+import { isSame } from '@common/merge-changes';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';

@@ -18,12 +18,12 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import '@app/shared/icons';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { markupToText } from '@common/markup-text';
 import { isLive } from '@common/members';
+import { mergeChanges } from '@common/merge-changes';
 import { choicesOf, isTemplateClub, sectionTags } from '@common/registration-options';
 import type {
   ClubRegistrationOption,

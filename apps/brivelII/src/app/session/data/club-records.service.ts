@@ -39,16 +39,18 @@ export class ClubRecordsService {
   }
 
   /**
-   * Changes a part of a nested record, such as one of the registration settings. The server takes such a record whole, so
-   * `change` gets the club as it is now, with what others changed meanwhile, and says what to save, or nothing. Answers
-   * with the club afterwards; false when it couldn't be read or saved.
+   * Changes a part of a nested record, such as one of the registration settings. Such a record is sent whole, so `change`
+   * gets the club as it is now, with what others changed meanwhile, and says what to save, or nothing. Answers with the
+   * club afterwards; false when it couldn't be read or saved.
    */
   changeClub(club: string, change: ClubChange, told: Told = 'above'): Promise<ClubRecord | false> {
     const done = this.lastChange.then(async () => {
       const latest = await this.fetch(club, told === 'nowhere');
       const changes = latest && change(latest);
       if (!latest || !changes) return latest;
-      const saved = await this.updateClubWS(changes, club, told);
+      const names = Object.keys(changes) as (keyof ClubRecord)[];
+      const before = Object.fromEntries(names.map((name) => [name, latest[name]]));
+      const saved = await this.updateClubWS(changes, club, told, before);
       return typeof saved !== 'string' && saved;
     });
     this.lastChange = done.catch(() => undefined);
@@ -59,11 +61,13 @@ export class ClubRecordsService {
     changes: Partial<ClubRecord>,
     club: string,
     told: Told = 'above',
+    before?: Partial<ClubRecord>,
   ): Promise<ClubRecord | string> {
     if (club !== this.clubs.getCurrentClub().club) return 'Wrong club';
     try {
       const { dravoVoucher, changes: changed } = await this.socket.request('updateClub', {
         dravoVoucher: changes,
+        before,
       });
       const saved = this.updateClub(dravoVoucher, club);
       const saying = 'manageClub.editClubDetails.updateSaved';

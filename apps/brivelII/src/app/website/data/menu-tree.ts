@@ -1,3 +1,4 @@
+import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
 import { plainAddress } from './site-links';
 
@@ -77,6 +78,16 @@ export function changeList(
 
 const stampOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
 
+/** What two people made of the same entry; where both changed the same of it, the later one counts. */
+function mergeItem(mine: MenuItem, theirs: MenuItem, known: MenuItem | undefined): MenuItem {
+  const [later, earlier] = stampOf(theirs) > stampOf(mine) ? [theirs, mine] : [mine, theirs];
+  if (!known) return later;
+  // What stands below them has its own stamps.
+  const plain = ({ subMenuItems, ...item }: MenuItem) => ({ ...item, holds: !!subMenuItems });
+  const { holds, ...merged } = mergeChanges(plain(known), plain(later), plain(earlier));
+  return { ...merged, ...(holds && { subMenuItems: later.subMenuItems ?? earlier.subMenuItems ?? [] }) };
+}
+
 /**
  * Brings together one's own list and that of the file, on which others work, too: of each entry the later edit counts.
  * `known` is the list as the file held it before: what is missing on one side since then was deleted there, and stays
@@ -87,7 +98,7 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
   const kept = mine.flatMap((item) => {
     const [other, old] = [find(theirs, item), find(known, item)];
     if (!other) return old && stampOf(item) <= stampOf(old) ? [] : [item];
-    const winner = stampOf(other) > stampOf(item) ? other : item;
+    const winner = mergeItem(item, other, old);
     if (!winner.subMenuItems) return [winner];
     // Two people may have worked on different entries below it.
     const below = mergeTree(item.subMenuItems ?? [], other.subMenuItems ?? [], old?.subMenuItems);

@@ -4,7 +4,7 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { mergeChanges } from '@app/shared/data/merge-changes';
+import { mergeChanges } from '@common/merge-changes';
 import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
 import { filter } from 'rxjs';
 import { isTyped, newBlock } from './blocks';
@@ -109,7 +109,7 @@ export class PageDraft {
         srcUrl: srcUrl ?? layoutName(given.url),
         createdTimestamp: createdTimestamp ?? Date.now(),
       };
-      const stored = await this.sitePages.savePage({ ...page, data });
+      const stored = await this.sitePages.savePage({ ...page, data }, given);
       if (!stored) return false;
       this.before = page = stored;
     }
@@ -230,14 +230,15 @@ export class PageDraft {
       if (!page || !layout || this.isOver) return false;
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
       const sent = { ...page, data: { ...page.data, templateData } };
-      const saving = this.sitePages.savePageNLayout(sent, clearLock, this.before);
+      const hasWritten = this.saver.pending();
+      const saving = this.sitePages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
       const saved = await saving.catch(async (error: unknown) => {
         await this.keepHere({ page, layout: templateData });
         throw error;
       });
       if (!saved) {
         // Somebody else has the page; the person finds their words when they open it again.
-        await this.keepHere({ page, layout: templateData });
+        if (hasWritten) await this.keepHere({ page, layout: templateData });
         return false;
       }
       this.known = textOf(templateData);

@@ -19,9 +19,13 @@ export class PromoteService {
   private readonly labels = inject(ContactLabelService);
   private readonly events = inject(EventFixtureService);
 
-  /** Stores a feature, or with the id -1 a new one. Fails with a `RequestError` when the server refuses. */
-  async requestFeature(websiteFeature: WebsiteFeature): Promise<WebsiteFeature> {
-    return (await this.wss.request('requestFeature', { websiteFeature })).websiteFeature;
+  /**
+   * Stores a feature, or with the id -1 a new one. With `before`, what others changed since then stays. Fails with a
+   * `RequestError` when the server refuses.
+   */
+  async requestFeature(websiteFeature: WebsiteFeature, before?: WebsiteFeature): Promise<WebsiteFeature> {
+    const request = { websiteFeature, ...(before && { before }) };
+    return (await this.wss.request('requestFeature', request)).websiteFeature;
   }
 
   /** All of the club's. Fails when they can't be had. */
@@ -48,7 +52,7 @@ export class PromoteService {
   async follow(from: string, to: string): Promise<void> {
     const all = (await told(this.toasts, this.allFeatures())) || [];
     for (const one of all.filter(({ pageUrl }) => followed(pageUrl, from, to) !== pageUrl)) {
-      await told(this.toasts, this.requestFeature({ ...one, pageUrl: to }));
+      await told(this.toasts, this.requestFeature({ ...one, pageUrl: to }, one));
     }
   }
 

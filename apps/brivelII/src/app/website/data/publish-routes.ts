@@ -24,6 +24,8 @@ export interface PublishTask {
   contactLabel?: ContactLabel;
   /** What all pages share: afterwards the sponsors and the menu count as published. */
   genericPartials?: boolean;
+  /** Only for what they list: what somebody else has changed of them waits until that is published. */
+  isList?: boolean;
   /** The site's addresses, in place of pages. */
   isRoutesFile?: boolean;
 }
@@ -153,7 +155,9 @@ export function relatedTasks(
       if (!sitesData?.public) return [];
       const path = teamPath(id);
       return [
-        ...(sitesData.teamPage?.recentNews ? [{ taskTitle: name, pages: [pageRoute(path)], path }] : []),
+        ...(sitesData.teamPage?.recentNews
+          ? [{ taskTitle: name, pages: [pageRoute(path)], path, isList: true }]
+          : []),
         ...(sitesData.hasNews
           ? [
               {
@@ -161,6 +165,7 @@ export function relatedTasks(
                 name,
                 pages: [pageRoute(`${path}/news`)],
                 path: `${path}/news`,
+                isList: true,
               },
             ]
           : []),
@@ -176,13 +181,18 @@ export function relatedTasks(
       { taskTitle: title, pages: [pageRoute(url)], path: url },
       { taskTitle: 'website.publish.calendarOf', name: title, pages: [pageRoute(`${url}/compCalendar`)] },
       { taskTitle: 'website.publish.newsOf', name: title, pages: [pageRoute(`${url}/compNews`)] },
-    ]);
+    ])
+    .map((task): PublishTask => ({ ...task, isList: true }));
   const isNews = tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
   const indexes = index.filter(({ template, url }) => template === 'News' && url.trim());
   const news: PublishTask[] = isNews
     ? [
         { taskTitle: 'website.publish.latestNews', pages: partials('latestNews', 'latestHomeNews') },
-        { taskTitle: 'website.publish.newsPages', pages: indexes.map(({ url }) => pageRoute(url)) },
+        {
+          taskTitle: 'website.publish.newsPages',
+          pages: indexes.map(({ url }) => pageRoute(url)),
+          isList: true,
+        },
       ]
     : [];
   return [

@@ -161,9 +161,9 @@ export class PublishService {
     const chosen = editedOnly && !isOtherLook ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
     const wanted = chosen.pages.filter((page) => page.url.trim() && isPublicPage(page));
-    const built = await this.allStored(wanted);
-    const kept = new Set(built.map(({ uuid }) => uuid));
-    const notStored = wanted.filter(({ uuid }) => !kept.has(uuid));
+    const stored = await this.allStored(wanted);
+    const built = stored.filter((page) => !!page);
+    const notStored = wanted.filter((_, place) => !stored[place]);
     const tasks = [
       ...(isShared ? [sharedParts()] : []),
       ...built.map(pageTask),
@@ -173,7 +173,10 @@ export class PublishService {
     const lists = editedOnly
       ? listingTasks(built, pages, await firstKnown(this.labels.allContactLabels), tasks)
       : [];
-    await this.publisher([...tasks, ...lists, routesFile()], isBackground);
+    const menuBuilt = isOtherLook ? await this.menu.editedAt() : undefined;
+    const isDone = await this.publisher([...tasks, ...lists, routesFile()], isBackground);
+    // Only now: who closes the app before has the rest of the pages still to publish.
+    if (isDone && isShared && isOtherLook) await this.menu.setPublished(menuBuilt, true);
   }
 
   async publishPage(_url: string, page: SitePage): Promise<void> {
@@ -211,7 +214,7 @@ export class PublishService {
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
     if (!this.rights.rights().editsWebsite || !firstPages(pages).length) return [];
     const first = firstPages(pages, await this.wholeMenu());
-    const built = await this.allStored(first);
+    const built = (await this.allStored(first)).filter((page) => !!page);
     return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
   }
 
@@ -220,14 +223,11 @@ export class PublishService {
     return this.known(this.menu.getViewMenu()).catch(() => undefined);
   }
 
-  /** The sites server builds what is stored. */
-  private async allStored(pages: readonly SitePage[]): Promise<SitePage[]> {
-    const built: SitePage[] = [];
-    for (const page of pages) {
-      const stored = await this.pages.stored(page);
-      if (stored) built.push(stored);
-    }
-    return built;
+  /** The sites server builds what is stored: false stands for a page that couldn't be. */
+  private async allStored(pages: readonly SitePage[]): Promise<(SitePage | false)[]> {
+    const stored: (SitePage | false)[] = [];
+    for (const page of pages) stored.push(await this.pages.stored(page));
+    return stored;
   }
 
   /** All pages of a team. */
@@ -264,6 +264,7 @@ export class PublishService {
     this.runs.next(this.runs.value + 1);
     const { club } = this.clubs.getCurrentClub();
     try {
+      if (tasks.some(({ contactLabel }) => contactLabel)) await this.labels.refresh();
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
         // It isn't there to be built.
@@ -352,26 +353,42 @@ export class PublishService {
       const isDone = (await this.publishRoutesConfig()) && (await this.publishRedirectsNow());
       return isDone ? '' : notWritten;
     }
-    const reason = await this.readers.build(task.pages, isBackground);
+    const id = task.contactLabel?.contactLabelId;
+    const team = async () => {
+      const labels = await firstKnown(this.labels.currentContactLabels);
+      return labels.find((label) => label.contactLabelId === id);
+    };
+    const teamBuilt = (await team())?.sitesData?.editedTimestamp;
+    // When what all pages share was last changed.
+    const built = task.genericPartials && {
+      menu: await this.menu.editedAt(),
+      sponsors: await this.sponsors.editedAt(),
+    };
+    const reason = await this.readers.build(task.pages, isBackground, undefined, task.isList);
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
     // It waits to be published again.
     if (!redirected) return notWritten;
-    // Somebody may have changed the team's page while others were built.
     const isLatest = !!task.contactLabel && (await this.labels.refresh());
-    const labels = await firstKnown(this.labels.currentContactLabels);
-    const id = task.contactLabel?.contactLabelId;
-    const contactLabel = labels.find((label) => label.contactLabelId === id);
+    const contactLabel = await team();
     if (isLatest && contactLabel?.sitesData) {
       const { contactLabelId, sitesData } = contactLabel;
       const now = Date.now();
       const editedTimestamp = sitesData.editedTimestamp || now - 1000;
-      await this.labels.updateContactLabel({
-        contactLabelId,
-        sitesData: { ...sitesData, editedTimestamp, lastPublishedTimestamp: now },
-      });
+      // Somebody may have changed the team's page while it was built: then it waits to be published again.
+      const isLate = !!teamBuilt && editedTimestamp !== teamBuilt;
+      const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
+      await this.labels.updateContactLabel(
+        { contactLabelId, sitesData: { ...sitesData, editedTimestamp, lastPublishedTimestamp } },
+        { sitesData },
+      );
     }
-    if (task.genericPartials) await Promise.all([this.sponsors.setPublished(), this.menu.setPublished()]);
+    if (built) {
+      await Promise.all([
+        this.sponsors.setPublished(built.sponsors),
+        this.menu.setPublished(built.menu, false),
+      ]);
+    }
     return '';
   }
 

@@ -53,14 +53,21 @@ export class RoPublishService {
     return !(await this.build(routes, isBackground, club));
   }
 
-  /** The same, but answers with the reason when it isn't done: in the server's words, or the key of ours. */
+  /**
+   * The same, but answers with the reason when it isn't done: in the server's words, or the key of ours. With `onlyLists`
+   * the pages stay as they were published, but for what they list.
+   */
   async build(
     routes: string[],
     isBackground = false,
     { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
+    onlyLists = false,
   ): Promise<string> {
     if (!routes.length) return '';
-    const publishPost = { shortCode: club, publishNow: !isBackground, publishUrls: routes };
+    const publishPost = {
+      ...{ shortCode: club, publishNow: !isBackground, publishUrls: routes },
+      ...(onlyLists && { onlyLists }),
+    };
     try {
       await this.sites.post(club, 'publish', { publishPost });
       return '';

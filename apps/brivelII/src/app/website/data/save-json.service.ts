@@ -10,14 +10,16 @@ export class SaveJsonService {
   private readonly http = inject(HttpService);
 
   /**
-   * Puts a file into the folder of the club with this address book. Text stays as it is unless the file is JSON.
-   * Answers "error" when the server refused.
+   * Puts a file into the folder of the club with this address book. Text stays as it is unless the file is JSON: then with
+   * what the file held `before`, only what was changed counts, since others may write it in the same moment. Answers
+   * "error" when the server refused.
    */
   save(
     userAccountId: number,
     addressBookId: number,
     contents: unknown,
     fileName: string,
+    before?: unknown,
   ): Observable<string> {
     if (/\\|(^|\/)\.{1,2}(\/|$)/.test(fileName)) {
       return throwError(() => new Error(`${fileName} leads out of the club's folder`));
@@ -27,6 +29,7 @@ export class SaveJsonService {
       addressBookId,
       contents: fileName.includes('.json') ? JSON.stringify(contents) : plain(String(contents)),
       fileName,
+      ...(before !== undefined && { before: JSON.stringify(before) }),
     };
     const { userHash } = this.account.getCurrentUser();
     return this.http.brivelPostEscape('/brivel/WriteWebsiteJSON.do?dec=none', form, userHash);

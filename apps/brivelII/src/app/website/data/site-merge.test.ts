@@ -1,4 +1,4 @@
-import { mergeChanges } from '@app/shared/data/merge-changes';
+import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { changeList, followPage, mergeTree, newItem, plainFooter, plainHeader } from './menu-tree';

@@ -3,8 +3,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import type { Told } from '@app/session/data/club-records.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { Environment } from '@common/environment';
+import { mergeChanges } from '@common/merge-changes';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -52,7 +52,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       const latest = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
       if (latest === false) return this.notSaved();
       const saved = { ...edit(latest), edited: Date.now() };
-      if (!(await this.writer.write(club, 'site-settings.json', saved))) return this.notSaved();
+      if (!(await this.writer.write(club, 'site-settings.json', saved, latest))) return this.notSaved();
       if (!this.isCurrent(club)) return true;
       this.known = saved;
       this.held.next(saved);
@@ -95,21 +95,31 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return saved;
   }
 
-  async saveSiteColours(siteColours: ClubSitesData['siteColours']): Promise<boolean> {
-    const saved = await this.changeRecord(() => ({ siteColours }));
+  /** `before` is what the person began with, also of the lists below: what others saved since then stays. */
+  async saveSiteColours(
+    siteColours: ClubSitesData['siteColours'],
+    before?: ClubSitesData['siteColours'],
+  ): Promise<boolean> {
+    const saved = await this.changeRecord(({ siteColours: latest }) => ({
+      siteColours: latest ? mergeChanges(before, siteColours, latest) : siteColours,
+    }));
     if (saved) void this.menu.lookChanged();
     return saved;
   }
 
   /** The forms for visitors name the lists, and are closed while there is none. */
-  async saveSiteDataEmail(clubEmail: ClubSitesData['clubEmail']): Promise<boolean> {
+  async saveSiteDataEmail(
+    lists: ClubSitesData['clubEmail'],
+    before?: ClubSitesData['clubEmail'],
+  ): Promise<boolean> {
     const namesOf = (sitesData?: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
-    let before = '';
+    let isOther = false;
     const saved = await this.changeRecord((sitesData) => {
-      before = namesOf(sitesData);
+      const clubEmail = sitesData.clubEmail ? mergeChanges(before, lists, sitesData.clubEmail) : lists;
+      isOther = namesOf({ clubEmail }) !== namesOf(sitesData);
       return { clubEmail };
     });
-    if (saved && namesOf({ clubEmail }) !== before) void this.menu.lookChanged();
+    if (saved && isOther) void this.menu.lookChanged();
     return saved;
   }
 

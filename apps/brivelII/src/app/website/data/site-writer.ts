@@ -25,16 +25,17 @@ export class SiteWriter {
     return this.account.openedByPuppet;
   }
 
-  /** False when the file stayed as it was. */
+  /** False when the file stayed as it was. With what it held `before`, others may write it in the same moment. */
   async write(
     { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
     fileName: string,
     contents: unknown,
+    before?: unknown,
   ): Promise<boolean> {
     const { userAccountId, address } = this.account.getCurrentUser();
     if (address?.addressBookId !== addressBookId) return false;
     try {
-      const answer = this.files.save(userAccountId, addressBookId, contents, fileName);
+      const answer = this.files.save(userAccountId, addressBookId, contents, fileName, before);
       return (await firstValueFrom(answer)).trim() !== 'error';
     } catch (error) {
       console.warn(`${fileName} was not written`, error);

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { told } from '@app/session/data/told';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubRecord } from '@common/wire/session';
-import type { PagesSearch, SitePage } from '@common/wire/website';
+import type { DeletedPage, PagesSearch, SitePage } from '@common/wire/website';
 
 /** All pages of the club. */
 export const everything: PagesSearch = {
@@ -59,8 +59,23 @@ export class SitesPagesService {
     return answer && answer.sitesPages.map((page) => ({ ...page, data: page.data ?? {} }));
   }
 
-  async saveSitesPage(sitesPage: SitePage): Promise<SitePage | false> {
-    const answer = await told(this.toasts, this.wss.request('saveSitesPage', { sitesPage }));
+  /**
+   * With `before`, what others changed since then stays. Where somebody has deleted the page meanwhile, `isWanted` decides
+   * whether it comes back; without an answer it stays deleted.
+   */
+  async saveSitesPage(
+    sitesPage: SitePage,
+    before?: SitePage,
+    isWanted?: (deleted: SitePage) => Promise<boolean>,
+  ): Promise<SitePage | false> {
+    const save = (page: SitePage, known?: SitePage) =>
+      this.wss.request('saveSitesPage', { sitesPage: page, ...(known && { before: known }) });
+    const saving = save(sitesPage, before).catch(async (error: unknown) => {
+      const { deletedPage } = ((error instanceof RequestError && error.data) || {}) as Partial<DeletedPage>;
+      if (!deletedPage || !isWanted) throw error;
+      return (await isWanted(deletedPage)) && save({ ...sitesPage, deleted: -1 }, deletedPage);
+    });
+    const answer = await told(this.toasts, saving);
     return answer && answer.sitesPage;
   }
 

@@ -4,6 +4,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
+import { mergeChanges } from '@common/merge-changes';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Sponsor, SponsorList } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -40,12 +41,20 @@ export class SponsorsService extends SiteData<SponsorList> {
     return this.view();
   }
 
-  /** Without a sponsor the list is written as it is. All answer whether it was saved. */
-  saveSponsor(sponsor?: Sponsor): Promise<boolean> {
-    return this.write((list) => ({
-      ...(sponsor ? put(sponsor, list) : list),
-      editedTimestamp: Date.now(),
-    }));
+  /**
+   * Without a sponsor the list is written as it is. With the one that the person found, what others changed of it since
+   * then stays. All answer whether it was saved.
+   */
+  async saveSponsor(sponsor?: Sponsor, before?: Sponsor): Promise<boolean> {
+    let isBack = false;
+    const saved = await this.write((list) => {
+      const known = [...list.headline, ...list.secondary].find(({ uuid }) => uuid === sponsor?.uuid);
+      isBack = !!before && !known;
+      const merged = sponsor && known && before ? mergeChanges(before, sponsor, known) : sponsor;
+      return { ...(merged ? put(merged, list) : list), editedTimestamp: Date.now() };
+    });
+    if (saved && isBack) void this.toasts.presentToast('website.sponsorPage.back');
+    return saved;
   }
 
   /** Keeps a copy of the list as it was. */
@@ -90,14 +99,22 @@ export class SponsorsService extends SiteData<SponsorList> {
     }));
   }
 
-  setPublished(): Promise<boolean> {
-    const now = Date.now();
-    // Also of a club without any: else they would wait to be published for ever.
-    const published = (list: SponsorList) => ({
-      ...list,
-      editedTimestamp: list.editedTimestamp || now - 1000,
-      lastPublishedTimestamp: now,
-    });
+  /** Since when the list is as it is now. */
+  async editedAt(): Promise<number | undefined> {
+    await this.load();
+    return this.held.value?.editedTimestamp;
+  }
+
+  /** They are online as they were `built`. Who changed them since then has something to publish again. */
+  setPublished(built: number | undefined): Promise<boolean> {
+    const published = (list: SponsorList) => {
+      const now = Date.now();
+      // Also of a club without any: else they would wait to be published for ever.
+      const editedTimestamp = list.editedTimestamp || now - 1000;
+      const isLate = !!built && editedTimestamp !== built;
+      const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
+      return { ...list, editedTimestamp, lastPublishedTimestamp };
+    };
     return this.write(published, false, true);
   }
 
@@ -180,7 +197,7 @@ export class SponsorsService extends SiteData<SponsorList> {
       const copied =
         !keepsCopy || !latest || (await this.writer.write(club, this.writer.backupName('sponsors'), latest));
       const list = change(whole(latest));
-      if (!copied || !(await this.writer.write(club, FILE, list))) return refused();
+      if (!copied || !(await this.writer.write(club, FILE, list, latest))) return refused();
       if (!this.isCurrent(club)) return true;
       this.held.next(list);
       if (quietly) return true;

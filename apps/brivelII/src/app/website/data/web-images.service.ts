@@ -198,7 +198,9 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       const latest = this.isCurrent(club) && (await this.readFile<SiteImage[]>(club, FILE));
       if (latest === false) return this.notSaved();
       const images = change(latest ?? []);
-      if (!(await this.writer.write(club, FILE, images))) return this.notSaved();
+      // Of a long list it is enough to say what goes: none of the others is ever changed.
+      const gone = latest?.filter((image) => !images.includes(image)) ?? [];
+      if (!(await this.writer.write(club, FILE, images, gone))) return this.notSaved();
       if (this.isCurrent(club)) this.held.next(images);
       return true;
     });

@@ -3,8 +3,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { firstKnown } from '@common/first-known';
+import { mergeChanges } from '@common/merge-changes';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -105,10 +105,25 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return true;
   }
 
-  /** What all pages share was published. */
-  setPublished(): Promise<boolean> {
+  /** Since when the menu is as it is now; -1 for the one that a new site begins with. */
+  async editedAt(): Promise<number | undefined> {
+    await this.load();
+    return this.held.value?.editedTimestamp;
+  }
+
+  /**
+   * What all pages share was published, as it was `built`. Who changed it since then has something to publish again, and
+   * so has who changed the look of all pages, unless it was published `withPages`.
+   */
+  setPublished(built: number | undefined, withPages: boolean): Promise<boolean> {
     const publishedLook = lookOf(this.clubs.getCurrentClub());
-    return this.write(undefined, (menu) => ({ ...menu, lastPublishedTimestamp: Date.now(), publishedLook }));
+    return this.write(undefined, (menu) => {
+      const { editedTimestamp, lookEditedTimestamp = 0, lastPublishedTimestamp: last = 0 } = menu;
+      const isLate = !!built && built > 0 && editedTimestamp !== built;
+      if (last && (isLate || (!withPages && lookEditedTimestamp > last))) return menu;
+      const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(Date.now(), editedTimestamp);
+      return { ...menu, lastPublishedTimestamp, publishedLook };
+    });
   }
 
   /** Asks first, then gives the club the menu that new sites begin with. True once that was done. */
@@ -230,7 +245,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
       const saved = { ...menu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
       // What the person changed stands there, also while it isn't saved.
       this.held.next(isNew ? { ...saved, editedTimestamp: -1 } : saved);
-      if (!(await this.writer.write(club, 'menu.json', saved))) return refused();
+      if (!(await this.writer.write(club, 'menu.json', saved, latest))) return refused();
       if (!this.isCurrent(club)) return true;
       this.known = saved;
       this.held.next(saved);

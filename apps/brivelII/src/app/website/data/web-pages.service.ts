@@ -67,15 +67,21 @@ export class WebPagesService extends WebPages {
 
   /**
    * Saves a page with the text that the editor holds in `data.templateData`, and lets go of it with `clearLock`. Answers
-   * with the stored page; false when somebody else has taken the text over. Fails when it wasn't saved, and then still
-   * holds the page. With `before`, what others changed of the page's record since then stays.
+   * with the stored page; false when somebody else has taken the text over, or has deleted the page. Fails when it wasn't
+   * saved, and then still holds the page. With `before`, what others changed of the page's record since then stays. Who
+   * hasn't written anything since the last time (`isQuiet`) isn't told that they lost the page.
    */
-  async savePageNLayout(page: SitePage, clearLock = false, before?: SitePage): Promise<SitePage | false> {
+  async savePageNLayout(
+    page: SitePage,
+    clearLock = false,
+    before?: SitePage,
+    isQuiet = false,
+  ): Promise<SitePage | false> {
     const { templateData, srcUrl } = page.data as { templateData?: PageLayout; srcUrl?: string };
     let saved = page;
     let open: PageLayout | undefined;
     if (templateData && srcUrl) {
-      if (!(await this.holdsLock(srcUrl))) return false;
+      if (!(await this.holdsLock(srcUrl, templateData, isQuiet))) return false;
       open = { ...templateData, club: this.currentClub.club };
       if (!(await this.saveLayout(srcUrl, open))) throw new Error('The text was not saved');
       saved = { ...page, authorId: page.authorId || templateData.authorId };
@@ -85,6 +91,7 @@ export class WebPagesService extends WebPages {
       saved = { ...saved, contactLabelIds: [...new Set(ids)] };
     }
     const stored = await this.savePage(saved, before);
+    if (!stored && this.leftDeleted.has(page.uuid)) return false;
     if (!stored) throw new Error('The page was not saved');
     // Only now: who is refused goes on writing, and nobody may take the page from them meanwhile.
     if (clearLock && open && srcUrl) {
@@ -94,12 +101,20 @@ export class WebPagesService extends WebPages {
     return stored;
   }
 
-  private async holdsLock(name: string): Promise<boolean> {
+  private async holdsLock(
+    name: string,
+    { lockUserId, lockTimeStamp }: PageLayout,
+    isQuiet: boolean,
+  ): Promise<boolean> {
     const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
-    if (!found) throw new Error('The text of the page could not be read');
+    if (found === false) throw new Error('The text of the page could not be read');
+    // Who writes a report can't read it any more once somebody has deleted it, which the server says of its record.
+    if (!found) return true;
     if (!(await this.isOfClub(found))) return false;
-    if (found.lockUserId === this.account.getCurrentUser().userAccountId) return true;
-    await this.tellLost(found);
+    const isTheirs = found.lockUserId === this.account.getCurrentUser().userAccountId;
+    // The same person may have opened it on another device, and gone on there.
+    if (isTheirs && (!lockUserId || found.lockTimeStamp === lockTimeStamp)) return true;
+    if (!isQuiet) await this.tellLost(found, isTheirs);
     return false;
   }
 
@@ -144,9 +159,21 @@ export class WebPagesService extends WebPages {
     return { contact, text };
   }
 
-  private async tellLost(layout: PageLayout): Promise<void> {
+  private async tellLost(layout: PageLayout, isOneself: boolean): Promise<void> {
+    if (isOneself) {
+      void this.alerts.tell('website.lock.elsewhere', 'website.lock.elsewhereMore');
+      return;
+    }
     const message = layout.lockUserId ? (await this.holderOf(layout)).text : undefined;
     void this.alerts.tell('website.lock.lost', message);
+  }
+
+  protected async wantsBack({ title, pageName, deletorId = 0 }: SitePage): Promise<boolean> {
+    const [contact] = deletorId ? await this.book.getMissingContact(deletorId) : [];
+    const name = contact ? fullName(contact) : this.language.text('website.deleted.somebody');
+    const message = this.language.text('website.deleted.more', { name, page: title || pageName });
+    const ways = ['website.deleted.restore', 'website.deleted.leave'] as const;
+    return this.alerts.confirm('website.deleted.header', message, ...ways, { backdropDismiss: false });
   }
 }
 

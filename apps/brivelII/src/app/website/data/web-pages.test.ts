@@ -58,7 +58,10 @@ function setUp() {
     ],
   });
   enterClub('saltmarsh');
-  const pages = TestBed.runInInjectionContext(() => new (class extends WebPages {})());
+  class Pages extends WebPages {
+    protected wantsBack = async () => false;
+  }
+  const pages = TestBed.runInInjectionContext(() => new Pages());
   const urls = async () => (await firstKnown(pages.getViewAllPages())).map(({ url }) => url).sort();
   return { beginMenu, pages, records, server, urls };
 }

@@ -4,9 +4,9 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { mergeChanges } from '@app/shared/data/merge-changes';
 import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
 import { firstKnown } from '@common/first-known';
+import { mergeChanges } from '@common/merge-changes';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -42,6 +42,12 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** The club of whose beginning not all could be stored. */
   private halfBegun = '';
 
+  /** Pages that others deleted while they were changed here, and that the person left so. */
+  protected readonly leftDeleted = new Set<string>();
+
+  /** Asks whether a page comes back that somebody has deleted, with what was changed here. */
+  protected abstract wantsBack(page: SitePage): Promise<boolean>;
+
   get currentClub(): ClubRecord {
     return this.clubs.getCurrentClub();
   }
@@ -69,16 +75,25 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       // The club was changed while a form was open.
       if (page.dravoVoucherId > 0 && page.dravoVoucherId !== dravoVoucherId) return this.notSaved();
       const latest = this.find(page);
-      // Somebody made a page of that address meanwhile: theirs stays.
+      // Somebody made a page of that address meanwhile: theirs stays. Of a match there is one report.
       const isTaken = latest && latest.sitesPageId > 0 && latest.uuid !== page.uuid;
-      if (!before && page.sitesPageId < 1 && isTaken) return this.notSaved();
-      const merged = before && latest ? mergeChanges(before, page, latest) : page;
+      if (!before && page.sitesPageId < 1 && isTaken)
+        return latest.data.eventFixtureId ? latest : this.notSaved();
+      // Until it is stored, a page of the beginning gets another name with each list.
+      const isSame = latest && latest.sitesPageId < 1 ? { ...latest, uuid: page.uuid } : latest;
+      const merged = before && isSame ? mergeChanges(before, page, isSame) : page;
       const isStored = page.sitesPageId > 0;
       const sent = isStored
         ? withFormerUrls(merged, latest)
         : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
       const others = this.held.value?.filter((other) => other !== latest) ?? [];
-      const stored = await this.records.saveSitesPage(withoutText(sent));
+      // With what was known here, since others may save in this very moment.
+      const known = before && withoutText(latest ?? before);
+      const stored = await this.records.saveSitesPage(withoutText(sent), known, async (gone) => {
+        const isWanted = await this.wantsBack(gone);
+        if (!isWanted) this.leftDeleted.add(page.uuid);
+        return isWanted;
+      });
       if (!stored || !this.isCurrent({ club })) return stored;
       const { editedTimestamp, lastPublishedTimestamp = 0 } = stored;
       // It was changed just now, so it waits to be published.
@@ -99,7 +114,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** The page as the server has it. One that every site begins with is stored now. */
   async stored(page: SitePage): Promise<SitePage | false> {
     const known = this.find(page) ?? page;
-    return known.sitesPageId > 0 ? known : this.savePage(known);
+    return known.sitesPageId > 0 ? known : this.savePage(known, known);
   }
 
   /** False when the server kept the page. */
@@ -112,9 +127,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const deleted = Date.now();
       const found = this.find(page);
       if (page.sitesPageId > 0 || (found?.sitesPageId ?? 0) > 0) {
-        const sitesPageId = found?.sitesPageId ?? page.sitesPageId;
-        const sent = { ...page, dravoVoucherId, sitesPageId, deletorId, deleted };
-        if (!(await this.records.saveSitesPage(withoutText(sent)))) return false;
+        const known = withoutText(found ?? page);
+        const sent = { ...known, dravoVoucherId, deletorId, deleted };
+        if (!(await this.records.saveSitesPage(sent, known))) return false;
       } else if (
         found &&
         !(await this.storeBeginning(this.held.value?.filter((one) => one !== found) ?? []))
@@ -135,7 +150,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (!this.writer.mayEdit(this.currentClub)) return;
     const home = this.held.value?.find(({ template }) => template === 'home');
     const data = home && home.sitesPageId > 0 && withFollowed(home.data, from, to);
-    const stored = data && (await this.records.saveSitesPage(withoutText({ ...home, data })));
+    const stored = data && (await this.records.saveSitesPage(withoutText({ ...home, data }), home));
     if (stored) this.keep(stored, home);
     await this.settings.follow(from, to);
     await this.sponsors.follow(from, to);
@@ -277,7 +292,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (!isNew || !this.writer.mayEdit(club)) return true;
     this.halfBegun = club.club;
     for (const page of beginning.filter(({ sitesPageId }) => sitesPageId < 1)) {
-      const stored = await this.records.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId });
+      // Another webmaster may begin the site in the same moment: then theirs stays.
+      const stored = await this.records.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId }, page);
       if (!stored || !this.isCurrent(club)) return false;
       this.keep(stored, page);
     }

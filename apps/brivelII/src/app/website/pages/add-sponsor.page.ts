@@ -108,6 +108,6 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     // A notification led to another club, which has sponsors of its own.
     if (this.clubs.getCurrentClub().club !== this.club) return this.close();
     const sponsor = this.sponsorDetails();
-    if (await this.sponsors.saveSponsor(sponsor)) await this.close(sponsor);
+    if (await this.sponsors.saveSponsor(sponsor, this.sponsorData())) await this.close(sponsor);
   });
 }

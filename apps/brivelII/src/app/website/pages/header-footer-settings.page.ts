@@ -10,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
@@ -166,7 +167,9 @@ export class HeaderFooterSettingsPage {
     this.changeList(name, (known) => {
       if (link === 'delete') return known.filter(({ uuid }) => uuid !== menuItem?.uuid);
       const isThere = known.some(({ uuid }) => uuid === link.uuid);
-      return isThere ? known.map((other) => (other.uuid === link.uuid ? link : other)) : [...known, link];
+      if (!isThere) return [...known, link];
+      // Others may have saved something else of it while it was open.
+      return known.map((other) => (other.uuid === link.uuid ? mergeChanges(menuItem, link, other) : other));
     });
   }
 

@@ -110,6 +110,8 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
 
   private async save(reel: WebsiteFeature): Promise<void> {
     const managerId = this.account.getCurrentUser().userAccountId;
-    await this.close(await this.promotes.requestFeature({ ...reel, managerId }));
+    // A decision counts as a whole, whatever another webmaster has decided in the same moment.
+    const before = ['live', 'default'].includes(this.state()) && !this.isNew() ? this.reel() : undefined;
+    await this.close(await this.promotes.requestFeature({ ...reel, managerId }, before));
   }
 }

@@ -123,7 +123,10 @@ export class ReelsPage {
     const find = (id: number) => changed.find(({ websiteFeatureId }) => websiteFeatureId === id);
     this.features.set(before.map((reel) => find(reel.websiteFeatureId) ?? reel));
     try {
-      for (const reel of changed) await this.promotes.requestFeature(reel);
+      for (const reel of changed) {
+        const known = before.find(({ websiteFeatureId }) => websiteFeatureId === reel.websiteFeatureId);
+        await this.promotes.requestFeature(reel, known);
+      }
     } catch (error) {
       this.features.reload();
       throw error;

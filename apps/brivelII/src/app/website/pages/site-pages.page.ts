@@ -11,6 +11,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -138,12 +139,13 @@ export class SitePagesPage {
     await this.change(path, (items) =>
       edited === 'delete'
         ? items.filter(({ uuid }) => uuid !== item.uuid)
-        : items.map((other) =>
-            // Others may have come below it while it was edited.
-            other.uuid === item.uuid
-              ? { ...edited, subMenuItems: edited.subMenuItems && (other.subMenuItems ?? []) }
-              : other,
-          ),
+        : items.map((other) => {
+            if (other.uuid !== item.uuid) return other;
+            // Others may have changed it, or come below it, while it was edited.
+            const { lastEditedTimestamp } = edited;
+            const subMenuItems = edited.subMenuItems && (other.subMenuItems ?? []);
+            return { ...mergeChanges(item, edited, other), lastEditedTimestamp, subMenuItems };
+          }),
     );
   }
 

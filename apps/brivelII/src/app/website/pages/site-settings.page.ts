@@ -43,6 +43,7 @@ import { launchSteps, redirectMap, seoReview, siteImageLibrary } from '../websit
 
 type Colours = NonNullable<ClubSitesData['siteColours']>;
 type Content = NonNullable<ClubSitesData['sitesContent']>;
+type EmailLists = NonNullable<ClubSitesData['clubEmail']>;
 
 /** After a failure. */
 const RETRIES = 10_000;
@@ -86,7 +87,9 @@ export class SiteSettingsPage implements OnDestroy {
 
   protected readonly file: DelayedSave = this.saver(() => this.saveFile());
   protected readonly content: DelayedSave = this.saver(() => this.saveContent());
-  protected readonly colouring: DelayedSave = this.saver(() => this.settings.saveSiteColours(this.colours()));
+  protected readonly colouring: DelayedSave = this.saver(() =>
+    this.settings.saveSiteColours(this.colours(), this.coloursBefore()),
+  );
   protected readonly emails: DelayedSave = this.saver(() => this.saveEmails());
   protected readonly saved = signal(false);
   private readonly savers = [this.file, this.emails, this.content, this.colouring];
@@ -99,7 +102,7 @@ export class SiteSettingsPage implements OnDestroy {
   });
   protected readonly siteSetting = linkedSignal(() => this.before());
   protected readonly sitesData = computed(() => this.club().sitesData);
-  protected readonly colours = linkedSignal<Colours, Colours>({
+  private readonly coloursBefore = linkedSignal<Colours, Colours>({
     source: () => {
       const { bgColor = '#313b44', textColor = '#ffffff', highlight = '#ffffff' } = this.club().branding;
       const plain = { primary: bgColor, primaryContrast: textColor, secondary: highlight };
@@ -107,6 +110,7 @@ export class SiteSettingsPage implements OnDestroy {
     },
     computation: (stored, last) => (this.colouring.pending() && last ? last.value : stored),
   });
+  protected readonly colours = linkedSignal(() => this.coloursBefore());
   protected readonly sitesContent = linkedSignal<Content, Content>({
     source: () => ({
       ...{ publishedEvents: false, teamNews: false, promotedContent: false },
@@ -116,10 +120,11 @@ export class SiteSettingsPage implements OnDestroy {
   });
   /** What the person switched since the last save. */
   private changedContent: Content = {};
-  protected readonly siteContacts = linkedSignal<EmailListRow[], EmailListRow[]>({
-    source: () => rowsOf(this.sitesData()?.clubEmail ?? { general: [''] }),
+  private readonly listsBefore = linkedSignal<EmailLists, EmailLists>({
+    source: () => this.sitesData()?.clubEmail ?? { general: [''] },
     computation: (stored, last) => (this.emails.pending() && last ? last.value : stored),
   });
+  protected readonly siteContacts = linkedSignal(() => rowsOf(this.listsBefore()));
 
   /** The club's own domain once it is live, unless another address was set. */
   private readonly ownAddress = computed(() => {
@@ -323,7 +328,7 @@ export class SiteSettingsPage implements OnDestroy {
   private async saveEmails(): Promise<boolean> {
     const { rows, lists } = checkRows(this.siteContacts());
     this.siteContacts.set(rows);
-    return !!lists && this.settings.saveSiteDataEmail(lists);
+    return !!lists && this.settings.saveSiteDataEmail(lists, this.listsBefore());
   }
 
   /** What was changed here never reaches another club, which the person may have turned to. */

@@ -27,13 +27,13 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
-import { isSame, mergeChanges } from '@app/shared/data/merge-changes';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
+import { isSame, mergeChanges } from '@common/merge-changes';
 import type {
   Contact,
   ContactLabel,
@@ -227,6 +227,8 @@ export class TeamOptionsPage {
     const people = this.people.hasValue() ? this.people.value() : undefined;
     return people && { people, ...squadOf(people.values(), this.contactLabelId()) };
   });
+  /** As it was when the person began to arrange it: what others change of it meanwhile stays. */
+  private readonly squadBefore = signal<SquadEntry[] | undefined>(undefined);
   /** The squad in its order; one that was never stored, or of which nobody is left, begins with everybody on the team. */
   protected readonly teamData = linkedSignal<
     { all: Everybody | undefined; stored: SquadEntry[] },
@@ -234,7 +236,7 @@ export class TeamOptionsPage {
   >({
     source: () => ({ all: this.everybody(), stored: this.storedSquad() }),
     computation: ({ all, stored }, last) => {
-      if (last?.value && untracked(this.marks)) return last.value;
+      if (last?.value && this.squadBefore()) return last.value;
       const known = all && storedSquad(stored, all.people);
       return known?.length ? known : all?.squad;
     },
@@ -296,15 +298,20 @@ export class TeamOptionsPage {
     const [label, site, squad, marks] = [this.label(), this.site(), this.teamData(), this.marks()];
     if (!label || !site) return;
     const now = Date.now();
+    const { contactLabelId, sitesData: before = {} } = label;
+    const arranged = squad?.length ? squadInfo(squad) : undefined;
+    const lineUp = arranged && mergeChanges(this.squadBefore(), arranged, this.storedSquad());
     const sitesData = {
       ...completeSite(site),
       editedTimestamp: now,
-      ...(squad?.length && { squadData: { lastUpdated: now, squadInfo: squadInfo(squad) } }),
+      ...(lineUp && { squadData: { lastUpdated: now, squadInfo: lineUp } }),
     };
-    const { contactLabelId } = label;
-    const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData });
+    const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
     if (!saved) return;
-    if (this.marks() === marks) this.marks.set(0);
+    if (this.marks() === marks) {
+      this.marks.set(0);
+      this.squadBefore.set(undefined);
+    }
     if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) await this.hide();
   });
 
@@ -417,9 +424,13 @@ export class TeamOptionsPage {
   protected async organiseSquad(): Promise<void> {
     const look = { ...panel, id: 'organise-squad', backdropDismiss: false };
     const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
-    if (!organised) return;
+    if (organised) this.arrange(organised);
+  }
+
+  private arrange(squad: SquadPerson[]): void {
+    this.squadBefore.update((before) => before ?? this.storedSquad());
     this.markChanges();
-    this.teamData.set(organised);
+    this.teamData.set(squad);
   }
 
   protected async resetConfirm(): Promise<void> {
@@ -431,8 +442,7 @@ export class TeamOptionsPage {
   protected readonly resetSquadData = new Task(async () => {
     const people = await this.members.of(this.contactLabelId(), this.storedSquad());
     this.people.set(people);
-    this.markChanges();
-    this.teamData.set(squadOf(people.values(), this.contactLabelId()).squad);
+    this.arrange(squadOf(people.values(), this.contactLabelId()).squad);
   });
 
   private markChanges(): void {

@@ -1,0 +1,60 @@
+type Entry = number | Record<string, unknown>;
+
+/**
+ * Puts what one person changed into what others have saved meanwhile. Records are merged field by field, lists entry by
+ * entry; where both changed the same thing, the one who saves now has the last word.
+ */
+export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
+  if (isSame(mine, before)) return theirs;
+  if (before === undefined || isSame(theirs, before)) return mine;
+  if (isList(before) && isList(mine) && isList(theirs)) return mergeLists(before, mine, theirs) as T;
+  if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return mine;
+  const names = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
+  const merged = [...names].map((name) => [name, mergeChanges(before[name], mine[name], theirs[name])]);
+  return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as T;
+}
+
+/** In the order of who saves now; what others added follows. */
+function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
+  const find = (list: Entry[], entry: Entry) => list.find((other) => isOne(entry, other));
+  const kept = mine.flatMap((entry) => {
+    const [old, other] = [find(before, entry), find(theirs, entry)];
+    if (other !== undefined) return [mergeChanges(old, entry, other)];
+    return old !== undefined && isSame(entry, old) ? [] : [entry];
+  });
+  const added = theirs.filter((entry) => {
+    const old = find(before, entry);
+    return find(mine, entry) === undefined && (old === undefined || !isSame(entry, old));
+  });
+  return [...kept, ...added];
+}
+
+/** By which an entry is known. One without any is another once something in it was changed. */
+const names = ['uuid', 'userAccountId', 'sectionContactLabelId'];
+
+function isOne(one: Entry, other: Entry): boolean {
+  if (!isRecord(one) || !isRecord(other)) return one === other;
+  const name = names.find((field) => one[field] !== undefined);
+  return name ? one[name] === other[name] : isSame(one, other);
+}
+
+/** Whatever the order of their fields: records come back from the server in another one. */
+export function isSame(one: unknown, other: unknown): boolean {
+  if (one === other || Object.is(one, other)) return true;
+  if (one instanceof Date && other instanceof Date) return +one === +other;
+  if (Array.isArray(one) && Array.isArray(other)) {
+    return one.length === other.length && one.every((entry, place) => isSame(entry, other[place]));
+  }
+  if (!isRecord(one) || !isRecord(other)) return false;
+  const names = new Set([...Object.keys(one), ...Object.keys(other)]);
+  return [...names].every((name) => isSame(one[name], other[name]));
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The order of texts may have a meaning, so these stay as one person wrote them. */
+function isList(value: unknown): value is Entry[] {
+  return Array.isArray(value) && value.every((entry) => typeof entry === 'number' || isRecord(entry));
+}
