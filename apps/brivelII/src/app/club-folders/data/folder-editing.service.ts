@@ -28,20 +28,15 @@ export class FolderEditingService {
   private readonly toasts = inject(ToastService);
 
   /** What couldn't be done comes back as it was written, for another try. */
-  async createFolder(
-    parent: SessionFolder,
-    written?: NewFolder,
-    lastTry?: Promise<SessionFolder | false>,
-  ): Promise<void> {
+  async createFolder(parent: SessionFolder, written?: NewFolder): Promise<void> {
     const look = { cssClass: 'c-dialog', id: 'create-folder' };
     const wanted = await this.modals.open(createFolder, { written }, look);
     if (!wanted?.folderName) return;
     const { folderName, contactLabelIds } = wanted;
-    let making = lastTry;
-    const folder = await this.showLoading('clubFolders.creating', () => {
-      return (making = this.make(parent.sessionFolderId, folderName, lastTry));
-    });
-    if (!folder) return this.createFolder(parent, wanted, making);
+    const folder = await this.showLoading('clubFolders.creating', () =>
+      this.folders.addNewFolder(parent.sessionFolderId, folderName),
+    );
+    if (!folder) return this.createFolder(parent, wanted);
     if (!contactLabelIds.length) return;
     const lock = () =>
       this.showLoading('clubFolders.locking', () =>
@@ -52,18 +47,6 @@ export class FolderEditingService {
       const message = this.language.text('clubFolders.stillOpen.message', { name: folderName });
       if (!(await this.alerts.confirm('clubFolders.stillOpen.header', message, 'Try again'))) return;
     }
-  }
-
-  /** The last try may have taken too long, and have made it all the same. */
-  private async make(
-    parentId: number,
-    folderName: string,
-    lastTry?: Promise<SessionFolder | false>,
-  ): Promise<SessionFolder | false> {
-    const made = await lastTry;
-    if (!made) return this.folders.addNewFolder(parentId, folderName);
-    if (made.folderName !== folderName) await this.folders.updateFolder(made.sessionFolderId, folderName);
-    return made;
   }
 
   async change(

@@ -67,8 +67,8 @@ export const queueRules = {
   ),
 
   /**
-   * They make something, each time or where this id is still -1. What stayed unanswered may be there: who tries again
-   * gets that, and no second one.
+   * They make something, each time or where this id is still -1. What isn't answered yet, or stayed unanswered, may be
+   * there: who tries again gets that, and no second one.
    */
   makes: {
     addFolder: '',
@@ -103,7 +103,10 @@ export const queueRules = {
     kestroCheckIn: ({ checkInData }) => (checkInData as { name?: string } | undefined)?.name,
     postComment: ({ comment }) => comment,
     respondToEvent: withoutWords,
+    saveEvent: withoutWords,
     selectForEvent: withoutWords,
+    sendMessageMkII: ({ message }) => String(message).replace(/<[^>]*>/g, ''),
+    sendNotification: ({ message }) => message,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
   /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */

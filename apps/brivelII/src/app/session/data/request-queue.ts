@@ -74,10 +74,12 @@ export class RequestQueue {
 
   constructor(private readonly failure: (reason: Failure) => RequestError) {}
 
-  /** The name under which the person has asked for the same in vain: under that a server does it once. */
+  /** The name under which the person asks for the same already, or did so in vain: under that a server does it once. */
   nameOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
-    if (!this.unsure.size) return undefined;
+    if (!isMaking(wsSendData)) return undefined;
     const said = wish(wsSendData);
+    const open = this.requests.find((other) => isMaking(other.wsSendData) && wish(other.wsSendData) === said);
+    if (open) return open.wsSendData.metadata.uuid;
     const last = this.unsure.get(said);
     this.unsure.delete(said);
     return last && now - last.time < TRIES ? last.wsSendData.metadata.uuid : undefined;
@@ -99,11 +101,12 @@ export class RequestQueue {
 
   /** An open request whose answer will do for this one too. */
   twin(wsSendData: SocketRequest): QueuedRequest | undefined {
-    const { method, club, queueData } = wsSendData;
+    const { method, club, queueData, metadata } = wsSendData;
     const asked = queueData?.noDuplicates && question(wsSendData);
     return this.requests.find(
       (open) =>
         open.question === asked ||
+        open.wsSendData.metadata.uuid === metadata.uuid ||
         (open.wsSendData.method === method && open.wsSendData.club === club && isFullSync(open.wsSendData)),
     );
   }
@@ -203,9 +206,7 @@ export class RequestQueue {
   }
 
   private doubt(request: QueuedRequest): void {
-    const id = queueRules.makes[request.wsSendData.method as SocketMethod];
-    const isNew = id === '' || request.question.includes(`"${id}":-1`);
-    if (isNew) this.unsure.set(wish(request.wsSendData), request);
+    if (isMaking(request.wsSendData)) this.unsure.set(wish(request.wsSendData), request);
   }
 
   private remove(request: QueuedRequest): void {
@@ -230,6 +231,11 @@ function question({ metadata, queueData, ...asked }: SocketRequest): string {
   void metadata;
   void queueData;
   return JSON.stringify(asked);
+}
+
+function isMaking(asked: SocketRequest): boolean {
+  const id = queueRules.makes[asked.method as SocketMethod];
+  return id === '' || (!!id && question(asked).includes(`"${id}":-1`));
 }
 
 /** Each try has a number of its own. */
