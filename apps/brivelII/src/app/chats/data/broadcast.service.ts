@@ -106,7 +106,8 @@ export class BroadcastService {
     message: string,
     { targetUrl, showNotification }: { targetUrl?: string; showNotification: boolean },
   ): Promise<void> {
-    await this.wss.request('sendNotification', { userAccountIds, message, targetUrl, showNotification });
+    const notification = { userAccountIds, message, targetUrl, showNotification };
+    await this.wss.request('sendNotification', notification, { persisted: true });
   }
 
   /** The message as a mail shows it, above the club's foot: its subject and its markup. False when that can't be had, which the person was told. */

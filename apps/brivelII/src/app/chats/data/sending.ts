@@ -161,9 +161,9 @@ export abstract class Sending extends Messages {
       broadcast,
       userAccountIds,
     };
-    // The chats that get it too follow, wherever the person is by then.
+    // The chats that get it too follow, wherever the person is by then. Without a network it waits, also over a restart.
     const { club } = this.clubs.getCurrentClub();
-    const sent = await this.wss.request('sendMessageMkII', request, { club });
+    const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.actions.recordOnce('sent1Message');
     this.quietly(this.wsSyncConversations(false, true));
     if (showSentIndicator) await this.showSent();
