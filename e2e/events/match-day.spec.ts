@@ -72,15 +72,18 @@ test('the coach changes the team after the deadline, and the parent sees it', as
   await expect(status).toBeHidden({ timeout: 30_000 });
 });
 
-test('a score that is entered while the connection drops stays in the form, and is saved with the next tap', async ({
+test('a result without a network waits on the device, and reaches the others after a restart', async ({
   page,
+  pageOf,
   server,
   announced,
   context,
 }) => {
   announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
   const id = bringToday(server, 'Fixture', -2);
-  await page.goto(`/app/events/open/${id}`);
+  const coach = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
+  await Promise.all([page, coach].map((one) => one.goto(`/app/events/open/${id}`)));
+  const score = (one: typeof page) => one.locator('app-event-head .result');
   await page
     .getByRole('button', { name: /result/i })
     .first()
@@ -93,16 +96,14 @@ test('a score that is entered while the connection drops stays in the form, and 
   await context.setOffline(true);
   server.cut();
   await form.getByRole('button', { name: 'Save result' }).click();
-  await expect(form.getByText('Not saved yet.')).toBeVisible({ timeout: 40_000 });
+  await expect(form).toBeHidden({ timeout: 20_000 });
+  await expect(score(page)).toHaveText('1 – 0');
+  await expect(page.locator('app-event-head')).toContainText('not sent yet');
   await context.setOffline(false);
-  await form.getByRole('button', { name: 'Save result' }).click();
-  await expect(form).toBeHidden();
-  await expect(
-    page
-      .locator('app-open-event')
-      .getByText(/\d – \d/)
-      .first(),
-  ).toBeVisible();
+  await page.reload();
+  await expect(score(coach)).toHaveText('1 – 0', { timeout: 30_000 });
+  await expect(page.locator('app-event-head')).not.toContainText('not sent yet');
+  await expect(score(page)).toHaveText('1 – 0');
 });
 
 test('a training is deleted under the eyes of a parent, who reads it there and on the website', async ({

@@ -14,6 +14,13 @@ test.each([
     24.5,
     false,
   ],
+  [
+    'began late yesterday and may go on',
+    { startDate: today - 24 * hour, matchTime: today - hour / 2 },
+    1,
+    false,
+  ],
+  ['began late yesterday, hours ago', { startDate: today - 24 * hour, matchTime: today - hour / 2 }, 3, true],
   ['was yesterday', { startDate: today - 24 * hour, matchTime: -1, endDate: -1 }, 1, true],
 ])('an event that %s', (_, event, at, over) => {
   expect(isOver(event, today, today + at * hour)).toBe(over);

@@ -124,6 +124,9 @@ export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'end
   return end > 0 && nextDay - start < DAY / 2 ? nextDay : undefined;
 }
 
+/** So long what has no end may go on after midnight. */
+const LATE = 3 * 3_600_000;
+
 /** Whether its end has passed, or its day when it has none; `today` is the midnight with which this one began. */
 export function isOver(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
@@ -131,7 +134,7 @@ export function isOver(
   now = Date.now(),
 ): boolean {
   const end = endOf(event);
-  return end ? end < now : startOf(event) < today;
+  return end ? end < now : startOf(event) < Math.min(today, now - LATE);
 }
 
 /** Whether it has begun: then there are results and fees. */

@@ -1,5 +1,6 @@
 import { startOf } from './events';
-import type { CricketScore, EventFixture, FixtureScore } from './wire/events';
+import { isSame } from './merge-changes';
+import type { CricketScore, EventFixture, FixtureScore, MatchStatistic } from './wire/events';
 
 export const CRICKET = 1012;
 
@@ -53,4 +54,29 @@ export function outcomeOf(match: Match, sportCodeId: number): Outcome | undefine
   if (Number.isNaN(home) || Number.isNaN(away)) return undefined;
   const lead = match.homeFixture === 'Away' ? away - home : home - away;
   return lead > 0 ? 'won' : lead < 0 ? 'lost' : 'drawn';
+}
+
+/** In the order of the match; what has no minute comes last. */
+export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
+  const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));
+  return [...statistics].sort((a, b) => minute(a) - minute(b) || 0);
+}
+
+/** What happened in a match, as one person changed it: `before` is what they saw. What others noted meanwhile stays. */
+export function joinStatistics(
+  now: readonly MatchStatistic[],
+  before: readonly MatchStatistic[],
+  after: readonly MatchStatistic[],
+): MatchStatistic[] {
+  return byMinute([...without(now, without(before, after)), ...without(after, before)]);
+}
+
+/** Of two that are the same one stays when only one is taken out. */
+function without(entries: readonly MatchStatistic[], gone: readonly MatchStatistic[]): MatchStatistic[] {
+  const left = [...gone];
+  return entries.filter((entry) => {
+    const place = left.findIndex((other) => isSame(other, entry));
+    if (place >= 0) left.splice(place, 1);
+    return place < 0;
+  });
 }

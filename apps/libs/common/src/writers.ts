@@ -205,6 +205,7 @@ export const eventWriters: Writers<EventFixture, 'manager'> = {
   imageData: 'nobody',
   dates: 'nobody',
   dateCorrected: 'nobody',
+  resultUnsent: 'nobody',
   // Each team passes its door.
   contactLabelIds: 'nobody',
 

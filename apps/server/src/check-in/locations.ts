@@ -1,4 +1,4 @@
-import { isCancelled, startOf } from '@common/events';
+import { isCancelled, isOver, startOf } from '@common/events';
 import { labelsById } from '@common/members';
 import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
@@ -106,15 +106,19 @@ export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
   return event ? { ...row, eventFixture: shownEvent(calendar, event) } : row;
 }
 
-/** The later ones last; what is cancelled or still a draft is nothing to come for. */
+/** With what goes on since yesterday. The later ones last; what is cancelled or still a draft is nothing to come for. */
 function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calendar }): KeptEvent[] {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
-  const today = DateTime.now().setZone(zone);
+  const today = DateTime.now().setZone(zone).startOf('day');
+  const isToday = (event: KeptEvent) =>
+    startOf(event) < +today
+      ? !isOver(event, +today)
+      : DateTime.fromMillis(startOf(event), { zone }).hasSame(today, 'day');
   return [...calendar.events.values()]
     .filter(
       (event) =>
         event.locationAddress?.addressId === venue.addressId &&
-        DateTime.fromMillis(startOf(event), { zone }).hasSame(today, 'day') &&
+        isToday(event) &&
         !isCancelled(event) &&
         !event.publishOptions?.draftEvent,
     )

@@ -1,5 +1,5 @@
 import { deadlinePassed } from '@common/events';
-import type { EventFixture, EventVenue } from '@common/wire/events';
+import type { EventFixture, EventVenue, MatchStatistic } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
@@ -110,6 +110,28 @@ it('keeps the newer word when an older one comes late from a phone without a net
   const again = { ...mark, position: '' };
   expect((await ask(coach, 'selectForEvent', again, { waited: 600_000 })).eventUser.selected).toBe(-1);
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
+});
+
+it('keeps what several people note of a match, and the score of who wrote last', async () => {
+  const { ask, next } = setUp();
+  const { eventFixtureId } = next('Under 12 Otters');
+  const entry = (time: number): MatchStatistic => ({ time, opposition: 'Hillside Rovers' });
+  const save = async (name: string, fields: Partial<EventFixture>, before: MatchStatistic[], waited = 0) => {
+    const change = { eventFixtureId, localId: 1, updateFields: fields, statisticsBefore: before };
+    const { eventFixture } = await ask(name, 'saveEvent', { ...change, sendPrompts: false }, { waited });
+    const { homeScore, awayScore, statistics } = eventFixture;
+    return [homeScore, awayScore, statistics?.map(({ time }) => time)];
+  };
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const first = [entry(12), entry(30)];
+  expect(await save(coach, { homeScore: '1', awayScore: '1', statistics: first }, [])).toEqual([
+    ...['1', '1'],
+    [12, 30],
+  ]);
+  // Beside the pitch without a network: a goal that nobody else saw, and one less that was noted by mistake.
+  const late = { homeScore: '0', awayScore: '1', statistics: [entry(30), entry(7)] };
+  expect(await save(admin, late, first, 600_000)).toEqual(['1', '1', [7, 30]]);
+  expect(await save(admin, { homeScore: '2', awayScore: '1' }, [])).toEqual(['2', '1', [7, 30]]);
 });
 
 it('gives calendar programs the day while a time isn’t known, and lets a party end after midnight', async () => {

@@ -1,7 +1,8 @@
 import { isAhead, isLiveEvent } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
-import type { EventFixture, EventsMethods } from '@common/wire/events';
+import { joinStatistics } from '@common/scores';
+import type { EventFixture, EventsMethods, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
@@ -78,6 +79,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const event: KeptEvent = {
       ...known,
       ...writable(updateFields as Partial<EventFixture>, eventWriters, () => true),
+      ...(!isNew && withOthersResult(view, session, known, change)),
       addressBookId: clubRecord.addressBookId,
       contactLabelIds: teams ?? known.contactLabelIds,
       editedDate: now(view),
@@ -197,6 +199,28 @@ export const eventHandlers: Handlers<EventsMethods> = {
     return { eventFixtures: batch.map((event) => view.show(event)) };
   },
 };
+
+/**
+ * Several people write down the same match, some without a network. The last one's score holds, and all that anybody noted
+ * stays.
+ */
+function withOthersResult(
+  { calendar }: EventView,
+  session: Session,
+  known: KeptEvent,
+  { updateFields = {}, statisticsBefore }: Save,
+): Partial<KeptEvent> {
+  const { eventFixtureId, homeScore, awayScore, statistics = [] } = known;
+  const isScored = 'homeScore' in updateFields || 'awayScore' in updateFields;
+  const isOlder = isScored && session.isOlderThan(calendar.scored.get(eventFixtureId));
+  if (isScored && !isOlder) calendar.scored.set(eventFixtureId, session.saidAt);
+  const [before, after] = [statisticsBefore, updateFields.statistics] as (MatchStatistic[] | undefined)[];
+  const isNoted = Array.isArray(before) && Array.isArray(after);
+  return {
+    ...(isOlder && { homeScore, awayScore }),
+    ...(isNoted && { statistics: joinStatistics(statistics, before, after) }),
+  };
+}
 
 /** Socials are for everybody. To all else managers invite teams of theirs, beside those that were asked before. */
 function insistMayInvite(

@@ -33,7 +33,7 @@ export function remind(world: World, since: number, now: number): void {
     };
     for (const event of calendar.events.values()) {
       if (!isLiveEvent(event) || isCancelled(event)) continue;
-      if (event.eventType === 'Fixture' && !hasScore(event) && isDue(playedBy(event))) {
+      if (event.eventType === 'Fixture' && !hasScore(event) && isTime(playedBy(event))) {
         tellManagers(calendar, event, 'resultPrompt');
       }
       const prompt = isAhead(event, now) && prompts.find(([name]) => isTime(event[name]));

@@ -27,6 +27,8 @@ export class Calendar {
   private readonly invited = new Map<number, Map<number, EventUser>>();
   /** By mark, event and person: when it was taken back. */
   readonly takenBack = new Map<string, number>();
+  /** By event: when somebody said how the match ended. */
+  readonly scored = new Map<number, number>();
 
   constructor(
     readonly world: World,

@@ -54,7 +54,6 @@ import {
 import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 import { VenuePosterService } from '../data/venue-poster.service';
 
-const DAY = 86_400_000;
 const BLOCK = 60;
 /** A large club's members take their time. */
 const PATIENCE = 20_000;
@@ -164,7 +163,7 @@ export class ManageKestroPage {
       .join(', ');
   });
 
-  protected readonly startDate = signal(this.dates.getLocal().startOf('day').toMillis() - 7 * DAY);
+  protected readonly startDate = signal(this.dates.getLocal().startOf('day').minus({ days: 7 }).toMillis());
   protected readonly endDate = signal(this.dates.getLocal().startOf('day').toMillis());
   /** What the rows are of; changed dates wait until they are applied. */
   protected readonly applied = signal({ start: this.startDate(), end: this.endDate() });

@@ -19,13 +19,12 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { deadlinePassed, freePlacesLeft, isCancelled, isOver, isSelected } from '@common/events';
+import { deadlinePassed, freePlacesLeft, isCancelled, isSelected } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { startOfToday } from '../data/club-day';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -50,7 +49,6 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
   },
 })
 export class AvailabilityViewComponent {
-  private readonly today = startOfToday();
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
@@ -291,7 +289,7 @@ export class AvailabilityViewComponent {
 
   /** Its day has passed in the club's zone. */
   protected isOver(): boolean {
-    return isOver(this.event(), this.today());
+    return this.utils.isOver(this.event());
   }
 }
 

@@ -28,7 +28,6 @@ import {
   freePlacesLeft,
   isCancelled,
   isLiveEvent,
-  isOver,
   isSelected,
 } from '@common/events';
 import { relativeIds } from '@common/members';
@@ -36,7 +35,6 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -73,7 +71,6 @@ const PATIENCE = 5000;
   host: { '[class.open]': 'inOpenEvent()' },
 })
 export class EventItemComponent {
-  private readonly today = startOfToday();
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
@@ -112,9 +109,9 @@ export class EventItemComponent {
   /** Or deleted, while it is open somewhere. */
   protected readonly cancelled = computed(() => isCancelled(this.eventAt()) || !isLiveEvent(this.eventAt()));
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
-  protected readonly isPast = computed(() => isOver(this.eventAt(), this.today()));
+  protected readonly isPast = computed(() => this.utils.isOver(this.eventAt()));
   protected readonly manages = computed(() => this.rights.manages(this.eventAt()));
-  protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt()));
+  protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt(), this.dates.now()));
   protected readonly link = computed(() =>
     this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
   );

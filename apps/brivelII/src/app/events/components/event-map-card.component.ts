@@ -8,13 +8,12 @@ import { StoreImageDirective } from '@app/shared/directives/store-image.directiv
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { calcEvContactLabels, calcSportCode, isCancelled, isOver, isSelected } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isCancelled, isSelected } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -44,7 +43,6 @@ import { LimitedBannerComponent } from './limited-banner.component';
   host: { class: 'card list' },
 })
 export class EventMapCardComponent {
-  private readonly today = startOfToday();
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
@@ -72,7 +70,7 @@ export class EventMapCardComponent {
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
   /** As on every card, until its day is over. */
-  private readonly isOpen = computed(() => !isOver(this.event(), this.today()) && !isCancelled(this.event()));
+  private readonly isOpen = computed(() => !this.utils.isOver(this.event()) && !isCancelled(this.event()));
 
   protected readonly photo = computed(() => {
     const { imageUrl } = this.event();

@@ -11,7 +11,6 @@ import { ModalService } from '@app/shared/modal.service';
 import { isCancelled } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { startOfToday } from '../data/club-day';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { graphics } from '../data/graphics';
@@ -41,7 +40,7 @@ export class FullCalendarComponent {
   protected readonly calendar = inject(ShownCalendar);
 
   private readonly mark = toSignal(this.efus.currentDate);
-  private readonly startOfToday = startOfToday();
+  private readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = computed(() => this.mark()?.timestamp ?? this.startOfToday());
   protected readonly currentlongDate = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
   protected readonly today = computed(() => this.dates.fromMillis(this.startOfToday()).toISODate());

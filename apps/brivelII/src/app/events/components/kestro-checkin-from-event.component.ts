@@ -17,6 +17,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
 type Person = Contact | CurrentUser;
 
@@ -57,6 +58,7 @@ export class KestroCheckInFromEventComponent {
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
+  private readonly utils = inject(EventFixtureUtilsService);
 
   readonly event = input.required<EventFixture>();
   readonly availabilityViewsRequired = input.required<Person[]>();
@@ -75,8 +77,10 @@ export class KestroCheckInFromEventComponent {
       .join(', '),
   );
   protected readonly isToday = computed(() => {
-    const day = (time: number) => this.dates.toFormat(time, 'yyyy-MM-dd');
-    return !isCancelled(this.event()) && day(startOf(this.event())) === day(Date.now());
+    const event = this.event();
+    const [start, today] = [startOf(event), this.dates.startOfToday()];
+    const isOn = start < today ? !this.utils.isOver(event) : !this.dates.daysLeft(start);
+    return !isCancelled(event) && isOn;
   });
 
   protected readonly checkIn = new Task(async (person: Person) => {

@@ -34,7 +34,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countFilters } from '../data/calendar-filter';
-import { startOfToday } from '../data/club-day';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventMessagesService } from '../data/event-messages.service';
@@ -110,7 +109,7 @@ export class SectionEventsListComponent {
   });
 
   private readonly list = viewChild(CalendarListComponent);
-  protected readonly startOfToday = startOfToday();
+  protected readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = signal(Date.now());
   /** Where the list stands when it is drawn anew. */
   protected readonly startsAt = computed(() => {

@@ -31,7 +31,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isCancelled, isOver } from '@common/events';
+import { isCancelled } from '@common/events';
 import { amountAsked } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
@@ -42,7 +42,7 @@ import type { Price, Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import type { CheckboxCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { everyMinute, startOfToday } from '../data/club-day';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import {
   alreadyServed,
   type BookingRow,
@@ -80,6 +80,7 @@ export class TicketBookingComponent {
   private readonly pus = inject(PaymentUtilsService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
+  private readonly utils = inject(EventFixtureUtilsService);
 
   readonly event = input.required<EventFixture>();
   readonly currentUser = input.required<CurrentUser>();
@@ -114,13 +115,9 @@ export class TicketBookingComponent {
   protected readonly isFull = computed(() => placesLeft(this.event(), this.state().paidCount) === 0);
   /** Those that others have taken don't count who is ticked here. */
   protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
-  private readonly today = startOfToday();
-  private readonly now = everyMinute();
   /** Nobody pays for it any more. */
   protected readonly cancelled = computed(() => isCancelled(this.event()));
-  protected readonly isOver = computed(
-    () => isOver(this.event(), this.today(), this.now()) || this.cancelled(),
-  );
+  protected readonly isOver = computed(() => this.utils.isOver(this.event()) || this.cancelled());
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>
     sumOf(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),

@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -36,7 +37,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AddEditEventService } from '../data/add-edit-event.service';
-import { startOfToday } from '../data/club-day';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -75,6 +75,7 @@ export class UpcomingEventsComponent {
   private readonly adding = inject(AddEditEventService);
   private readonly language = inject(LanguageService);
   private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly router = inject(Router);
   private readonly handOver = inject(ChangeClubService);
@@ -108,7 +109,7 @@ export class UpcomingEventsComponent {
   /** The slides that stand whole in sight, on a phone one. */
   protected readonly inSight = signal({ first: 0, last: 0 });
 
-  private readonly today = startOfToday();
+  private readonly today = this.dates.startOfToday;
   protected readonly upcoming = computed(() => {
     const [events, labels, me, club] = [
       this.all(),
@@ -127,7 +128,8 @@ export class UpcomingEventsComponent {
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
     // A team's page is about its own people.
     const always = team ? [] : this.utils.membersOf(me, club);
-    return upcoming(shown, this.today(), { me, always }, answersFor, this.daysAhead());
+    const clock = { today: this.today(), now: this.dates.now() };
+    return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
   });
   /** Whose next days are free, where others of the family have events. */
   protected readonly free = computed(() => {

@@ -16,6 +16,7 @@ import { combineLatest, debounceTime, map, of, pairwise, switchMap } from 'rxjs'
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
+import { InviteNewsService } from './invite-news.service';
 
 export type RegisterSort = 'availabilityName' | 'lastNameFirstName';
 
@@ -34,7 +35,7 @@ export interface RegisterRow {
   isUnsent: boolean;
 }
 
-/** Others hear of several marks at once. */
+/** Several check-ins that waited here arrive one after another. */
 const SOON = 1500;
 /** Who taps within this time after another means the same. */
 const AT_ONCE = 2000;
@@ -76,6 +77,7 @@ export class AttendanceRegisterService {
   private readonly checkIns = inject(CheckInService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly initials = inject(GetInitialsPipe);
+  private readonly news = inject(InviteNewsService);
 
   readonly ids = signal<number[]>([]);
   readonly showGuardians = signal<boolean | undefined>(undefined);
@@ -90,9 +92,6 @@ export class AttendanceRegisterService {
   readonly hasFailed = signal(false);
   /** Some mark was made since the register opened. */
   changes = false;
-  /** Events of whose marks others are yet to hear. */
-  private readonly marked = new Set<number>();
-  private telling?: ReturnType<typeof setTimeout>;
   /** The marks that were made here. */
   private readonly own = new Set<string>();
   /** By row: when somebody else marked a person as present. */
@@ -237,41 +236,35 @@ export class AttendanceRegisterService {
   }
 
   private async mark(row: RegisterRow, isMarked: boolean): Promise<boolean> {
-    const { eventFixtureId, userAccountId, position } = row.eventUser;
-    const isMatch = row.event.eventType === 'Fixture';
-    if (isMatch && (!isMarked || this.wanted().has(`in_${row.key}`))) return true;
-    const isOut = this.isSignOuts();
-    const key = `${isOut ? 'out' : 'in'}_${row.key}`;
+    const { eventFixtureId } = row.eventUser;
+    if (isMatch(row) && (!isMarked || this.wanted().has(`in_${row.key}`))) return true;
+    const key = `${this.isSignOuts() ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
     this.own.add(key);
     this.arrived.update((marks) => without(marks, [key]));
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
-      if (isMatch) return await this.checkIn(row.eventUser);
-      const [event, person] = [eventFixtureId, userAccountId];
-      const saved = isOut
-        ? this.events.draftForEvent(event, person, !isMarked, false, position, keep)
-        : isMarked
-          ? this.events.selectForEvent(event, person, false, position, keep)
-          : this.events.dropFromEvent(event, person, false, keep);
-      // Both leave at once: without a network nobody knows when the first is answered.
-      const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkIn(row.eventUser);
-      const [isSaved] = await Promise.all([saved, isCheckedIn]);
-      return !!isSaved;
+      const isSaved = await this.save(row, isMarked);
+      if (isSaved) this.news.soon(eventFixtureId);
+      return isSaved;
     } finally {
-      this.tellOthers(eventFixtureId);
       this.wanted.update((marks) => without(marks, [key]));
     }
   }
 
-  /** Who marks at another gate sees it soon. */
-  private tellOthers(eventFixtureId: number): void {
-    this.marked.add(eventFixtureId);
-    this.telling ??= setTimeout(() => {
-      this.telling = undefined;
-      for (const id of this.marked) this.events.pushEventUpdate(id);
-      this.marked.clear();
-    }, SOON);
+  private async save(row: RegisterRow, isMarked: boolean): Promise<boolean> {
+    if (isMatch(row)) return this.checkIn(row.eventUser);
+    const { eventFixtureId: event, userAccountId: person, position } = row.eventUser;
+    const isOut = this.isSignOuts();
+    const saved = isOut
+      ? this.events.draftForEvent(event, person, !isMarked, false, position, keep)
+      : isMarked
+        ? this.events.selectForEvent(event, person, false, position, keep)
+        : this.events.dropFromEvent(event, person, false, keep);
+    // Both leave at once: without a network nobody knows when the first is answered.
+    const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkIn(row.eventUser);
+    const [isSaved] = await Promise.all([saved, isCheckedIn]);
+    return !!isSaved;
   }
 
   /** Shows what the server made of check-ins, which it may have refused. */
@@ -315,6 +308,8 @@ export class AttendanceRegisterService {
     return (this.lastFirst() ? `${lastName} ${firstName}` : fullName({ firstName, lastName })).toLowerCase();
   }
 }
+
+const isMatch = ({ event }: RegisterRow) => event.eventType === 'Fixture';
 
 /** Who comes stands first, then who may. */
 function groupOf({ responseType, paid }: EventUser): string {

@@ -1,5 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { isSame } from '@common/merge-changes';
+import { joinStatistics } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
 
@@ -48,7 +49,7 @@ export function settingEdits(before: EventFixture, after: EventFixture): EventEd
   return edits;
 }
 
-/** The changes over what others have just made of the event: teams and products that they added or took out stay so. */
+/** The changes over what others have just made of the event: what they added to its lists or took out stays so. */
 export function rebased(edits: EventEdits, before: EventFixture, after: EventFixture): EventEdits {
   const moved = { ...edits };
   for (const name of lists) {
@@ -56,6 +57,10 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
     if (!own || isSame(known, now)) continue;
     const added = own.filter((id) => !known.includes(id) && !now.includes(id));
     moved[name] = [...now.filter((id) => own.includes(id) || !known.includes(id)), ...added];
+  }
+  const [noted = [], known = []] = [after.statistics, before.statistics];
+  if (edits.statistics && !isSame(known, noted)) {
+    moved.statistics = joinStatistics(noted, known, edits.statistics);
   }
   return moved;
 }

@@ -18,6 +18,7 @@ import {
   calcSportCode,
   isAnnounced,
   isDrafted,
+  isOver,
   isSelected,
   managesEvent,
 } from '@common/events';
@@ -93,6 +94,11 @@ export class EventFixtureUtilsService {
   /** The event with its times on the day of its start; what was moved is marked with `dateCorrected`, unless `quietly`. */
   fixTimes<Event extends EventFixture>(event: Event, quietly = false): Event {
     return withTimesOnStartDay(event, this.dates, quietly);
+  }
+
+  /** Whether it has passed. What shows that is drawn anew when it does. */
+  isOver(event: EventFixture): boolean {
+    return isOver(event, this.dates.startOfToday(), this.dates.now());
   }
 
   /** The address of a picture with the venue on a map. */

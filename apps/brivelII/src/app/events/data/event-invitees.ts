@@ -18,6 +18,7 @@ import type {
 import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
+import { InviteNewsService } from './invite-news.service';
 import { fillUsers, putUser, withInvited, withInvoices } from './invited';
 import { isAnswer } from './pending-answers.service';
 
@@ -44,6 +45,7 @@ type PlaceMethod =
 export abstract class EventInvitees extends EventSync {
   protected readonly actions = inject(UserActionService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly news = inject(InviteNewsService);
   protected readonly dates = inject(DateTimeService);
 
   private readonly wanted = this.clubs.hold<Set<number>>();
@@ -285,7 +287,7 @@ export abstract class EventInvitees extends EventSync {
 
   /** Has the others' devices load who is invited. */
   pushEventUpdate(eventFixtureId: number): void {
-    this.wss.push('pushEventUpdate', { eventFixtureId });
+    this.news.now(eventFixtureId);
   }
 
   /** Applies a record that the server sent. */

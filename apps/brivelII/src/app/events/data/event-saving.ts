@@ -18,6 +18,7 @@ const neverSent: (keyof EventFixture)[] = [
   'weatherNearGame',
   'imageData',
   'dateCorrected',
+  'resultUnsent',
   'editedDate',
   'cancelledDate',
   'deletedDate',

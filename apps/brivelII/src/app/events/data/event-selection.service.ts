@@ -8,12 +8,12 @@ import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventViewService } from './event-view.service';
+import { InviteNewsService } from './invite-news.service';
 import { isPlayer } from './invitee-lists';
 import type { InviteeRow } from './invitee-order';
+import { orWaits } from './or-waits';
 import { isDraft, TeamsheetService } from './teamsheet.service';
 
-/** Others hear of a series of changes once it has ended. */
-const SERIES = 5000;
 /** What people are picked for elsewhere on that day is asked for again after this time. */
 const OTHERS_HOLD = 60_000;
 const PATIENCE = 3000;
@@ -35,6 +35,7 @@ export class EventSelectionService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly news = inject(InviteNewsService);
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
 
@@ -45,7 +46,6 @@ export class EventSelectionService {
   readonly checked = signal<ReadonlySet<number>>(new Set());
   readonly selectingCount = computed(() => this.checked().size);
   private lastPick?: { at: number; userAccountId: number; x?: number; y?: number };
-  private series?: ReturnType<typeof setTimeout>;
 
   readonly drafts = computed(() => this.view.selectedTeam().filter(({ eventUser }) => isDraft(eventUser)));
   readonly teamSheetContainsDraft = computed(() => this.drafts().length > 0);
@@ -157,26 +157,15 @@ export class EventSelectionService {
     const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     const how = event && (await this.teamsheets.askToSetLive(event, team));
     if (!how) return;
-    let isSet = false;
     const setting = async () => {
-      try {
-        if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) this.debounceChanges();
-      } finally {
-        isSet = true;
-      }
-    };
-    // What waits for a network holds nobody up.
-    const waiting = async () => {
-      do await new Promise((later) => setTimeout(later, WAITS));
-      while (!isSet && (await this.loader.isConnected()));
-      if (isSet) return;
-      const isHidden = !!event.publishOptions?.draftEvent;
-      const text = `events.detail.${isHidden ? 'liveWaitsHere' : 'liveWaits'}`;
-      void this.toasts.presentToastWithOptions(text, undefined, undefined, 6000);
+      if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) this.debounceChanges();
     };
     this.teamSheetProcessing.set(true);
     try {
-      await Promise.race([setting(), waiting()]);
+      if ((await orWaits(setting(), () => this.loader.isConnected())) !== 'waits') return;
+      const isHidden = !!event.publishOptions?.draftEvent;
+      const text = `events.detail.${isHidden ? 'liveWaitsHere' : 'liveWaits'}`;
+      void this.toasts.presentToastWithOptions(text, undefined, undefined, 6000);
     } finally {
       this.teamSheetProcessing.set(false);
     }
@@ -205,9 +194,8 @@ export class EventSelectionService {
 
   /** Has the others' devices load the event, 5 seconds after the last change. */
   debounceChanges(): void {
-    clearTimeout(this.series);
     const { eventFixtureId } = this.view.event() ?? {};
-    if (eventFixtureId) this.series = setTimeout(() => this.events.pushEventUpdate(eventFixtureId), SERIES);
+    if (eventFixtureId) this.news.afterSeries(eventFixtureId);
   }
 
   /** The next row may just have slid under the thumb. Whoever taps elsewhere means somebody else. */

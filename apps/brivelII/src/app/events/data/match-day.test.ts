@@ -1,3 +1,4 @@
+import { byMinute } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { BattingRow, CricketScorecard } from '@common/wire/scorecards';
@@ -6,7 +7,6 @@ import { draftChange, membersByDate, type TeamMember } from './availability-grid
 import { type Forecast, nearGame } from './event-weather.service';
 import { inviteeLists, isPlayer } from './invitee-lists';
 import { sortInvitees } from './invitee-order';
-import { byMinute } from './match-statistics';
 import { battingFigures, sideTotal } from './scorecard-figures';
 
 const HOUR = 3_600_000;

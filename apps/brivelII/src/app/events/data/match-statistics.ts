@@ -1,4 +1,4 @@
-import type { MatchStatistic, MatchStatisticKind } from '@common/wire/events';
+import type { MatchStatisticKind } from '@common/wire/events';
 
 /** What can happen in a match. The icon is the name of an Ionicon. */
 export const eventStatData: readonly MatchStatisticKind[] = [
@@ -13,9 +13,3 @@ export const eventStatData: readonly MatchStatisticKind[] = [
   { keyName: 'injury', title: 'Injury', icon: 'bandage-outline' },
   { keyName: 'playerOfTheMatch', title: 'Player of the match', icon: 'star-outline' },
 ];
-
-/** In the order of the match; what has no minute comes last. */
-export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
-  const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));
-  return [...statistics].sort((a, b) => minute(a) - minute(b) || 0);
-}

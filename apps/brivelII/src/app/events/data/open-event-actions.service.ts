@@ -12,14 +12,13 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { startOf } from '@common/events';
-import { hasScore } from '@common/scores';
+import { hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
@@ -30,14 +29,13 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
 import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
-import type { MatchResult } from './match-result';
+import { type MatchResult, resultChange } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
+import { orWaits } from './or-waits';
 import { PlayCricketService } from './play-cricket.service';
 
 /** So long the screen is held for the server. */
 const PATIENCE = 5000;
-/** Beside a pitch the network comes and goes; then who saves is told that it isn't done. */
-const PATIENCE_WITH_RESULT = 10_000;
 
 /** What can be done with the event of a page. Each page provides its own, beside its `EventViewService`. */
 @Injectable()
@@ -54,7 +52,6 @@ export class OpenEventActionsService {
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
   private readonly leagues = inject(PlayCricketService);
-  private readonly offline = inject(OfflineCheckService);
   private readonly products = inject(ClubProductsService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
@@ -186,11 +183,37 @@ export class OpenEventActionsService {
     if (invited) await this.messages.messageInvited(event, invited);
   }
 
-  /** Writes down how a match ended. False while it isn't saved, as without a connection. */
-  async saveResult({ eventFixtureId }: EventFixture, updateFields: MatchResult): Promise<boolean> {
-    if ((await this.offline.checkNow()).offline) return false;
-    const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false };
-    return !!(await this.events.saveEvent(change, { timeLimit: PATIENCE_WITH_RESULT }));
+  /**
+   * Writes down how a match ended; `before` is what the person saw of that. Without a network it waits on the device, which
+   * the person is told. False when it was refused.
+   */
+  async saveResult(
+    { eventFixtureId }: EventFixture,
+    result: MatchResult,
+    before: MatchResult,
+  ): Promise<boolean> {
+    const change = {
+      eventFixtureId,
+      localId: Date.now(),
+      ...resultChange(before, result),
+      sendPrompts: false,
+    };
+    const saving = this.events.saveEvent(change, { isResult: true });
+    const saved = saving.then((event) => event && this.tellOtherScore(event, result));
+    const answer = await orWaits(saved, () => this.loader.isConnected());
+    if (answer === 'waits')
+      void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, 6000);
+    return !!answer;
+  }
+
+  /** Somebody else may have written down another one while this waited. */
+  private tellOtherScore(event: EventFixture, result: MatchResult): EventFixture {
+    const text = ({ homeScore, awayScore }: MatchResult) =>
+      `${scoreText(homeScore)} – ${scoreText(awayScore)}`;
+    const score = text(event);
+    const told = this.language.text('events.result.later', { score });
+    if (score !== text(result)) void this.toasts.presentToastWithOptions(told);
+    return event;
   }
 
   async editEvent(event: EventFixture, duplicate = false): Promise<void> {

@@ -1,11 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
-import type { PersistedRequest } from '@app/session/data/request-queue';
+import type { PersistedRequest, SocketRequest } from '@app/session/data/request-queue';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
 import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
-import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
+import { BehaviorSubject, combineLatest, pairwise, Subject } from 'rxjs';
+import { isResultChange, type ResultChange, withChange } from './match-result';
 
 /** What is sent, and what it changes in somebody's place at the event. */
 const changes = {
@@ -23,15 +24,18 @@ export type AnswerMethod = keyof typeof changes;
 
 export const isAnswer = (method: string): method is AnswerMethod => Object.hasOwn(changes, method);
 
-interface Pending extends EventUserRequest {
+interface Pending extends Partial<EventUserRequest> {
   uuid: string;
-  /** What the answer changes. */
-  change: Partial<EventUser>;
+  eventFixtureId: number;
+  /** What an answer changes in somebody's place. */
+  change?: Partial<EventUser>;
+  /** How the match ended. */
+  result?: ResultChange;
 }
 
 /**
- * Answers and picks that the server hasn't confirmed yet. They show as if it had: laid over what is stored, they vanish by
- * themselves when it refuses.
+ * Answers, picks and results that the server hasn't confirmed yet. They show as if it had: laid over what is stored, they
+ * vanish by themselves when it refuses.
  */
 @Injectable({ providedIn: 'root' })
 export class PendingAnswersService {
@@ -50,21 +54,28 @@ export class PendingAnswersService {
    * asked what became of them, and says so with `forget`.
    */
   readonly settled = this.unheard.asObservable();
+  /** A manager's mark that reached the server while nobody waited for it, in whichever club. */
+  readonly arrivedAlone = new Subject<{ eventFixtureId: number; club: string }>();
 
   constructor() {
     const { persistedQueue } = this.wss;
     const { sent, unheard, clubs } = this;
     combineLatest([unheard, persistedQueue, sent, clubs.currentClub]).subscribe(
       ([left = [], kept, own = []]) => {
-        const pending = [...left, ...kept.flatMap((row) => this.read(row)), ...own];
+        const others = kept.filter(({ uuid }) => !this.awaited.has(uuid));
+        const pending = [...left, ...others.flatMap((row) => this.read(row)), ...own];
         if (pending.length || this.all.value.size) this.all.next(byEvent(pending));
       },
     );
     persistedQueue.pipe(pairwise()).subscribe(([before, now]) => {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaited.has(uuid));
-      const left = settled.flatMap((row) => this.read(row));
+      const left = settled.flatMap((row) => this.read(row)).map(withoutNotes);
       if (left.length) unheard.next([...(unheard.value ?? []), ...left]);
+      for (const { wsSendData } of settled) {
+        const eventFixtureId = markedIn(wsSendData);
+        if (eventFixtureId) this.arrivedAlone.next({ eventFixtureId, club: wsSendData.club });
+      }
     });
   }
 
@@ -75,20 +86,27 @@ export class PendingAnswersService {
     keep: (eventUser: EventUser) => Promise<void>,
     options?: RequestOptions,
   ): Promise<EventUser> {
-    const uuid = crypto.randomUUID();
     const { eventFixtureId, targetUserAccountId } = fields;
     const change = changeOf(method, fields, Date.now());
-    this.awaited.add(uuid);
-    this.sent.next([...(this.sent.value ?? []), { uuid, eventFixtureId, targetUserAccountId, change }]);
-    try {
+    return this.shown({ eventFixtureId, targetUserAccountId, change }, async (uuid) => {
       const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
         eventUser: EventUser;
       };
       await keep(eventUser);
       return eventUser;
+    });
+  }
+
+  /** Shows the change from now on, until `send` has stored what became of it. */
+  async shown<T>(change: Omit<Pending, 'uuid'>, send: (uuid: string) => Promise<T>): Promise<T> {
+    const uuid = crypto.randomUUID();
+    this.awaited.add(uuid);
+    this.sent.next([...(this.sent.value ?? []), { ...change, uuid }]);
+    try {
+      return await send(uuid);
     } catch (error) {
       // It goes out all the same, but nobody here will hear of it.
-      if (error instanceof RequestError && error.reason === 'club') this.awaited.delete(uuid);
+      if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) this.awaited.delete(uuid);
       throw error;
     } finally {
       this.sent.next(this.sent.value?.filter((other) => other.uuid !== uuid));
@@ -109,7 +127,10 @@ export class PendingAnswersService {
     const pending = this.all.value.get(event.eventFixtureId);
     if (!pending) return event;
     const { eventUserStatus, eventUsersData } = event;
-    const shown: EventFixture = { ...event };
+    const shown = pending.reduce(
+      (changed, { result }) => (result ? { ...withChange(changed, result), resultUnsent: true } : changed),
+      { ...event },
+    );
     if (eventUserStatus) {
       // It comes with the event, so it is the signed-in person's.
       const { userAccountId } = this.user.getCurrentUser();
@@ -122,9 +143,13 @@ export class PendingAnswersService {
   /** What a request on the device will change, when it is the person's answer in this club. */
   private read({ uuid, time, userAccountId, wsSendData }: PersistedRequest): Pending[] {
     const { method, club } = wsSendData;
-    if (!isAnswer(method)) return [];
     const here = club === this.clubs.getCurrentClub().club;
     if (!here || userAccountId !== this.user.getCurrentUser().userAccountId) return [];
+    if (method === 'saveEvent') {
+      const result = wsSendData as unknown as Request<'saveEvent'>;
+      return isResultChange(result) ? [{ uuid, eventFixtureId: result.eventFixtureId, result }] : [];
+    }
+    if (!isAnswer(method)) return [];
     const fields = wsSendData as unknown as Request<AnswerMethod>;
     const { eventFixtureId, targetUserAccountId } = fields;
     return [{ uuid, eventFixtureId, targetUserAccountId, change: changeOf(method, fields, time) }];
@@ -133,6 +158,25 @@ export class PendingAnswersService {
   private inBlock(eventFixtureId: number, block: EventUsersData): EventUsersData {
     return { ...block, data: this.inUsers(eventFixtureId, block.data) };
   }
+}
+
+/** Once the server has them, what happened in the match would stand there twice. */
+function withoutNotes(pending: Pending): Pending {
+  if (!pending.result) return pending;
+  const { homeScore, awayScore, homeFixture } = pending.result.updateFields ?? {};
+  const score = { homeScore, awayScore, homeFixture };
+  const known = Object.entries(score).filter(([, value]) => value !== undefined);
+  return { ...pending, result: { updateFields: Object.fromEntries(known) } };
+}
+
+/** In which event a manager picked somebody or marked who is there. Of answers the server tells by itself. */
+function markedIn(request: SocketRequest): number | undefined {
+  if (request.method === 'kestroCheckIn') {
+    const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
+    return checkInData.managerCheckIn ? checkInData.eventFixtureId : undefined;
+  }
+  const isMark = ['selectForEvent', 'draftForEvent', 'dropFromEvent'].includes(request.method);
+  return isMark ? Number(request['eventFixtureId']) : undefined;
 }
 
 function changeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {

@@ -11,6 +11,7 @@ import { hasTeam, slidesOf, upcoming } from './upcoming';
 
 const DAY = 86_400_000;
 const today = 1000 * DAY;
+const clock = { today, now: today + DAY / 2 };
 const on = (day: number, fields: Partial<EventFixture> = {}) =>
   ({
     ...{ eventFixtureId: day, eventType: 'Fixture', startDate: today + day * DAY, matchTime: -1 },
@@ -44,7 +45,7 @@ it('puts the next nine days first, then marks for the weeks behind them, and the
   const me = { userAccountId: 1 } as Contact;
   const { near, later, nextSocial } = upcoming(
     [...events, social, stranger],
-    today,
+    clock,
     { me, always: [] },
     () => [me],
   );
@@ -58,7 +59,7 @@ it('names the person before their children, whoever has the next event', () => {
   const events = [1, 2].map((day) => on(day, { eventUsersData: { data, lastUpdated: 1 } }));
   const answersFor = ({ eventFixtureId }: EventFixture) => [eventFixtureId === 1 ? child! : me!];
   const family = { me: me!, always: [child!, idle!] };
-  expect(upcoming(events, today, family, answersFor).family).toEqual([me, child, idle]);
+  expect(upcoming(events, clock, family, answersFor).family).toEqual([me, child, idle]);
 });
 
 it.each([

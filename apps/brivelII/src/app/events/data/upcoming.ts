@@ -1,4 +1,4 @@
-import { isAhead, isCancelled, isSelected, startOf } from '@common/events';
+import { isAhead, isCancelled, isOver, isSelected, startOf } from '@common/events';
 import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -35,13 +35,15 @@ export interface Upcoming {
  */
 export function upcoming(
   events: readonly EventFixture[],
-  today: number,
+  { today, now }: { today: number; now: number },
   { me, always }: { me: Pick<Person, 'userAccountId'>; always: readonly Person[] },
   answersFor: (event: EventFixture) => Person[],
   daysAhead = NEAR,
 ): Upcoming {
+  const last = today + Math.max(LATER, daysAhead) * DAY;
   const coming = events
-    .filter((event) => startOf(event) >= today && startOf(event) < today + Math.max(LATER, daysAhead) * DAY)
+    // What began before midnight may still go on.
+    .filter((event) => startOf(event) < last && (startOf(event) >= today || !isOver(event, today, now)))
     .map((event) => familyEvent(event, answersFor(event)))
     .filter(({ people }) => people.length);
   const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;

@@ -153,7 +153,7 @@ export class EditEventComponent extends ModalScreen<void> {
   });
   protected readonly isOver = computed(() => {
     const event = this.event();
-    return !!event && hasStarted(event);
+    return !!event && hasStarted(event, this.dates.now());
   });
   /** A match that was played has a result. */
   protected readonly showScoreHolder = computed(

@@ -58,7 +58,7 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
   readonly addsStat = input<boolean>();
   /** Begins with this one. */
   readonly firstStat = input<MatchStatistic>();
-  readonly save = input<(result: MatchResult) => Promise<boolean>>();
+  readonly save = input<(result: MatchResult, before: MatchResult) => Promise<boolean>>();
   /** The last try to save failed. */
   protected readonly unsaved = signal(false);
 
@@ -173,10 +173,14 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
 
   protected readonly done = new Task(async () => {
     if (this.draft().homeFixture === 'Unknown') await this.askForSide();
-    const result = resultOf(this.draft());
-    const isDone = (await this.save()?.(result)) ?? true;
-    this.unsaved.set(!isDone);
-    if (isDone) await this.close(result);
+    const [result, edits] = [resultOf(this.draft()), this.edits()];
+    this.unsaved.set(false);
+    const saving = this.save()?.(result, resultOf(this.known()));
+    // From now on the event shows it by itself.
+    if (saving) this.edits.set(noEdits);
+    if ((await saving) ?? true) return this.close(result);
+    this.edits.set(edits);
+    this.unsaved.set(true);
   });
 
   protected override async mayLeave(): Promise<boolean> {

@@ -225,8 +225,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   private readonly showMatchFeePrompt = computed(() => {
     const { matchTime = -1, startDate = 0 } = this.view.event() ?? {};
-    if (matchTime < 1) return startDate > 0 && startDate < Date.now();
-    return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < Date.now();
+    if (matchTime < 1) return startDate > 0 && startDate < this.dates.now();
+    return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < this.dates.now();
   });
 
   /** The team stands: its players can be asked to pay, and what became of that can be seen. */

@@ -16,6 +16,7 @@ import { ActivatedRoute, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -35,7 +36,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
-import { calcBackgroundImage, isSelected, startOf } from '@common/events';
+import { calcBackgroundImage, hasStarted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
@@ -109,6 +110,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly book = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly browser = inject(SafariViewControllerService);
+  private readonly dates = inject(DateTimeService);
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -166,7 +168,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   ]);
   protected readonly isPlayed = computed(() => {
     const event = this.view.event();
-    return !!event && !this.view.isCancelled() && startOf(event) < Date.now();
+    return !!event && !this.view.isCancelled() && hasStarted(event, this.dates.now());
   });
   protected readonly hasResult = computed(() => {
     const event = this.view.event();
@@ -429,7 +431,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   protected async editResult(event: EventFixture): Promise<void> {
-    const save = (result: MatchResult) => this.actions.saveResult(event, result);
+    const save = (result: MatchResult, before: MatchResult) => this.actions.saveResult(event, result, before);
     await this.modals.open(fixtureResult, { event, save }, panel);
   }
 

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -10,7 +11,6 @@ import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventItemComponent } from '../components/event-item.component';
-import { startOfToday } from '../data/club-day';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -46,7 +46,7 @@ export class UpcomingEventsPage extends LinkedModalScreen {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly today = startOfToday();
+  private readonly dates = inject(DateTimeService);
   private readonly events = toSignal(inject(EventFixtureService).viewEvents);
 
   /** Whose events are shown first; 0 for everybody's. */
@@ -58,7 +58,8 @@ export class UpcomingEventsPage extends LinkedModalScreen {
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
     const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isLiveEvent), me);
     const always = this.utils.membersOf(me, club);
-    return upcoming(shown, this.today(), { me, always }, answersFor, 365);
+    const clock = { today: this.dates.startOfToday(), now: this.dates.now() };
+    return upcoming(shown, clock, { me, always }, answersFor, 365);
   });
   protected readonly family = computed(() => this.upcoming().family);
   protected readonly shown = computed(() => {

@@ -1,6 +1,5 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { startOfToday } from '@app/events/data/club-day';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -26,7 +25,7 @@ export class MemberAvailabilityComponent {
   readonly contact = input.required<Contact>();
   readonly contactLabels = input.required<ContactLabel[]>();
 
-  protected readonly startOfToday = startOfToday();
+  protected readonly startOfToday = this.dates.startOfToday;
   private readonly id = computed(() => this.contact().userAccountId);
   protected readonly events = resource({
     params: this.id,

@@ -14,6 +14,7 @@ const presets = {
 } satisfies Record<string, DateTimeFormatOptions>;
 export type DatePreset = keyof typeof presets;
 
+const minute = 60_000;
 const day = 86_400_000;
 
 /** Dates in the club's time zone and the person's language. Times are milliseconds since the epoch. */
@@ -22,7 +23,11 @@ export class DateTimeService {
   private readonly language = inject(LanguageService);
   private readonly zone = signal('system');
   private readonly minutes = signal(0);
-  private ticks?: ReturnType<typeof setInterval>;
+  private readonly clock = computed(() => {
+    this.minutes();
+    return Date.now();
+  });
+  private isTicking = false;
 
   /** What every text depends on, besides its time. */
   readonly conventions = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
@@ -57,11 +62,14 @@ export class DateTimeService {
     return moment.toFormat(this.inLanguage(format, moment.hour));
   }
 
-  /** Changes each minute, for texts that say how long ago something was. */
-  minute(): number {
-    this.ticks ??= setInterval(() => this.minutes.update((minutes) => minutes + 1), 60_000);
-    return this.minutes();
+  /** Now, to the minute, for what goes by the clock while it stands on the screen. */
+  now(): number {
+    this.startClock();
+    return this.clock();
   }
+
+  /** Midnight of today where the club is, also after the next midnight. */
+  readonly startOfToday = computed(() => this.fromMillis(this.now()).startOf('day').toMillis());
 
   /** "3 days ago". What lies ahead counts as now: clocks differ. */
   toRelative(time: number, options?: ToRelativeOptions): string {
@@ -150,6 +158,16 @@ export class DateTimeService {
 
   monthsAgoMills(months: number): number {
     return this.getLocal().minus({ months }).toMillis();
+  }
+
+  private startClock(): void {
+    if (this.isTicking) return;
+    this.isTicking = true;
+    const tell = () => this.minutes.update((minutes) => minutes + 1);
+    const wait = () => setTimeout(() => (tell(), wait()), minute - (Date.now() % minute));
+    wait();
+    // Timers of a phone that sleeps come late.
+    document.addEventListener('visibilitychange', tell);
   }
 
   private daysAhead(time: number): number {

@@ -26,10 +26,10 @@ export class DateTimePipe implements PipeTransform {
   transform(value: Time, mode: TextMode): string;
   transform(value: number, mode: 'diffDays' | 'daysLeft'): number;
   transform(value: number | string | null | undefined, mode = 'toLocaleString', argument?: unknown) {
-    const minute = passing.has(mode) ? this.dates.minute() : 0;
-    const now = [value, mode, argument, this.dates.conventions(), minute];
-    if (now.some((part, at) => part !== this.seen[at])) {
-      this.seen = now;
+    const now = passing.has(mode) ? this.dates.now() : 0;
+    const seen = [value, mode, argument, this.dates.conventions(), now];
+    if (seen.some((part, at) => part !== this.seen[at])) {
+      this.seen = seen;
       // Every object has a function called "toLocaleString".
       const operation = Object.hasOwn(operations, mode) ? operations[mode] : undefined;
       const write = this.dates[operation ?? 'toLocaleString'] as (...needs: unknown[]) => string | number;
@@ -49,6 +49,7 @@ const passing = new Set([
   'toRelativeAllowFuture',
   'diffDays',
   'daysLeft',
+  'moreDays',
   'dayDivider',
 ]);
 

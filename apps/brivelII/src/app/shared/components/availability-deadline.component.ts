@@ -1,5 +1,5 @@
 import { Component, computed, DestroyRef, effect, inject, input, signal } from '@angular/core';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { answersUntil } from '@common/events';
@@ -9,18 +9,19 @@ import { DeadlinePipe } from '../pipes/deadline.pipe';
 
 const HOUR = 3_600_000;
 const MINUTE = 60_000;
+const DAY = 24 * HOUR;
 
 /** Until when members can answer. In the last hour it counts down. */
 @Component({
   selector: 'app-availability-deadline',
-  imports: [ionic, DateTimePipe, DeadlinePipe, TranslatePipe],
+  imports: [ionic, DeadlinePipe, TranslatePipe],
   template: `
     @if (until(); as until) {
       <ion-icon name="hourglass-outline" />
       <b>
         {{
-          (event().eventType === 'Fixture' ? 'event.deadline.match' : 'event.deadline.other')
-            | translate: { time: until | dateTime: 'toFormat' : format() }
+          'event.deadline.' + (event().eventType === 'Fixture' ? 'match.' : 'other.') + end().words
+            | translate: { time: end().time }
         }}
       </b>
       <span class="left">
@@ -70,33 +71,48 @@ const MINUTE = 60_000;
   `,
 })
 export class AvailabilityDeadlineComponent {
+  private readonly dates = inject(DateTimeService);
   readonly event = input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'responseOptions'>>();
   readonly deadlineTimestamp = input<number>();
 
   protected readonly until = computed(() => this.deadlineTimestamp() ?? answersUntil(this.event()));
-  protected readonly now = signal(Date.now());
+  private readonly second = signal(0);
+  protected readonly now = computed(() => Math.max(this.second(), this.dates.now()));
   /** What lies further ahead needs its day, and after a week "Fri" would be taken for the next one. */
-  protected readonly format = computed(() => {
-    const left = (this.until() ?? 0) - this.now();
-    if (left < 12 * HOUR) return 'HH:mm';
-    return left < 6 * 24 * HOUR ? 'ccc HH:mm' : 'ccc d MMM HH:mm';
+  protected readonly end = computed(() => {
+    const until = this.until() ?? 0;
+    const away = Math.abs(until - this.now());
+    const isNear = away < 6 * DAY;
+    const format = (time: number, near: string, far: string) =>
+      this.dates.toFormat(time, isNear ? near : far);
+    // Nobody is sure which night the midnight of a Friday is.
+    if (this.dates.fromMillis(until).startOf('day').toMillis() === until) {
+      const isTonight = until > this.now() && away <= DAY;
+      return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
+    }
+    return away < DAY / 2
+      ? { words: 'hour', time: this.dates.toFormat(until, 'HH:mm') }
+      : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };
   });
 
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    effect(() => this.tick(this.until() ?? 0));
+    effect(() => {
+      this.dates.now();
+      this.tick(this.until() ?? 0);
+    });
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }
 
   private tick(until: number): void {
     clearTimeout(this.timer);
     const left = until - Date.now();
-    if (left <= 1000 || left >= HOUR) return;
-    const pause = left > 2 * MINUTE ? MINUTE : 1000;
+    // Until then each minute will do.
+    if (left <= 0 || left > 2 * MINUTE) return;
     this.timer = setTimeout(() => {
-      this.now.set(Date.now());
+      this.second.set(Date.now());
       this.tick(until);
-    }, pause);
+    }, 1000);
   }
 }
