@@ -29,3 +29,34 @@ test('links a child to another relative, and takes that back', async ({ page, se
   await expect(family.getByRole('button', { name: 'Aunt', exact: true })).toBeHidden();
   expect(member()?.guardianIds).toHaveLength(1);
 });
+
+test('warns that a guardian leaves the club only with the last child', async ({
+  page,
+  server: { world },
+}) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
+  const join = (firstName: string, fields: object) => {
+    const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob: '1/1/2016' });
+    return world.join('saltmarsh', userAccountId, fields);
+  };
+  const { userAccountId: ana } = join('Ana', {});
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  for (const name of ['Leo', 'Mia']) world.assign(join(name, { guardianIds: [ana] }), teamId, 'Player');
+  await page.goto('/app/manage/membersCenter');
+  await page.getByPlaceholder('Search members, teams, keywords').fill('Ana Ruiz');
+  await page.locator('tbody').getByText('Ana', { exact: true }).click();
+  await page.locator('app-contact-detail').getByRole('button', { name: 'Add family', exact: true }).click();
+  const family = page.locator('app-family-links').last();
+  const warning = page.getByText('No active groups');
+  const remove = async () => {
+    await family.getByRole('button', { name: 'Guardian', exact: true }).first().click();
+    await page.getByRole('button', { name: 'Remove Link', exact: true }).click();
+  };
+  await remove();
+  await expect(page.getByText('Are you sure you wish to remove Ana Ruiz')).toBeVisible();
+  await expect(warning).toBeHidden();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(family.getByRole('button', { name: 'Guardian', exact: true })).toHaveCount(1);
+  await remove();
+  await expect(warning).toBeVisible();
+});

@@ -46,6 +46,19 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await expect(page.getByText('The club has your request.')).toBeVisible();
 });
 
+test('what somebody agreed to and has read stays so over a reload', async ({ page }) => {
+  await page.goto('/club/register/saltmarsh');
+  const goOn = page.getByRole('button', { name: 'Continue' });
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.reload();
+  await goOn.click();
+  await expect(goOn).toBeDisabled();
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await page.reload();
+  await goOn.click();
+  await expect(page.getByRole('button', { name: 'I am joining myself' })).toBeVisible();
+});
+
 test('who comes back to the first page of a club without a notice goes on again with what was typed', async ({
   page,
 }) => {

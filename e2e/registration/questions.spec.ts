@@ -11,6 +11,9 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   await expect(next).toBeDisabled();
   await page.getByLabel('Medical conditions and allergies').fill('Asthma');
   await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
+  // Phones drop the page while somebody looks up a number.
+  await page.reload();
+  await expect(page.getByLabel('Medical conditions and allergies')).toHaveValue('Asthma');
   await page.getByLabel('Emergency contact number').fill('07700 900123');
   server.trouble('answerRegistrationOption', { refuse: 'Not today' });
   await next.click();

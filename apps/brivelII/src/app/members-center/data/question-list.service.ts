@@ -1,14 +1,19 @@
 import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { isTemplateClub } from '@common/registration-options';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { Placed } from './form-questions';
+import { withoutTags } from './question-text';
+
+type Show = (changed: Partial<RegistrationOption>) => void;
 
 /** What administrators do with a question in a list: switch it on and off, and move it. */
 @Injectable({ providedIn: 'root' })
 export class QuestionListService {
+  private readonly language = inject(LanguageService);
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
 
@@ -24,25 +29,49 @@ export class QuestionListService {
   }
 
   /** The list shows it at once, and as it was when the server refused. */
-  async makeLive(
+  async makeLive(question: RegistrationOption, isLive: boolean, show: Show): Promise<void> {
+    if (!question.clubOption) void this.toasts.presentToast('regForms.toggleSuggestion');
+    await this.switch(question, isLive, show);
+  }
+
+  /** What went wrong is said once, with the questions that stay off. */
+  async makeAllLive(
+    questions: readonly RegistrationOption[],
+    show: (id: number, changed: Partial<RegistrationOption>) => void,
+  ): Promise<void> {
+    const reasons = new Set<string>();
+    const toasts = { presentToast: async (reason: string) => void reasons.add(reason) };
+    const done = await Promise.all(
+      questions.map((question) =>
+        this.switch(question, true, (changed) => show(question.registrationOptionId, changed), toasts),
+      ),
+    );
+    const left = questions.filter((_, at) => !done[at]);
+    if (!left.length) return;
+    const titles = left.map(({ title, description }) => title || withoutTags(description)).join(', ');
+    const said = this.language.text('regForms.stillOff', { titles });
+    void this.toasts.presentToastWithOptions(said, [...reasons].join(' '));
+  }
+
+  /** False when it stays as it was. */
+  private async switch(
     { clubOption, registrationOptionId }: RegistrationOption,
     isLive: boolean,
-    show: (changed: Partial<RegistrationOption>) => void,
-  ): Promise<void> {
+    show: Show,
+    toasts?: Pick<ToastService, 'presentToast'>,
+  ): Promise<boolean> {
     if (!clubOption) {
-      void this.toasts.presentToast('regForms.toggleSuggestion');
       show({ isLive });
-      const answer = await this.ros.toggleLive('registrationOptionLive', { registrationOptionId, isLive });
+      const fields = { registrationOptionId, isLive };
+      const answer = await this.ros.toggleLive('registrationOptionLive', fields, toasts);
       if (answer === false) show({ isLive: !isLive });
-      return;
+      return answer !== false;
     }
     show({ clubOption: { ...clubOption, isLive } });
-    const { clubRegistrationOptionId } = clubOption;
-    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', {
-      clubRegistrationOptionId,
-      isLive,
-    });
+    const fields = { clubRegistrationOptionId: clubOption.clubRegistrationOptionId, isLive };
+    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', fields, toasts);
     show({ clubOption: saved || { ...clubOption } });
+    return !!saved;
   }
 
   /** Saves where a question was dropped. `place` says it of any list in which that happened. */

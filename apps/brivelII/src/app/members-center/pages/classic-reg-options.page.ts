@@ -99,7 +99,10 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   }
 
   protected readonly makeAllLive = new Task(async () => {
-    for (const question of this.regOptionsNotPrivacy()) await this.makeLive(question, true);
+    const isOff = (question: RegistrationOption) => this.liveOf(question) === false;
+    await this.list.makeAllLive(this.regOptionsNotPrivacy().filter(isOff), (id, changed) =>
+      this.show(id, changed),
+    );
   });
 
   protected readonly liveOf = (question: RegistrationOption) =>
@@ -107,13 +110,14 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
 
   protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
     if (this.liveOf(question) === isLive) return;
-    const { registrationOptionId } = question;
     await this.list.makeLive(question, isLive, (changed) =>
-      this.options.update((options) =>
-        options.map((one) =>
-          one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
-        ),
-      ),
+      this.show(question.registrationOptionId, changed),
+    );
+  }
+
+  private show(id: number, changed: Partial<RegistrationOption>): void {
+    this.options.update((options) =>
+      options.map((one) => (one.registrationOptionId === id ? { ...one, ...changed } : one)),
     );
   }
 

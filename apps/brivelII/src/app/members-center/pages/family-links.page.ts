@@ -121,9 +121,8 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   }
 
   private async remove(guardian: Contact, dependant: Contact): Promise<void> {
-    const isOnTeam = this.hasPlace(guardian);
     if (
-      !isOnTeam &&
+      !this.staysWithout(guardian, dependant) &&
       !(await this.alerts.confirm(
         'familyLinks.noGroups',
         'familyLinks.noGroupsText',
@@ -140,9 +139,16 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     if (isMeant) await this.links.remove(guardian.userAccountId, dependant.userAccountId);
   }
 
-  private hasPlace({ addressLabels }: Contact): boolean {
+  /** Who is there only for this one leaves the club with the link. */
+  private staysWithout(guardian: Contact, dependant: Contact): boolean {
     const labels = labelsById(this.contactLabels().filter(isCurrent));
-    return addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId));
+    const { addressLabels, dependants, voucherAdministrator } = guardian;
+    const hasOthers = relativeIds(dependants, this.currentClub().addressBookId).some((id) => {
+      const other = this.byId().get(id);
+      return id !== dependant.userAccountId && !(other && isDeletedMember(other));
+    });
+    const isOnTeam = addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId));
+    return isOnTeam || hasOthers || voucherAdministrator;
   }
 
   private linksOf(side: Side): FamilyLink[] {

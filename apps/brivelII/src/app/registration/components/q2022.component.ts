@@ -8,6 +8,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { sectionName } from '../data/section-name';
+import type { BegunAnswers } from '../data/unsent-answers';
 import { type QuestionnaireSection, QuestionnaireSlidesComponent } from './questionnaire-slides.component';
 import { WearsClubDirective } from './wears-club.directive';
 
@@ -30,6 +31,7 @@ export class Q2022Component {
   /** The first name of a child whose answers a parent gives. */
   readonly onBehalfOf = input('');
   readonly fullName = input('');
+  readonly begun = input<BegunAnswers>();
   /** All sections are saved. */
   readonly completed = output();
   readonly closed = output();

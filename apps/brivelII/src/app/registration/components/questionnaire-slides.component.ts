@@ -4,6 +4,7 @@ import { checkPhoto, isAnswered } from '@common/registration-questions';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
+import type { BegunAnswers } from '../data/unsent-answers';
 
 /** Questions under one heading. */
 export interface QuestionnaireSection {
@@ -53,15 +54,32 @@ export class QuestionnaireSlidesComponent {
   readonly authorizingUserAccountId = input(0);
   readonly fullName = input('');
   readonly preview = input(false);
+  /** What was written before the page was loaded again. */
+  readonly begun = input<BegunAnswers>();
 
-  readonly currentIndex = linkedSignal({ source: this.registerOptions, computation: () => 0 });
+  readonly currentIndex = linkedSignal({
+    source: this.registerOptions,
+    computation: (sections) =>
+      Math.max(
+        0,
+        sections.findIndex(({ title }) => title === this.begun()?.section),
+      ),
+  });
   readonly totalSlides = computed(() => this.registerOptions().length);
   /** Something was typed that the server doesn't have yet. */
-  readonly unsaved = linkedSignal({ source: this.registerOptions, computation: () => false });
+  readonly unsaved = linkedSignal({ source: this.registerOptions, computation: () => !!this.begun() });
   protected readonly wasAsked = signal(false);
   private readonly answers = linkedSignal({
     source: this.registerOptions,
-    computation: () => new Map<number, RegistrationOption>(),
+    computation: (sections) => {
+      const begun = new Map(this.begun()?.answers);
+      const answers = new Map<number, RegistrationOption>();
+      for (const question of sections.flatMap(({ questions }) => questions)) {
+        const value = begun.get(question.registrationOptionId);
+        if (value) answers.set(question.registrationOptionId, { ...question, value });
+      }
+      return answers;
+    },
   });
 
   protected readonly questions = computed(() =>
@@ -71,6 +89,16 @@ export class QuestionnaireSlidesComponent {
   );
   /** The section may not be left while an answer is missing that the club needs. */
   readonly isButtonDisbaled = computed(() => this.questions().some((question) => this.isMissing(question)));
+
+  /** For who comes back after a reload. */
+  unsent(): BegunAnswers | undefined {
+    const section = this.registerOptions()[this.currentIndex()]?.title ?? '';
+    const answers = [...this.answers()].map(([id, { value }]): BegunAnswers['answers'][number] => [
+      id,
+      value,
+    ]);
+    return this.unsaved() && !this.preview() ? { section, answers } : undefined;
+  }
 
   protected isMissing(question: RegistrationOption): boolean {
     return !!question.clubOption?.required && question.type !== 'STATEMENT' && !isAnswered(question);

@@ -24,6 +24,8 @@ export class AfterRegistrationService {
   private readonly toasts = inject(ToastService);
   /** While the club's questions are answered. */
   private saved?: RegistrationSaveResult;
+  /** Who registered gave all that home asks new members for. */
+  private hasTold = false;
 
   async afterSaved(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
     try {
@@ -33,6 +35,8 @@ export class AfterRegistrationService {
       // All is saved; the person only has to sign in there.
       this.clubRegService.clearJustReg();
       await this.complete(club, reply);
+    } finally {
+      this.clubRegService.endConsent();
     }
   }
 
@@ -47,6 +51,8 @@ export class AfterRegistrationService {
     const isOwn = regObj?.registered === 'myself' && isAdult(ageOf(regObj.players[0]?.dateOfBirth));
     const [guardian = reply] = isOwn ? [] : reply.guardians;
     const { userHash, userAccountId } = guardian;
+    const [registrant] = [...((!isOwn && regObj?.guardians) || []), ...(regObj?.players ?? [])];
+    this.hasTold = !!registrant?.gender;
     register.endRegObj();
     if (regObj?.fromPath) {
       const { AddRelativeService } = await import('./add-relative.service');
@@ -150,6 +156,10 @@ export class AfterRegistrationService {
         2 * PATIENCE,
         { message: 'registration.settingUp', spinner: 'bubbles', offline: true },
       );
+    }
+    if (this.hasTold) {
+      const { UserActionService } = await import('@app/shared/data/user-action.service');
+      this.injector.get(UserActionService).record('hasCompletedProfile');
     }
     if (!this.clubRegService.acceptedPrivacy) return;
     const { UserAttributesService } = await import('@app/shared/data/user-attributes.service');

@@ -52,6 +52,12 @@ export class ClubRegisterService {
     this.regGroup = undefined;
   }
 
+  /** Who comes next at the same device reads and agrees for themselves. */
+  endConsent(): void {
+    this.agreed.set(false);
+    this.acceptedPrivacy = false;
+  }
+
   setPlayerGuardianIndex(index: number): void {
     this.extendRegObject({ playerGuardianIndex: index });
   }
@@ -79,6 +85,7 @@ export class ClubRegisterService {
   }
 
   setClubData(data: ClubRegisterData): void {
+    if (this.clubData && this.clubData.voucher.club !== data.voucher.club) this.acceptedPrivacy = false;
     this.clubData = { ...data, registrationLabels: currentGroups(data.registrationLabels) };
     this.skipsPrivacy = false;
     if (this.regGroup?.club !== data.voucher.club) this.regGroup = undefined;

@@ -39,7 +39,7 @@ export interface RegistrationFormVariables {
   viewAs?: RegistrationAgeGroup;
 }
 
-/** The questions that a club asks its members, and who still has to answer. Answers are never kept on the device. */
+/** The questions that a club asks its members, and who still has to answer. Those given are never kept on the device. */
 @Injectable({ providedIn: 'root' })
 export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly account = inject(UserAccountService);

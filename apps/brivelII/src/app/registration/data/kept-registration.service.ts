@@ -23,6 +23,7 @@ interface Kept extends Typed {
   userAccountId: number;
   regObj?: RegistrationObject;
   regGroup?: ClubRegisterService['regGroup'];
+  agreed: boolean;
   acceptedPrivacy: boolean;
   earlier?: Earlier;
 }
@@ -87,10 +88,11 @@ export class KeptRegistrationService {
     this.left = undefined;
     this.typed = {};
     if (left?.club !== code) return;
-    const { userAccountId, regObj, regGroup, acceptedPrivacy, steps, person } = left;
+    const { userAccountId, regObj, regGroup, agreed, acceptedPrivacy, steps, person } = left;
     if (userAccountId && (await this.signedIn()) !== userAccountId) return;
     this.typed = { steps, person };
     this.register.regGroup ??= regGroup;
+    if (agreed) this.register.agreed.set(true);
     this.register.acceptedPrivacy ||= acceptedPrivacy;
     if (!regObj || this.register.getRegObj()) return;
     this.register.initRegObj(regObj.registered);
@@ -124,10 +126,12 @@ export class KeptRegistrationService {
     if (!club || this.left || isFramed) return;
     const regObj = this.register.getRegObj();
     const { regGroup, acceptedPrivacy } = this.register;
+    const agreed = this.register.agreed();
     const { userAccountId } = this.account.getCurrentUser();
     const typed = this.look?.() ?? this.typed;
     const { earlier } = this;
-    const kept: Kept = { club, userAccountId, regObj, regGroup, acceptedPrivacy, earlier, ...typed };
+    const held = { club, userAccountId, regObj, regGroup, agreed, acceptedPrivacy };
+    const kept: Kept = { ...held, earlier, ...typed };
     const withoutProof = (name: string, value: unknown) => (name === 'userHash' ? undefined : value);
     try {
       sessionStorage.setItem(key, JSON.stringify(kept, withoutProof));

@@ -94,8 +94,9 @@ export abstract class RegistrationQuestions {
   async toggleLive<M extends Switch>(
     method: M,
     fields: RegistrationMethods[M]['request'],
+    toasts: Pick<ToastService, 'presentToast'> = this.toasts,
   ): Promise<ClubRegistrationOption | undefined | false> {
-    const answer = await told(this.toasts, this.wss.request<Switch>(method, fields));
+    const answer = await told(toasts, this.wss.request<Switch>(method, fields));
     return answer && answer.clubRegistrationOption;
   }
 

@@ -64,6 +64,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       return;
     }
     this.club.set(club);
+    this.isAccepted.set(this.clubRegService.acceptedPrivacy);
     // The browser's way back leads here, too.
     if (this.clubRegService.skipsPrivacy) return this.back();
     if (this.privacyNotice()) return;
@@ -73,6 +74,11 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       this.clubRegService.skipsPrivacy = true;
       await this.continue();
     }
+  }
+
+  protected accept(isAccepted: boolean): void {
+    this.isAccepted.set(isAccepted);
+    if (!this.inModal()) this.clubRegService.acceptedPrivacy = isAccepted;
   }
 
   protected async back(): Promise<void> {
@@ -85,7 +91,6 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       return this.close();
     }
     const register = this.clubRegService;
-    register.acceptedPrivacy = this.isAccepted();
     const { registerForOthersLabelId } = this.club()?.registrationSettings ?? {};
     const isForOthers =
       !!register.regGroup && register.regGroup.contactLabelId === Number(registerForOthersLabelId);

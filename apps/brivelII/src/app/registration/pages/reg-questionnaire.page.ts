@@ -27,6 +27,7 @@ import {
   type RegFormRequirement,
   type RegistrationFormVariables,
 } from '../data/club-registration-options.service';
+import { type BegunAnswers, keepAnswers, takeAnswers, type UnsentAnswers } from '../data/unsent-answers';
 
 const TRIES = 3;
 const PAUSE = 1000;
@@ -37,6 +38,9 @@ interface Questionnaire {
   target?: Contact;
   sections: QuestionnaireSection[];
   noClose: boolean;
+  /** As it was opened, for who loads the page again. */
+  variables?: RegistrationFormVariables;
+  begun?: BegunAnswers;
 }
 
 /** The club's questions, for a member to answer, or a parent for a child. */
@@ -53,6 +57,7 @@ interface Questionnaire {
           [authorizingUserAccountId]="user().userAccountId"
           [preview]="!!viewAs()"
           [noClose]="asked.noClose"
+          [begun]="asked.begun"
           [onBehalfOf]="
             asked.target && asked.target.userAccountId !== user().userAccountId ? asked.target.firstName : ''
           "
@@ -118,6 +123,15 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   /** What to do once more, after the questions couldn't be loaded. */
   protected readonly again = signal<(() => void) | undefined>(undefined);
   private isStarted = false;
+  private left?: UnsentAnswers;
+  private readonly keep = () => {
+    const { club, variables } = this.questionnaire() ?? {};
+    const begun = this.shell()?.slides()?.unsent();
+    const { userAccountId } = this.user();
+    const unsent = begun && club && variables && { ...begun, club: club.club, userAccountId, variables };
+    // Until the questions are there again, it is what it was.
+    keepAnswers(unsent ?? this.left);
+  };
 
   async ionViewWillEnter(): Promise<void> {
     if (this.isStarted) return;
@@ -132,8 +146,13 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       await this.navigation.navigateRoot('/not-logged-in');
       return;
     }
-    if (this.viewAs()) await this.showPreview(club);
-    else if (variables) await this.show(club, variables);
+    if (this.viewAs()) return this.showPreview(club);
+    const left = takeAnswers(this.user().userAccountId, club.club);
+    if (!variables) this.left = left;
+    addEventListener('pagehide', this.keep);
+    document.addEventListener('visibilitychange', this.keep);
+    const before = variables ?? this.left?.variables;
+    if (before) await this.show(club, before);
     else await this.showNext(club);
   }
 
@@ -191,11 +210,15 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       : (await this.ros.askedOf(target, questions, club)).questions;
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
+    const { left } = this;
+    this.left = undefined;
     this.questionnaire.set({
       club,
       target,
       sections: sectionsOf(variables.showAnswers ? asked : asked.map(withoutYesOrNo)),
       noClose: !!variables.noClose || (isCompulsory && !!isDue),
+      variables: { ...variables, targetUserAccountId: id },
+      begun: left?.variables.targetUserAccountId === id ? left : undefined,
     });
   }
 
@@ -217,6 +240,9 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   }
 
   ionViewWillLeave(): void {
+    removeEventListener('pagehide', this.keep);
+    document.removeEventListener('visibilitychange', this.keep);
+    keepAnswers(undefined);
     forgetRegistrationLink();
   }
 
