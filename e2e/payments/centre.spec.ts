@@ -75,4 +75,20 @@ test.describe('on an upright tablet', () => {
     await table.getByRole('button', { name: 'Assign', exact: true }).last().click();
     await expect(page.getByText('Choose type', { exact: true })).toBeVisible();
   });
+
+  test('shows the columns that are ticked, and ticks those that it shows', async ({ page }, { project }) => {
+    test.skip(project.name === 'phone', 'The centre needs a wide window');
+    await page.goto('/app/manage/md/paymentCenter/memberships');
+    await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+    const teams = page.locator('app-centre-memberships').getByRole('columnheader', { name: 'Teams' });
+    await expect(teams).toBeHidden();
+    await page.getByRole('button', { name: 'Tools', exact: true }).click();
+    await page.getByText('Choose columns', { exact: true }).click();
+    const box = page.getByRole('alertdialog').getByRole('checkbox', { name: 'Teams', exact: true });
+    await expect(box).not.toBeChecked();
+    await box.click();
+    await page.getByRole('button', { name: 'Ok', exact: true }).click();
+    await page.getByRole('button', { name: 'Close', exact: true }).click();
+    await expect(teams).toBeVisible();
+  });
 });

@@ -11,7 +11,7 @@ import { reloadAtOnce } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { Branding } from '@common/wire/club';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, Relations } from '@common/wire/contacts';
 import type {
   ClubRecord,
   Consent,
@@ -324,8 +324,8 @@ export class UserAccountService {
   }
 
   /** The club's record as the server has it now; false when it can't be had. */
-  getLatestDravoVoucher(club: string): Promise<ClubRecord | false> {
-    return this.records.getLatestDravoVoucher(club);
+  getLatestDravoVoucher(club: string, how?: { anew: boolean }): Promise<ClubRecord | false> {
+    return this.records.getLatestDravoVoucher(club, how);
   }
 
   /**
@@ -578,6 +578,7 @@ function renewed(
   const samePortrait = !portraitChanged && sent.portraitSource === known.portraitSource;
   return {
     ...sent,
+    dependants: inCare(known, sent),
     rowId,
     meta,
     hasCheckedProfile,
@@ -587,6 +588,24 @@ function renewed(
     brivelSettings: sent.brivelSettings ?? known.brivelSettings,
     notificationSettings: sent.notificationSettings ?? known.notificationSettings,
   };
+}
+
+/**
+ * The children for whom somebody answers, by their club's address book. A club tells only of its own, and also whose aunt
+ * somebody is.
+ */
+function inCare(
+  known: CurrentUser,
+  { addressBookId, dependants }: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
+): CurrentUser['dependants'] {
+  const clubs: Relations = { ...known.dependants };
+  if (addressBookId) clubs[addressBookId] = {};
+  return Object.fromEntries(
+    Object.entries({ ...clubs, ...dependants }).map(([club, links]) => [
+      club,
+      Object.fromEntries(Object.entries(links).filter(([, link]) => link?.guardian !== false)),
+    ]),
+  );
 }
 
 /** A page of the web shop that frames the app only wants to know who signed in. */

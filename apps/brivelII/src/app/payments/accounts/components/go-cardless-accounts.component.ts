@@ -40,7 +40,9 @@ export class GoCardlessAccountsComponent {
       const live = accounts && accounts.filter(({ deleted }) => deleted < 1);
       // The first one becomes the club's own on the provider's page.
       const { club, goCardlessAccountId = 0 } = this.currentClub();
-      if (live && live.length && goCardlessAccountId < 1) await this.account.getLatestDravoVoucher(club);
+      if (live && live.length && goCardlessAccountId < 1) {
+        await this.account.getLatestDravoVoucher(club, { anew: true });
+      }
       return live;
     },
   });
@@ -90,7 +92,7 @@ export class GoCardlessAccountsComponent {
     if (replacement === undefined) return;
     if (!(await this.goCardlessService.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
     this.reload();
-    await this.account.getLatestDravoVoucher(this.currentClub().club);
+    await this.account.getLatestDravoVoucher(this.currentClub().club, { anew: true });
     this.changed.emit();
   }
 }

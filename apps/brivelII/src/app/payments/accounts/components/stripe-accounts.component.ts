@@ -41,7 +41,7 @@ export class StripeAccountsComponent {
       // The first one becomes the club's own on the provider's page, which somebody else may have opened by the mailed link.
       const { club, stripeConnectedAccountId = 0 } = this.currentClub();
       if (accounts && accounts.length && stripeConnectedAccountId < 1) {
-        await this.account.getLatestDravoVoucher(club);
+        await this.account.getLatestDravoVoucher(club, { anew: true });
       }
       return accounts;
     },
@@ -76,7 +76,7 @@ export class StripeAccountsComponent {
   }
 
   private async renew(): Promise<void> {
-    await this.account.getLatestDravoVoucher(this.currentClub().club);
+    await this.account.getLatestDravoVoucher(this.currentClub().club, { anew: true });
     this.changed.emit();
   }
 }

@@ -31,15 +31,14 @@ export const membershipColumns = (): CentreColumns =>
     autoPay: [0, 0, 120],
   });
 
-/** Where the sums would not fit beside them. */
-export const leftOutOnTablets = ['teams', 'requested'];
-
-/** Whether others are shown than at first. */
-export function areChosen(columns: CentreColumns): boolean {
-  return Object.entries(membershipColumns()).some(
-    ([key, { optional, visible }]) => optional && columns[key]?.visible !== visible,
+/** On a tablet the sums would not fit beside some of them. */
+export const onTablets = (columns: CentreColumns): CentreColumns =>
+  Object.fromEntries(
+    Object.entries(columns).map(([key, column]) => [
+      key,
+      ['teams', 'requested'].includes(key) ? { ...column, visible: false } : column,
+    ]),
   );
-}
 
 /** As they stand beside each other. "dueDate" is there while only late payments are shown. */
 export const shownOrder = [

@@ -13,6 +13,7 @@ import { SignedFormsService } from '@app/members-center/data/signed-forms.servic
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -52,7 +53,7 @@ import {
   summaryOfRows,
   withProducts,
 } from './membership-rows';
-import { membershipColumns } from './membership-table';
+import { membershipColumns, onTablets } from './membership-table';
 import { PaymentCenterService } from './payment-center.service';
 import { plain, searchRows, type SearchWords } from './row-search';
 
@@ -122,7 +123,13 @@ export class MembershipsTableService {
   private readonly report = signal<Invoice[] | undefined>(undefined);
   readonly hasFailed = signal(false);
 
-  readonly columns = signal<CentreColumns>(membershipColumns());
+  private readonly known = signal<CentreColumns>(membershipColumns());
+  /** With a choice of their own, people push the table sideways. */
+  private readonly areChosen = signal(false);
+  private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  readonly columns = computed(() =>
+    this.isNarrow() && !this.areChosen() ? onTablets(this.known()) : this.known(),
+  );
   readonly segment = signal<Segment>('all');
   readonly sort = signal<SortKey>('fullName');
   readonly direction = signal<1 | -1>(1);
@@ -289,7 +296,8 @@ export class MembershipsTableService {
   /** Finds out how the club collects, and brings the columns as they were left. */
   async enter(): Promise<void> {
     const club = this.club();
-    const columns = withStored(membershipColumns(), await this.centre.getStoredColumns(TABLE, club));
+    const stored = await this.centre.getStoredColumns(TABLE, club);
+    const columns = withStored(membershipColumns(), stored);
     this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
     if (this.usesAutoPay()) {
       columns['autoPay'] = { optional: false, visible: true, width: 200 };
@@ -301,11 +309,13 @@ export class MembershipsTableService {
       : []) {
       if (columns[key]) columns[key] = { ...columns[key], visible: true };
     }
-    this.columns.set(columns);
+    this.known.set(columns);
+    this.areChosen.set(!!stored);
   }
 
   setColumns(columns: CentreColumns): void {
-    this.columns.set(columns);
+    this.known.set(columns);
+    this.areChosen.set(true);
     void this.centre.setStoredColumns(TABLE, columns, this.club());
   }
 

@@ -50,7 +50,7 @@ import {
   type SortKey,
   summaryOfRows,
 } from '../data/membership-rows';
-import { areChosen, leftOutOnTablets, optIn, shownOrder, sortKeys } from '../data/membership-table';
+import { optIn, shownOrder, sortKeys } from '../data/membership-table';
 import { membershipTools as tools } from '../data/membership-tools';
 import { isMembershipKeyword, MembershipsTableService } from '../data/memberships-table.service';
 import { PaymentCenterService } from '../data/payment-center.service';
@@ -118,13 +118,11 @@ export class PaymentCentreMembershipsPage {
   });
   protected readonly visible = computed(() => {
     const columns = this.table.columns();
-    // With a choice of their own, people push the table sideways.
-    const isCramped = this.isNarrow() && !areChosen(columns);
     return shownOrder
       .filter((key) => {
         const isOverdue = this.table.segment() === 'overdue';
         if (key === 'dueDate') return isOverdue;
-        return columns[key]?.visible && !(isCramped && leftOutOnTablets.includes(key));
+        return columns[key]?.visible;
       })
       .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
   });
