@@ -337,25 +337,46 @@ export class AddressBookService extends AddressBook {
   }
 
   private saveFilter(change: (filter: ContactsFilter) => ContactsFilter): Promise<boolean> {
+    return this.changeSettings((before) => ({
+      ...before,
+      contactsFilter: change(before?.contactsFilter ?? defaultContactsFilter),
+    }));
+  }
+
+  /** Changes some of the person's settings. A failure is told, unless the app keeps them by itself. */
+  changeSettings(
+    change: (before: BrivelSettings | null | undefined) => BrivelSettings,
+    { isQuiet = false } = {},
+  ): Promise<boolean> {
+    const toasts = isQuiet ? { presentToast: async () => undefined } : this.toasts;
     return this.saveSettings(async (before) => {
-      const contactsFilter = change(before?.contactsFilter ?? defaultContactsFilter);
-      const brivelSettings = { ...before, contactsFilter };
+      const brivelSettings = change(before);
       const request = this.wss.request('updateBrivelSettings', { brivelSettings });
-      return !!(await told(this.toasts, request)) && brivelSettings;
+      return !!(await told(toasts, request)) && brivelSettings;
     });
   }
 
-  /** One after another: all settings are sent each time, so each change needs the one before. */
+  /**
+   * One after another: all settings are sent each time, so each change needs the one before, which may have been made on
+   * another device.
+   */
   private saveSettings(
     save: (before: BrivelSettings | null | undefined) => Promise<BrivelSettings | false>,
   ): Promise<boolean> {
     const saved = this.lastSettings.then(async () => {
-      const settings = await save(this.user.getCurrentUser().brivelSettings);
+      const settings = await save(await this.latestSettings());
       if (settings) this.showSettings(settings);
       return !!settings;
     });
     this.lastSettings = saved.catch(() => undefined);
     return saved;
+  }
+
+  private async latestSettings(): Promise<BrivelSettings | null | undefined> {
+    const { userAccountId } = this.user.getCurrentUser();
+    const asked = { addressBookId: this.currentClub.addressBookId, userAccountIds: [userAccountId] };
+    const answer = await this.wss.request('getContacts', asked).catch(() => undefined);
+    return answer?.contacts[0]?.brivelSettings ?? this.user.getCurrentUser().brivelSettings;
   }
 
   private showSettings(brivelSettings: BrivelSettings): void {

@@ -201,6 +201,15 @@ it('blocks everybody whom a person blocks in a row', async () => {
   await vi.advanceTimersByTimeAsync(1000);
   expect(await saved).toEqual([true, true]);
   expect(device.user.value.brivelSettings?.contactsFilter?.blockedUserAccountIds).toEqual(ids);
+
+  // This device keeps a search; another one has blocked somebody else since.
+  const account = device.world.personNamed('Noor Haddad');
+  const contactsFilter = { ...account.brivelSettings?.contactsFilter, blockedUserAccountIds: [7] };
+  account.brivelSettings = { ...account.brivelSettings, contactsFilter } as typeof account.brivelSettings;
+  const kept = book.changeSettings((before) => ({ ...before, recentSearches: {} }));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await kept).toBe(true);
+  expect(account.brivelSettings).toMatchObject({ contactsFilter, recentSearches: {} });
 });
 
 it('tells of support staff in clubs where they are nobody, too', async () => {

@@ -36,22 +36,29 @@ export class MemberProfileService {
   }
 
   /** Whether the sport's governing body knows the member. */
-  updateNGBReg(contact: Contact): Promise<boolean> {
-    const { brivelSettings } = contact;
-    const ngbRegistration = !brivelSettings?.ngbRegistration;
+  async updateNGBReg(contact: Contact): Promise<boolean> {
+    const ngbRegistration = !contact.brivelSettings?.ngbRegistration;
+    const { brivelSettings } = await this.latest(contact);
     return this.save(contact, { brivelSettings: { ...brivelSettings, ngbRegistration } });
   }
 
   /** Whether the member agreed to what the national hockey body asks. */
   async updateDateEHConsent(contact: Contact): Promise<boolean> {
     const ehParticipation = !contact.brivelSettings?.ehParticipation;
-    const brivelSettings: BrivelSettings = { ...contact.brivelSettings, ehParticipation };
+    const latest = await this.latest(contact);
+    const brivelSettings: BrivelSettings = { ...latest.brivelSettings, ehParticipation };
     if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
     await this.everybody.edit(contact.userAccountId, (member) => ({
       ...member,
       brivelSettings: { ...member.brivelSettings, ehParticipation },
     }));
     return true;
+  }
+
+  /** All settings are sent each time, and the member may have changed theirs since the page was opened. */
+  private async latest(contact: Contact): Promise<Contact> {
+    const [latest = contact] = await this.book.getMissingContact(contact.userAccountId, true);
+    return latest;
   }
 
   saveNotes(contact: Contact, notes: string): Promise<boolean> {

@@ -16,7 +16,6 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
 import { ModalService } from '@app/shared/modal.service';
 import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
 import { firstLine } from '@common/media';
@@ -73,7 +72,6 @@ export class NotificationService {
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
-  private readonly settings = inject(BrivelSettingsService);
   private readonly registration = inject(ClubRegisterService);
   private readonly vimblyProgress = inject(VimblyProgressService);
   private readonly injector = inject(Injector);
@@ -345,7 +343,7 @@ export class NotificationService {
     const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
     if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;
     this.shownRestartToday = true;
-    void this.settings.saveUpdateNow({ ...brivelSettings, restartWarning: warning });
+    void this.book.changeSettings((before) => ({ ...before, restartWarning: warning }));
     const look = { backdropDismiss: false, cssClass: 'restartWarningModal' };
     await this.modals.open(restartWarning, { restartWarning: warning }, look);
   }

@@ -11,9 +11,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Conversation } from '@common/wire/chats';
-import type { Contact } from '@common/wire/contacts';
+import type { BrivelSettings, Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { BehaviorSubject, NEVER, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
@@ -44,7 +43,7 @@ function start() {
   const chats = new BehaviorSubject([chat, sentToMany]);
   const hasChats = new BehaviorSubject(true);
   let user = { userAccountId: 3, brivelSettings: null } as unknown as CurrentUser;
-  const request = vi.fn(async () => ({}));
+  let saved: BrivelSettings = { quickUpload: true };
   const leads = { leads: () => false };
   const known = new Map(members.map((one) => [one.userAccountId, one]));
   const account = {
@@ -61,6 +60,7 @@ function start() {
       stands(AddressBookService, {
         full2022AddressBookReady: of(true),
         getContactSync: (id: number) => known.get(id),
+        changeSettings: async (change: (before: BrivelSettings) => BrivelSettings) => (saved = change(saved)),
       }),
       stands(ChatService, { getViewConversations: () => chats, chatsReady2022: hasChats }),
       stands(ContactLabelService, { currentContactLabels: of([]) }),
@@ -70,14 +70,13 @@ function start() {
       stands(RightsService, { changes: of({ isManager: false }) }),
       stands(LanguageService, { text: (key: string) => key }),
       stands(ResolutionService, { isMobileResolution: true }),
-      stands(WebsocketService, { request }),
     ],
   });
   const search = TestBed.inject(OmniSearchService);
   let last: SearchResults | undefined;
   search.results.subscribe((results) => (last = results));
   const found = () => last?.autoComplete.map(({ ref }) => ref);
-  return { search, contacts, chats, hasChats, request, found, last: () => last };
+  return { search, contacts, chats, hasChats, saved: () => saved, found, last: () => last };
 }
 
 it('does the search again once the index is there, and names only the members of a chat whom the club knows', async () => {
@@ -162,13 +161,14 @@ it('finds what people wrote, the newest first, and nothing that the chat says of
 });
 
 it('remembers members that were opened, for this club, and no chats', async () => {
-  const { search, request } = start();
+  const { search, saved } = start();
   search.buildIndex();
   await vi.advanceTimersByTimeAsync(0);
   search.autoComplete('bo li');
   search.insertToRecentSearches('vc_3');
   search.insertToRecentSearches('con_7');
-  expect(request).toHaveBeenLastCalledWith('updateBrivelSettings', {
-    brivelSettings: { recentSearches: { reeds: { keys: ['vc_3'], terms: [] } } },
+  expect(saved()).toEqual({
+    quickUpload: true,
+    recentSearches: { reeds: { keys: ['vc_3'], terms: [] } },
   });
 });

@@ -14,7 +14,6 @@ import { nextTask } from '@app/platform/data/next-task';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
 import { followJob } from '@app/shared/data/follow-job';
 import { isDeletedMessage } from '@common/conversations';
 import { Environment } from '@common/environment';
@@ -118,7 +117,6 @@ export class OmniSearchService {
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
   private readonly utils = inject(ContactLabelUtilsService);
-  private readonly wss = inject(WebsocketService);
 
   private readonly found = new BehaviorSubject<SearchResults>(nothing);
   private readonly offered = new BehaviorSubject(unknown);
@@ -415,12 +413,14 @@ export class OmniSearchService {
     const { club } = this.account.clubService.getCurrentClub();
     if (!user.userAccountId || !club) return;
     const { brivelSettings } = user;
-    const recentSearches = { ...brivelSettings?.recentSearches, [club]: recent };
-    const settings = { ...brivelSettings, recentSearches };
-    this.account.updateContactIsMe({ ...user, brivelSettings: settings });
+    const withRecent = (before: typeof brivelSettings) => ({
+      ...before,
+      recentSearches: { ...before?.recentSearches, [club]: recent },
+    });
+    this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(brivelSettings) });
     // Who looks at a member's account on their behalf leaves no traces in it.
     if (user.adminQr && club !== Environment.demoClub) return;
-    this.wss.request('updateBrivelSettings', { brivelSettings: settings }).catch(() => undefined);
+    void this.book.changeSettings(withRecent, { isQuiet: true });
   }
 
   private clearUpin60(): void {

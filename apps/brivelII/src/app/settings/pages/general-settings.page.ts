@@ -98,7 +98,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   async ionViewWillEnter(): Promise<void> {
     // Who opens the app here is still being signed in.
     await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
-    void this.member();
+    // All settings are saved together, and another device may have changed some.
+    void this.member(true);
     void this.loadConsentData();
     // Without a connection the chats that are known have to do.
     this.chats.wsSyncConversations().catch(() => undefined);
@@ -207,9 +208,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   /** The person with their place in the club, which the club's members bring and may still be on its way. */
-  private async member(): Promise<CurrentUser> {
+  private async member(fresh = false): Promise<CurrentUser> {
     const { address, userAccountId } = this.user();
-    const [own] = address ? [] : await this.book.getMissingContact(userAccountId, true);
+    const [own] = address && !fresh ? [] : await this.book.getMissingContact(userAccountId, true);
     if (own) this.account.updateContactIsMe(own);
     return this.account.getCurrentUser();
   }
