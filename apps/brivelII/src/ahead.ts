@@ -1,10 +1,11 @@
 import { Environment } from '@common/environment';
 import type { SignedIn } from '@common/wire/session';
-import { REACH } from './app/events/data/reach';
-import { socketAddress, type Ahead } from './app/session/data/ahead';
+import { comingWeeks, REACH } from './app/events/data/reach';
+import { type Ahead, homePath, socketAddress } from './app/session/data/ahead';
 import type { SocketRequest } from './app/session/data/request-queue';
 import { CLUB_DB } from './app/session/data/store/club-database';
-import type { StoreRequest } from './app/session/data/store/store-messages';
+import { type Collection, StoreCollection, SyncTimeKey } from './app/session/data/store/schema';
+import type { Needs, Operation } from './app/session/data/store/store-messages';
 import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
 import { bring } from './kept-files';
 
@@ -31,12 +32,7 @@ const first = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]')
 const language = (kept('language') || navigator.language).startsWith('es') ? 'es' : 'en';
 
 // A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
-if (
-  /^\/(app(\/dashboard.*)?)?\/?$/.test(location.pathname) &&
-  kept('userHash') &&
-  window.Worker &&
-  window.top === window.self
-) {
+if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
   // First, as a browser loads only so many files at once, and what workers run last.
   const workers = [socketWorker, storeWorker].map((file) => bring(file));
   const begin = async () => {
@@ -79,10 +75,13 @@ function connect(): Ahead {
   tell(order);
   const person = heard(worker, 'r_initUser');
   ask({ method: 'initUser' });
+  const store: Ahead['store'] = { worker: start(storeWorker, 'store-worker'), calls: [], said: [] };
+  const hear = ({ data }: MessageEvent) => store.said.push(data);
+  store.worker.onmessage = hear;
   // A device that was in the club before has its teams and events.
-  const store = start(storeWorker, 'store-worker');
   const asked = isFirstVisit(club).then(async (isNew) => {
-    if (!isNew) return store.postMessage(readAhead(club));
+    // The app may have taken over already.
+    if (!isNew) return store.worker.onmessage === hear ? readHome(store, club) : undefined;
     ask({ method: 'getContactLabels' });
     // Its long answer would be in the way of home's code, but has the line while home is drawn.
     ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
@@ -94,7 +93,7 @@ function connect(): Ahead {
   });
   return {
     ...{ worker, uuid, order, events, questions },
-    storeWorker: store,
+    store,
     askMore: async () => {
       await asked;
       // While home is drawn, the line would have nothing to do.
@@ -103,8 +102,27 @@ function connect(): Ahead {
   };
 }
 
-function readAhead(club: string): StoreRequest {
-  return { method: 'readAhead', uuid: crypto.randomUUID(), needs: { club } };
+/** Asks for what home is made of, in the order of the app, which takes the answers as if they were its own. */
+function readHome({ worker, calls }: Ahead['store'], club: string): void {
+  const ask = <M extends Operation>(method: M, needs: Needs<M>) => {
+    const call = { method, uuid: crypto.randomUUID(), needs };
+    calls.push(call);
+    worker.postMessage(call);
+  };
+  const read = (inClub: string, ...names: Collection[]) => {
+    for (const collectionName of names) {
+      ask('getCollectionData', { collectionName, club: inClub, stripNested: false });
+    }
+  };
+  const { PERSISTED_WEB_SOCKETS, USER, CLUBS, EVENT_FIXTURES, CONTACTS, CONTACT_LABELS } = StoreCollection;
+  ask('readAhead', { club });
+  ask('initMasterDB', { rememberUser: true });
+  read('', PERSISTED_WEB_SOCKETS, USER, CLUBS);
+  ask('loadClubDataBase', { club, reload: false });
+  ask('getSyncTime', { name: SyncTimeKey.contactLabelsSyncTime, club });
+  read(club, CONTACT_LABELS);
+  ask('getCollectionRowPk', { collectionName: CONTACTS, club, key: Number(kept('userAccountId')) });
+  ask('getRowsBetween', { collectionName: EVENT_FIXTURES, club, field: 'startDate', ...comingWeeks() });
 }
 
 /** Not every browser can tell. */

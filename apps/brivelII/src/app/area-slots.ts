@@ -31,6 +31,8 @@ export interface MenuEntry {
 export interface HomeSlots {
   /** The next events of the person and their family. */
   events?: Panel;
+  /** Begins to read what the device keeps of them, before home is there. */
+  readEvents?: Job;
   /** Rows and cards for who they concern: a form that is due, an offer to invite more members. */
   prompts?: Panel[];
   /** Shares the way into the club; shown to administrators while hardly anybody is there. */

@@ -85,6 +85,11 @@ it('asks only for what changed after a restart, and drops who left', async () =>
 
   const device = await signIn('Noor Haddad', { world, store });
   const book = await open(device, 'saltmarsh', 100);
+  // Home needs only the family, and goes before the long list.
+  const child = member(world, 'Sami Haddad').account.userAccountId;
+  expect(book.getContactSync(child)?.firstName).toBe('Sami');
+  expect(book.getViewAddressBook()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
   const [sync] = device.asked('syncAddressBook');
   expect(sync?.fields['syncTimestamp']).toBeGreaterThan(0);
   expect(book.getContactSync(account.userAccountId)?.lastName).toBe('Ito-Marsh');

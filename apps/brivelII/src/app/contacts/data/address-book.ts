@@ -10,6 +10,7 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { fullName, relativeIds } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -59,6 +60,7 @@ export abstract class AddressBook {
   protected readonly everybody = inject(ClubMembersService);
   private readonly appState = inject(AppStateService);
   private readonly basics = inject(ClubBasicsService);
+  private readonly firstView = inject(FirstViewService);
   private readonly publishing = inject(EventPublishService);
 
   /** The start of the app, from which others count, too. `ready` is when the first sync of changes began. */
@@ -378,6 +380,7 @@ export abstract class AddressBook {
     this.ready.next(false);
     this.fullReady.next(false);
     await this.clubLoaded();
+    if (await this.loadFamily()) await this.firstView.passed();
     const found = await this.stored.load();
     if (found) {
       this.ready.next(true);
@@ -385,6 +388,20 @@ export abstract class AddressBook {
       this.complete.next(this.complete.value || this.stored.list.length > 10);
     }
     await this.wsSyncAddressBook(found);
+  }
+
+  /** Home needs no others of a large club. False when the device doesn't have them all. */
+  private async loadFamily(): Promise<boolean> {
+    const me = await this.stored.read(this.user.getCurrentUser().userAccountId);
+    if (!me) return false;
+    const children = relativeIds(me.dependants, this.currentClub.addressBookId);
+    const family = [me, ...(await Promise.all(children.map((id) => this.stored.read(id))))];
+    if (family.includes(undefined)) return false;
+    const known = family.flatMap((one) => (one ? [[one.userAccountId, one] as const] : []));
+    this.strangers.next(new Map([...(this.strangers.value ?? []), ...known]));
+    this.user.processContactIsMe([me]);
+    this.basics.family.next(true);
+    return true;
   }
 
   private async start(since: number): Promise<Contact[] | undefined> {

@@ -60,6 +60,13 @@ export class StoredContactsService {
     return this.index.byId.get(userAccountId);
   }
 
+  /** A single member of the current club, before all are loaded. */
+  async read(userAccountId: number): Promise<Contact | undefined> {
+    if (this.headless) return undefined;
+    const contact = await this.store.getCollectionRowPk(StoreCollection.CONTACTS, userAccountId);
+    return contact?.addressBookId === this.clubs.getCurrentClub().addressBookId ? contact : undefined;
+  }
+
   /** Publishes what is stored of the current club. False when that is nothing. */
   async load(): Promise<boolean> {
     const { addressBookId } = this.clubs.getCurrentClub();

@@ -41,7 +41,8 @@ import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { type FamilyEvent, hasTeam, NEAR, slidesOf, upcoming } from '../data/upcoming';
+import { NEAR } from '../data/reach';
+import { type FamilyEvent, hasTeam, slidesOf, upcoming } from '../data/upcoming';
 import { openEvent, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 

@@ -29,7 +29,6 @@ import {
   type Observable,
   of,
   pairwise,
-  race,
   skip,
   startWith,
   switchMap,
@@ -37,16 +36,13 @@ import {
 } from 'rxjs';
 import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
-import { REACH } from './reach';
+import { NEAR, REACH } from './reach';
 import { type Merge, StoredEventsService } from './stored-events.service';
-import { NEAR } from './upcoming';
 
 /** What is younger than this needs no sync when a club opens. */
 const FRESH = 300_000;
 /** So long home has the line and the device for itself. */
 const AFTER_START = 2000;
-/** For no longer the whole calendar waits until home stands. */
-const FIRST_VIEW = 1000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
 /** Answers from before a restart are asked about together. */
@@ -249,10 +245,8 @@ export abstract class EventSync {
     const { club } = this.clubs.getCurrentClub();
     const isHere = () => club === this.clubs.getCurrentClub().club;
     if (!this.headless) {
-      if (await this.stored.loadComingWeeks()) {
-        await firstValueFrom(race(this.firstView.shown, timer(FIRST_VIEW)));
-        if (!isHere()) return;
-      }
+      if (await this.stored.loadComingWeeks()) await this.firstView.passed();
+      if (!isHere()) return;
       await this.stored.load();
     }
     this.loaded.next(true);

@@ -9,8 +9,7 @@ import type { EventFixture } from '@common/wire/events';
 import { inCalendarOrder } from './event-order';
 import { EventUserMapService } from './event-user-map.service';
 import { mergeEvents } from './merge-events';
-import { REACH } from './reach';
-import { LATER } from './upcoming';
+import { comingWeeks, REACH } from './reach';
 
 /** So long after an event its invited people stay on the device. */
 const INVITED_KEPT = 604_800_000;
@@ -67,10 +66,9 @@ export class StoredEventsService {
 
   /** Publishes what is stored of the coming weeks, if somebody wants that. False when there is nothing. */
   async loadComingWeeks(): Promise<boolean> {
-    if (!this.first.observed) return false;
-    const [from, until] = [Date.now() - 2 * DAY, Date.now() + (LATER + 2) * DAY];
+    const { from, until } = comingWeeks();
     const rows = await this.store.getRowsBetween(StoreCollection.EVENT_FIXTURES, 'startDate', from, until);
-    if (!rows.length) return false;
+    if (!rows.length || !this.first.observed) return false;
     const { merged } = mergeEvents(rows, this.early.value ?? []);
     this.eums.updateClubEventMap(merged);
     this.first.next(inCalendarOrder(merged));

@@ -3,11 +3,9 @@ import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@com
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
+import { LATER, NEAR } from './reach';
 
 const DAY = 86_400_000;
-/** The next events of home lie within this many days; the marks behind them reach further. */
-export const NEAR = 9;
-export const LATER = 28;
 const MOST_SLIDES = 10;
 
 type Person = Contact | CurrentUser;

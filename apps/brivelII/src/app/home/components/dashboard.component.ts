@@ -1,14 +1,5 @@
 import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
-import {
-  Component,
-  computed,
-  inject,
-  input,
-  linkedSignal,
-  signal,
-  type Type,
-  viewChild,
-} from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
@@ -32,6 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
+import { loadedPanels } from '../data/read-home';
 import { RegistrationDeskService } from '../data/registration-desk.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
 import { DashboardShapeComponent } from './dashboard-shape.component';
@@ -147,7 +139,8 @@ export class DashboardComponent {
   }
 
   private load(panels: Panel[], turn = Promise.resolve()) {
-    const components = signal<Type<unknown>[]>([]);
+    const components = signal(loadedPanels(panels));
+    if (components().length) return components.asReadonly();
     void turn
       .then(() => Promise.all(panels.map((panel) => panel())))
       .then((loaded) => components.set(loaded));

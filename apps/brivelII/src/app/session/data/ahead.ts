@@ -2,13 +2,17 @@ import { Environment } from '@common/environment';
 import { socketPath, socketProtocols } from '@common/wire/connection';
 import type { Frame } from '@common/wire/wire';
 import type { SocketRequest } from './request-queue';
+import type { StoreReply, StoreReport, StoreRequest } from './store/store-messages';
 import type { SocketEvent, SocketOrder } from './worker-socket';
+
+/** Where the first page is opened. It stands on little, which is asked for ahead. */
+export const homePath = /^\/(app(\/dashboard.*)?)?\/?$/;
 
 /** A connection that was opened while the app's own code was still on its way, and what was asked on it. */
 export interface Ahead {
   worker: Worker;
-  /** Of the rows that the device keeps. */
-  storeWorker: Worker;
+  /** Of the rows that the device keeps, with what it was asked, and said until the app took it over. */
+  store: { worker: Worker; calls: StoreRequest[]; said: (StoreReply | StoreReport)[] };
   uuid: string;
   /** How it was opened, and for whom. */
   order: Extract<SocketOrder, { url: string }>;

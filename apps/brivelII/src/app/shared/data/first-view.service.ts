@@ -1,9 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
+import { homePath } from '@app/session/data/ahead';
 
 /** However slow the first page is, the rest doesn't wait for longer. */
 const LATEST = 5000;
+/** For no longer long lists wait until home stands. */
+const LISTS_WAIT = 1000;
 
 /** Keeps the line free for what a person opened the app for. */
 @Injectable({ providedIn: 'root' })
@@ -13,6 +16,15 @@ export class FirstViewService {
 
   /** The first page shows what it is about: the rest may load. */
   readonly shown = new Promise<void>((resolve) => (this.tell = resolve));
+
+  /** Home stands on a few rows. Any other page may be about all of them. */
+  private readonly isHome = homePath.test(location.pathname);
+
+  /** Resolves when there is time for long lists. */
+  async passed(): Promise<void> {
+    if (!this.isHome) return;
+    await Promise.race([this.shown, new Promise((over) => setTimeout(over, LISTS_WAIT))]);
+  }
 
   show(): void {
     // It is drawn first. What follows may need any word.

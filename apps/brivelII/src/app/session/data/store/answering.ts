@@ -9,7 +9,7 @@ export function answering(
   post: (message: StoreReply | StoreReport) => void,
 ): (request: StoreRequest) => void {
   const store = new StoreWorker((trouble) => post({ trouble }));
-  return async ({ method, uuid, needs }) => {
+  const answer = async ({ method, uuid, needs }: StoreRequest) => {
     let ret: unknown;
     try {
       if (!Object.hasOwn(StoreWorker.prototype, method)) throw new Error('Not done!!!');
@@ -23,4 +23,7 @@ export function answering(
       post({ method, uuid, rows, isPart: at + PART < ret.length });
     }
   };
+  // Some were asked before the app was there, which waits for each.
+  let last = Promise.resolve();
+  return (request) => void (last = last.then(() => answer(request)));
 }

@@ -13,6 +13,7 @@ import {
 } from 'rxjs';
 import { RequestError } from '../request-error';
 import type { Trouble } from './database';
+import { EarlyCalls } from './early-calls';
 import { pack, unpackAnswer } from './rows';
 import {
   type Collection,
@@ -63,6 +64,7 @@ export class StoreWorkerAdapterService {
   private store?: Store;
   private readonly waiting: Call[] = [];
   private readonly underWay = new Map<string, Call>();
+  private early?: EarlyCalls;
   private hasStarted = false;
   private hasAnswered = false;
 
@@ -285,8 +287,16 @@ export class StoreWorkerAdapterService {
   /** The store works on one call at a time, in their order. */
   private genCall<M extends Operation>(method: M, needs: Needs<M>): Promise<Answer<M>> {
     return new Promise((resolve) => {
-      const request = { method, uuid: crypto.randomUUID(), needs };
-      this.waiting.push({ request, rows: [], resolve: resolve as Call['resolve'] });
+      const request: StoreRequest = { method, uuid: crypto.randomUUID(), needs };
+      const call: Call = { request, rows: [], resolve: resolve as Call['resolve'] };
+      const early = this.early?.take(request);
+      if (early) {
+        request.uuid = early.uuid;
+        this.underWay.set(early.uuid, call);
+        for (const reply of early.replies) this.answered(reply);
+        return;
+      }
+      this.waiting.push(call);
       this.next();
     });
   }
@@ -315,13 +325,15 @@ export class StoreWorkerAdapterService {
 
   private startWorker(): void {
     try {
-      const begun = this.hasStarted ? undefined : globalThis.ahead?.storeWorker;
+      const begun = this.hasStarted ? undefined : globalThis.ahead?.store;
       this.hasStarted = true;
       const worker =
-        begun ??
+        begun?.worker ??
         new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
       worker.onerror = (event) => this.failed(event);
+      if (begun) this.early = new EarlyCalls(begun.calls);
       this.use(worker);
+      for (const data of begun?.said ?? []) this.hear(data);
     } catch {
       void this.startWithoutWorker();
     }
@@ -330,6 +342,7 @@ export class StoreWorkerAdapterService {
   private async startWithoutWorker(): Promise<void> {
     console.info('Worker not supported');
     this.store = undefined;
+    this.early = undefined;
     this.waiting.unshift(...this.underWay.values());
     this.underWay.clear();
     try {
@@ -343,8 +356,14 @@ export class StoreWorkerAdapterService {
 
   private use(store: Store): void {
     this.store = store;
-    store.onmessage = ({ data }) => ('trouble' in data ? this.tell(data.trouble) : this.answered(data));
+    store.onmessage = ({ data }) => this.hear(data);
     this.next();
+  }
+
+  private hear(data: StoreReply | StoreReport): void {
+    if ('trouble' in data) this.tell(data.trouble);
+    else if (this.underWay.has(data.uuid)) this.answered(data);
+    else this.early?.keep(data);
   }
 
   private failed({ message }: ErrorEvent): void {

@@ -315,37 +315,55 @@ it('keeps what only the device has, though the app is closed while it still writ
   expect(after.all(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
 });
 
-it.each([
-  ['of the club', 'saltmarsh', true, [1]],
-  ['of another club, which is then read afresh', 'tern', true, [1]],
-  ['of who is not remembered, who gets none', 'saltmarsh', false, []],
-])('takes over what was read before the app had started: %s', async (_, club, isRemembered, expected) => {
-  vi.stubGlobal('Worker', FakeWorker);
-  const first = await start();
-  await first.updateStore({ collectionName: CONTACTS, row: [contact(1)] });
-  await first.save();
+/** A store that was asked for a club before the app was there. */
+async function askAhead(club: string) {
+  const worker = new FakeWorker();
+  const said: StoreReply[] = [];
+  worker.onmessage = ({ data }) => said.push(data as StoreReply);
+  const calls = [
+    ['readAhead', { club }],
+    ['initMasterDB', { rememberUser: true }],
+    ['loadClubDataBase', { club, reload: false }],
+    ['getCollectionData', { collectionName: CONTACTS, club, stripNested: false }],
+  ].map(([method, needs], at) => ({ method, needs, uuid: `early${at}` }) as StoreRequest);
+  for (const call of calls) worker.postMessage(call);
+  await vi.waitFor(() => expect(said.filter(({ uuid }) => uuid)).toHaveLength(calls.length));
+  vi.stubGlobal('ahead', { store: { worker, calls, said } });
+  FakeWorker.received = [];
+}
 
-  const storeWorker = new FakeWorker();
-  storeWorker.postMessage({ method: 'readAhead', uuid: 'early', needs: { club } });
-  vi.stubGlobal('ahead', { storeWorker });
-  const read = vi.spyOn(Disk.prototype, 'load');
-  const second = await start(isRemembered);
-  expect(read).toHaveBeenCalledTimes(isRemembered && club === 'tern' ? 1 : 0);
-  expect(ids(await second.getCollectionData(CONTACTS))).toEqual(expected);
-});
+describe('asked before the app had started', () => {
+  beforeEach(async () => {
+    vi.stubGlobal('Worker', FakeWorker);
+    const first = await start();
+    await first.updateStore({ collectionName: CONTACTS, row: [contact(1)] });
+    await first.save();
+  });
 
-it('says what was found broken before the app had started', async () => {
-  const first = await start();
-  await first.updateStore({ collectionName: CONTACTS, row: [contact(1)] });
-  await first.save();
-  vi.stubGlobal('Worker', FakeWorker);
-  const storeWorker = new FakeWorker();
-  vi.spyOn(Disk.prototype, 'load').mockRejectedValueOnce(new Error('broken'));
-  storeWorker.postMessage({ method: 'readAhead', uuid: 'early', needs: { club: 'saltmarsh' } });
-  await new Promise((done) => setTimeout(done, 20));
-  vi.stubGlobal('ahead', { storeWorker });
-  await start();
-  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith('store.unavailable'));
+  it.each([
+    ['of the club', 'saltmarsh', true, [1], 0],
+    ['of another club, which is then read afresh', 'tern', true, [1], 2],
+    ['of who is not remembered, who gets none', 'saltmarsh', false, [], 3],
+  ])('takes over the answers: %s', async (_, club, isRemembered, expected, asked) => {
+    await askAhead(club);
+    const second = await start(isRemembered);
+    expect(ids(await second.getCollectionData(CONTACTS))).toEqual(expected);
+    expect(FakeWorker.received).toHaveLength(asked);
+  });
+
+  it('reads anew what was written since', async () => {
+    await askAhead('saltmarsh');
+    const second = await start();
+    await second.updateStore({ collectionName: CONTACTS, row: [contact(2)] });
+    expect(ids(await second.getCollectionData(CONTACTS))).toEqual([1, 2]);
+  });
+
+  it('says what was found broken', async () => {
+    vi.spyOn(Disk.prototype, 'load').mockRejectedValueOnce(new Error('broken'));
+    await askAhead('saltmarsh');
+    await start();
+    await vi.waitFor(() => expect(toast).toHaveBeenCalledWith('store.unavailable'));
+  });
 });
 
 it('gives the worker one call at a time', async () => {

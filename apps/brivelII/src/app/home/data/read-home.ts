@@ -1,0 +1,37 @@
+import type { Injector, Type } from '@angular/core';
+import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { filter, firstValueFrom } from 'rxjs';
+import { FamilyService } from './family.service';
+
+/** So long home waits for the device's rows. */
+const PATIENCE = 500;
+
+const loaded = new Map<Panel, Type<unknown>>();
+
+/** Parts of home that can be drawn at once. */
+export function loadedPanels(panels: Panel[]): Type<unknown>[] {
+  const known = panels.flatMap((panel) => loaded.get(panel) ?? []);
+  return known.length === panels.length ? known : [];
+}
+
+/**
+ * Home is made once what the device keeps of it is there, if that was asked for ahead: to draw its shape, then its frame
+ * and then its events takes a slow phone half a second longer.
+ */
+export async function readHome(app: Injector): Promise<void> {
+  if (!globalThis.ahead?.store.calls.length) return;
+  const read = async () => {
+    const store = app.get(StoreWorkerAdapterService);
+    app.get(FamilyService);
+    for (const { home } of app.get(AREA_SLOTS)) {
+      if (home?.events) loaded.set(home.events, await home.events());
+      void home?.readEvents?.(app);
+    }
+    await firstValueFrom(store.clubIsLoaded.pipe(filter(Boolean)));
+    // The store answers in turn, so all that was asked ahead has come by then.
+    await store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+  };
+  await Promise.race([read().catch(() => undefined), new Promise((over) => setTimeout(over, PATIENCE))]);
+}
