@@ -55,6 +55,22 @@ test('who keeps the books takes what somebody owes beside the table', async ({ p
   await expect(table.getByRole('button', { name: 'Noor Haddad', exact: true })).toHaveCount(0);
 });
 
+test('all of one search can be ticked with all of another', async ({ page }, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/manage/md/paymentCenter/memberships');
+  await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+  const table = page.locator('app-centre-memberships');
+  for (const [name, count] of [
+    ['Haddad', 2],
+    ['Ito', 3],
+  ] as const) {
+    await table.locator('app-tag-search input').fill(name);
+    await expect(table.locator('tbody button', { hasText: name }).first()).toBeVisible();
+    await table.getByRole('checkbox', { name: 'Choose all', exact: true }).check();
+    await expect(table.getByRole('status')).toContainText(`${count} chosen`);
+  }
+});
+
 test.describe('on an upright tablet', () => {
   test.use({ viewport: { width: 700, height: 900 } });
 

@@ -320,19 +320,15 @@ export class MembersTableComponent implements OnInit {
     return this.centre.updateSavedSearchHelp(false);
   }
 
-  protected check(member: Contact, isTicked: boolean): void {
-    const others = this.table.selectedUsers().filter((one) => one.userAccountId !== member.userAccountId);
-    this.setTicked(isTicked ? [...others, member] : others);
-  }
-
-  protected checkAll(isTicked: boolean): void {
-    this.setTicked(isTicked ? (this.table.viewMembers() ?? []) : []);
+  protected check({ userAccountId }: Contact, isTicked: boolean): void {
+    const others = [...this.table.ticked()].filter((id) => id !== userAccountId);
+    this.setTicked(isTicked ? [...others, userAccountId] : others);
   }
 
   /** With the last tick goes what was open beside the table. */
-  private setTicked(members: readonly Contact[]): void {
-    this.table.tick(members);
-    if (members.length || this.table.isOccupied()) return;
+  protected setTicked(ids: readonly number[]): void {
+    this.table.tick(ids.map((userAccountId) => ({ userAccountId })));
+    if (this.table.selectedUsers().length || this.table.isOccupied()) return;
     this.table.selected.set(0);
     void this.table.pane.clear();
   }

@@ -76,7 +76,7 @@ const HEAD = 40;
                     type="checkbox"
                     [checked]="allTicked()"
                     [attr.aria-label]="'paymentCentre.chooseAll' | translate"
-                    (change)="allChosen.emit($any($event.target).checked)"
+                    (change)="chooseAll($any($event.target).checked)"
                   />
                 } @else if (sort) {
                   <button type="button" (click)="sorted.emit(sort)">
@@ -196,7 +196,8 @@ export class CentreTableComponent<Row> {
   readonly sorted = output<string>();
   readonly opened = output<Row>();
   readonly chosen = output<{ row: Row; isTicked: boolean }>();
-  readonly allChosen = output<boolean>();
+  /** Who is ticked from then on, with those whom an earlier search had found. */
+  readonly allChosen = output<number[]>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
   protected readonly starts = computed(() => {
@@ -251,6 +252,12 @@ export class CentreTableComponent<Row> {
     effect(() => {
       if (this.rows()?.length === 0) this.scroller()?.nativeElement.scrollTo({ left: 0 });
     });
+  }
+
+  protected chooseAll(isTicked: boolean): void {
+    const shown = new Set(this.rows()?.map(this.idOf()));
+    const others = [...this.ticked()].filter((id) => !shown.has(id));
+    this.allChosen.emit(isTicked ? [...others, ...shown] : others);
   }
 
   protected look(): void {

@@ -300,12 +300,8 @@ export class PaymentCentreMembershipsPage {
     this.setTicked(isTicked ? [...others, contact.userAccountId] : others);
   }
 
-  protected checkAll(isTicked: boolean): void {
-    this.setTicked(isTicked ? this.table.shown().map(({ contact }) => contact.userAccountId) : []);
-  }
-
   /** Who is ticked can be given a membership beside the table. */
-  private setTicked(ids: number[]): void {
+  protected setTicked(ids: number[]): void {
     const { table } = this;
     table.tick(ids);
     if (table.isWriting()) return;
