@@ -14,20 +14,29 @@ test('an administrator asks members to shop for the club, who are told', async (
   await expect(page.getByText('Notifications sent', { exact: true })).toBeHidden();
 });
 
-test('ticket sales are booked once, for members only', async ({ page, server }) => {
-  await page.goto('/app/manage/fundraising/lottery');
-  await page.getByRole('button', { name: 'Import ticket sales' }).click();
+test('ticket sales are booked once, for members only, also when the import is left', async ({
+  page,
+  server,
+}) => {
   const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
   const headers = { authorization: `Bearer ${server.world.userHash(userAccountId)}` };
   const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv', { headers });
   const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };
-  await page.locator('app-lottery-upload input[type=file]').setInputFiles(file);
-  await page.getByRole('button', { name: 'Leave out Perpetua' }).click();
-  await page.getByRole('button', { name: 'Import 7 tickets' }).click();
-  const picker = page.locator('app-select-dates');
-  await picker.locator('.week button').first().click();
-  await picker.getByRole('button', { name: 'Done', exact: true }).click();
+  const choose = async () => {
+    await page.goto('/app/manage/fundraising/lottery');
+    await page.getByRole('button', { name: 'Import ticket sales' }).click();
+    await page.locator('app-lottery-upload input[type=file]').setInputFiles(file);
+    await page.getByRole('button', { name: 'Leave out Perpetua' }).click();
+    await page.getByRole('button', { name: 'Import 7 tickets' }).click();
+    const picker = page.locator('app-select-dates');
+    await picker.locator('.week button').first().click();
+    await picker.getByRole('button', { name: 'Done', exact: true }).click();
+  };
+  await choose();
   await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect.poll(() => server.received('upsertRewardConversion').length).toBeGreaterThan(1);
+  await choose();
+  await page.getByRole('button', { name: /^Only the other/ }).click();
   await expect(page.locator('app-lottery-upload').getByLabel('Booked')).toHaveCount(7);
   expect(server.received('upsertRewardConversion')).toHaveLength(7);
   await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();

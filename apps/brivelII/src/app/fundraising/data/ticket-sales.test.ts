@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { salesOf, validateNames } from './ticket-sales';
+import { bookedUnheard, salesOf, validateNames } from './ticket-sales';
 
 const row = (name: string, email: string, mobile = '') => {
   const cells = [name, ...Array.from({ length: 17 }, () => '')];
@@ -26,4 +26,18 @@ it('finds whose ticket it is, and leaves to the person what isn’t sure', () =>
   ];
   const found = validateNames(sales, members).map(({ userAccountId }) => userAccountId);
   expect(found).toEqual([1, undefined, 3, undefined]);
+});
+
+it('knows what an import booked that was left before it heard so', () => {
+  const [monday, tuesday] = [1, 2];
+  const sales = [
+    { cells: ['first'], email: '', userAccountId: 1, booked: monday },
+    { cells: ['second'], email: '', userAccountId: 1 },
+    { cells: ['third'], email: '', userAccountId: 1 },
+    { cells: ['other'], email: '', userAccountId: 2 },
+  ];
+  const [, second] = sales;
+  expect(bookedUnheard(sales, monday, [1, 1, 3])).toEqual([second]);
+  expect(bookedUnheard(sales, monday, [1])).toEqual([]);
+  expect(bookedUnheard(sales, tuesday, [1])).toEqual([second]);
 });

@@ -13,7 +13,8 @@ export interface Sale {
   cells: readonly string[];
   email: string;
   userAccountId?: number;
-  isComplete?: boolean;
+  /** For which day it is booked. */
+  booked?: number;
 }
 
 export const sortByAttentionFirst = (one: Sale, other: Sale): number =>
@@ -53,4 +54,23 @@ export function validateNames(sales: readonly Sale[], members: readonly Contact[
     const [match, ...others] = named.length ? named : found;
     return others.length || !match ? sale : { ...sale, userAccountId: match.userAccountId };
   });
+}
+
+/**
+ * Those that are booked on a day without the list knowing it, since an import of them was left before its last answer.
+ * `buyers` has whose tickets the club knows of that day, one for each ticket.
+ */
+export function bookedUnheard(
+  sales: readonly Sale[],
+  date: number,
+  buyers: readonly (number | undefined)[],
+): Sale[] {
+  const unheard = [...buyers];
+  const takesOne = ({ userAccountId }: Sale) => {
+    const at = unheard.indexOf(userAccountId);
+    if (at >= 0) unheard.splice(at, 1);
+    return at >= 0;
+  };
+  sales.filter(({ booked }) => booked === date).forEach(takesOne);
+  return sales.filter((sale) => !sale.booked && takesOne(sale));
 }

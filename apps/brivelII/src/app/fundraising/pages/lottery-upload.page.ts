@@ -19,7 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { LOTTERY } from '../data/club-rewards';
 import { RewardsService } from '../data/rewards.service';
-import { type Sale, salesOf, sortByAttentionFirst, validateNames } from '../data/ticket-sales';
+import { bookedUnheard, type Sale, salesOf, sortByAttentionFirst, validateNames } from '../data/ticket-sales';
 
 /** What the club gets of each ticket, in pounds. */
 const SHARE = 2.5;
@@ -52,7 +52,7 @@ const PAUSE = 300;
                 <tr [class.missing]="!sale.userAccountId">
                   <td>{{ $index + 1 }}.</td>
                   <td>
-                    @if (sale.isComplete) {
+                    @if (sale.booked) {
                       <ion-icon
                         name="checkmark-circle"
                         [attr.aria-label]="'lotteryUpload.complete' | translate"
@@ -154,9 +154,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   private readonly missing = computed(() => this.namesList().filter(({ userAccountId }) => !userAccountId));
   /** Who bought several tickets counts once. */
   protected readonly notFoundCount = computed(() => new Set(this.missing().map(({ email }) => email)).size);
-  protected readonly notComplete = computed(
-    () => this.namesList().filter(({ isComplete }) => !isComplete).length,
-  );
+  protected readonly notComplete = computed(() => this.namesList().filter(({ booked }) => !booked).length);
 
   constructor() {
     super();
@@ -215,34 +213,53 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   /** Only what isn't booked yet, so that it can be tried again. */
   private async insertLotteryTransactions(date: number): Promise<void> {
-    const sales = this.namesList().filter(({ isComplete }) => !isComplete);
-    const text = this.language.text('lotteryUpload.confirm', { count: sales.length });
-    const known = await this.bookedOn(date);
-    const twice = known ? ` ${this.language.text('lotteryUpload.again', { count: known })}` : '';
-    if (!(await this.alerts.confirm('lotteryUpload.header', text + twice, 'lotteryUpload.continue'))) return;
+    const buyers = await this.buyersOn(date);
+    if (!buyers) return this.toasts.presentToast('lotteryUpload.unknown');
+    const unheard = bookedUnheard(this.namesList(), date, buyers);
+    const all = this.namesList().filter(({ booked }) => !booked);
+    const sales = await this.ask(all, unheard);
+    if (!sales) return;
+    if (sales.length < all.length) for (const sale of unheard) this.complete(sale, date);
     const { dravoVoucherId } = this.currentClub();
     await this.progress.each('lotteryUpload.creating', sales, async (sale) => {
       const { userAccountId = -1 } = sale;
       const done = await this.rewards.upsertRewardConversion(
         ...([date, userAccountId, dravoVoucherId, SHARE, undefined, 'Approved', LOTTERY] as const),
       );
-      if (done) this.complete(sale);
+      if (done) this.complete(sale, date);
       else void this.toasts.presentToast('lotteryUpload.problem');
       await new Promise((over) => setTimeout(over, PAUSE));
     });
   }
 
-  /** Whether the same table may have been imported before. */
-  private async bookedOn(date: number): Promise<number> {
+  /** Which ones to book. The same people may have bought others on that day. */
+  private async ask(all: Sale[], unheard: Sale[]): Promise<Sale[] | undefined> {
+    const header = 'lotteryUpload.header';
+    const text = this.language.text('lotteryUpload.confirm', { count: all.length });
+    if (!unheard.length) {
+      return (await this.alerts.confirm(header, text, 'lotteryUpload.continue')) ? all : undefined;
+    }
+    const known = this.language.text('lotteryUpload.again', { count: unheard.length });
+    const others = all.filter((sale) => !unheard.includes(sale));
+    const way = await this.alerts.ask(header, `${text}. ${known}`, {
+      others: this.language.text('lotteryUpload.others', { count: others.length }),
+      all: 'lotteryUpload.all',
+    });
+    return way && (way === 'all' ? all : others);
+  }
+
+  /** Whose tickets are booked on a day; false when nobody can tell. */
+  private async buyersOn(date: number): Promise<number[] | false> {
     const summary = await firstValueFrom(this.rewards.getManagerSummary(date)).catch(() => undefined);
     return (
-      summary?.rewardConversions.filter(
-        ({ rewardSource, created }) => rewardSource === LOTTERY && created === date,
-      ).length ?? 0
+      !!summary &&
+      summary.rewardConversions
+        .filter(({ rewardSource, created }) => rewardSource === LOTTERY && created === date)
+        .map(({ userAccountId }) => userAccountId)
     );
   }
 
-  private complete(sale: Sale): void {
-    this.namesList.update((sales) => sales.map((one) => (one === sale ? { ...one, isComplete: true } : one)));
+  private complete(sale: Sale, booked: number): void {
+    this.namesList.update((sales) => sales.map((one) => (one === sale ? { ...one, booked } : one)));
   }
 }
