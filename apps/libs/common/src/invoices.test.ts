@@ -29,7 +29,7 @@ it('knows the parts of a plan', () => {
 
 it.each([
   ['goes to the club', {}, [4, 5]],
-  ['was there before the club had accounts', { card: 0, debit: 0 }, [4, 5]],
+  ['is paid to the club directly', { card: 0, debit: 0 }, [0, 0]],
   ['goes to an account of its own', { card: 7, debit: 8 }, [7, 8]],
   ['is paid by direct debit only', { card: 0, debit: 5 }, [0, 5]],
   ['is paid by card only', { card: 4, debit: 0 }, [4, 0]],

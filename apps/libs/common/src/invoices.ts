@@ -90,23 +90,20 @@ export const collectorOf = ({
 }: Pick<Invoice, 'paymentType' | 'collectedById' | 'amendById'>): number =>
   paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS' ? collectedById || amendById : 0;
 
-const receiving = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
-
 /** The accounts to which money goes by card and by direct debit; 0 stands for none. */
-export type ReceivingAccounts = Partial<Record<(typeof receiving)[number], number>>;
+export type ReceivingAccounts = Partial<Record<'stripeConnectedAccountId' | 'goCardlessAccountId', number>>;
 
 /**
- * Where the money for something goes in each way, 0 where the club doesn't take it so. What names an account for one way
- * only isn't paid in the other. What names none was there before the club had any, and goes to the club's own.
+ * Where the money for something goes in each way, 0 where the club doesn't take it so. What says nothing of a way goes to
+ * the club's own account, and what says 0 isn't paid in that way.
  */
 export function receivingAccounts(
   of: ReceivingAccounts,
   club: ReceivingAccounts,
 ): Required<ReceivingAccounts> {
-  const namesOne = receiving.some((kind) => (of[kind] ?? 0) > 0);
-  const find = (kind: (typeof receiving)[number]) => {
+  const find = (kind: keyof ReceivingAccounts) => {
     const usual = Math.max(0, club[kind] ?? 0);
-    return usual && namesOne ? Math.max(0, of[kind] ?? usual) : usual;
+    return usual && Math.max(0, of[kind] ?? usual);
   };
   return {
     stripeConnectedAccountId: find('stripeConnectedAccountId'),

@@ -59,6 +59,12 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
 });
 
+it('takes nothing that a bank collects already', () => {
+  const { kept, ledger, second, take } = month();
+  ledger.collect(kept().stripeInvoiceId, 7, second);
+  expect(take).toThrow('nothing left to take');
+});
+
 it('takes nothing while a credit covers the month, and leaves the member the rest', () => {
   const { give, kept, ledger, take } = month();
   give(500);

@@ -5,17 +5,16 @@ import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
-import type { KeptStatement } from './statements';
+import { isLeft, type KeptStatement } from './statements';
 
 /** Takes a month's payment from the card of who has agreed to pay for the member, and says how that went. */
 export function takeStatement(statement: KeptStatement, session: Session): KeptStatement {
   const { world, club, clubRecord } = session;
   const ledger = ledgerOf(world)(club);
-  const open = statement.stripeInvoices
-    .map(({ stripeInvoiceId }) => ledger.latest(stripeInvoiceId))
-    .filter(
-      (invoice) => invoice?.paidTimestamp === -1 && !((invoice.deletedTimestamp ?? -1) > 0),
-    ) as KeptInvoice[];
+  const open = statement.stripeInvoices.flatMap(({ stripeInvoiceId }): KeptInvoice[] => {
+    const invoice = ledger.latest(stripeInvoiceId);
+    return invoice && isLeft(invoice) ? [invoice] : [];
+  });
   const bills = open.filter((invoice) => !isCredit(invoice));
   const credits = open.filter(isCredit);
   insist(bills.length, 'There is nothing left to take');

@@ -53,6 +53,27 @@ it('sends the club’s money to another account when one is given up', async () 
   expect(club.stripeConnectedAccountId).toBe(0);
 });
 
+it('has what was sold before the club could take money paid to its first account', async () => {
+  const club = world.clubs.get('saltmarsh')!;
+  const none = { stripeConnectedAccountId: 0, goCardlessAccountId: 0 };
+  Object.assign(club, none);
+  const { products } = shopOf(world)('saltmarsh');
+  const [bottle] = [...products.values()];
+  products.set(bottle!.stripeProductId, { ...bottle!, ...none });
+  const goesTo = () => products.get(bottle!.stripeProductId);
+  const connect = async () => {
+    const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
+    paths(world)['POST /outside/accounts/']!({ rest: url.split('/').at(-1) } as never);
+  };
+  await connect();
+  expect(club.stripeConnectedAccountId).toBeGreaterThan(0);
+  expect(goesTo()).toMatchObject({ ...none, stripeConnectedAccountId: club.stripeConnectedAccountId });
+  // From then on 0 is what somebody chose.
+  products.set(bottle!.stripeProductId, { ...bottle!, ...none });
+  await connect();
+  expect(goesTo()).toMatchObject(none);
+});
+
 it('ends links to the club’s money with the right of who asked for them, and after an hour', async () => {
   const treasurer = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
   const links = async () => {

@@ -23,6 +23,8 @@ const accountLetter: Letter<{ club: string; link: string }> = {
   }),
 };
 
+const kinds = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
+
 const accounts = (session: Session) => {
   insist(session.treasurer, 'Only treasurers may do this');
   return clubAccountsOf(session.world).of(session.club);
@@ -122,7 +124,12 @@ export const moneyPaths = (world: World): Paths => {
       });
     },
     'POST /outside/accounts/': ({ rest }) => {
+      const { session } = clubAccountsOf(world).invitations.find(rest);
+      const { clubRecord } = session;
+      const hadNone = kinds.every((kind) => !clubRecord[kind]);
       clubAccountsOf(world).accept(rest);
+      // While there was none, nobody chose that something isn't paid here.
+      for (const kind of hadNone ? kinds : []) replace(session, kind, 0, clubRecord[kind] ?? 0);
       return done();
     },
     'GET /outside/mandates/': ({ rest }) => {
@@ -148,7 +155,7 @@ function replacementFor(id: number, live: readonly number[], named: Named): numb
 
 function replace(
   { world, club, clubRecord }: Session,
-  field: 'stripeConnectedAccountId' | 'goCardlessAccountId',
+  field: (typeof kinds)[number],
   id: number,
   next: number,
 ): void {

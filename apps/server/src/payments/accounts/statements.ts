@@ -1,4 +1,4 @@
-import { isCredit } from '@common/invoices';
+import { isCollected, isCredit } from '@common/invoices';
 import { inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -37,8 +37,7 @@ export function upToDate(
     const invoice = ledger.latest(known.stripeInvoiceId) ?? known;
     return { ...invoice, deleted: invoice.deletedTimestamp ?? -1 };
   });
-  // Also who has paid one of them by hand doesn't pay it again.
-  const live = stripeInvoices.filter((invoice) => invoice.deleted === -1 && invoice.paidTimestamp === -1);
+  const live = stripeInvoices.filter(isLeft);
   return {
     ...statement,
     stripeInvoices,
@@ -48,6 +47,10 @@ export function upToDate(
     ),
   };
 }
+
+/** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it. */
+export const isLeft = (invoice: KeptInvoice): boolean =>
+  invoice.paidTimestamp === -1 && !((invoice.deletedTimestamp ?? -1) > 0) && !isCollected(invoice);
 
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
 function monthlyStatements(
@@ -104,10 +107,14 @@ function demoStatement(world: World, club: string, userAccountId: number): KeptS
     invoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
     invoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
   ];
-  const invoices = ledgerOf(world)(club).add(asked, { monthly: true });
+  const autoPayStatementId = world.nextId('autoPayStatement');
+  const invoices = ledgerOf(world)(club).add(
+    asked.map((one) => ({ ...one, autoPayStatementId })),
+    { monthly: true },
+  );
   const message = 'I only have one hoodie, and it was a present. Could you have a look?';
   return {
-    autoPayStatementId: world.nextId('autoPayStatement'),
+    autoPayStatementId,
     linked: monthOf(Date.now()),
     dravoVoucherId: world.clubs.get(club)?.dravoVoucherId ?? 0,
     userAccountId,

@@ -121,6 +121,17 @@ export class Ledger {
     return this.show(invoice);
   }
 
+  /** No monthly payment takes it any more: who owes it pays by hand, unless that is done or under way. */
+  relist(stripeInvoiceId: number): KeptInvoice {
+    const invoice = this.record(stripeInvoiceId);
+    const at = this.monthly.indexOf(invoice);
+    if (at >= 0) this.standing.push(...this.monthly.splice(at, 1));
+    return this.note(stripeInvoiceId, {
+      autoPayStatementId: 0,
+      ...(isOpen(invoice) && { goCardlessStatus: null }),
+    });
+  }
+
   /** From now on a bank collects it from somebody's account, which takes some days. */
   collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
