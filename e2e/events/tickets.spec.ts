@@ -1,5 +1,6 @@
 import { eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -38,6 +39,28 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   await expect(
     tablet.locator('app-event-item', { hasText: 'Winter ball' }).getByText('Paid', { exact: true }),
   ).toBeVisible();
+});
+
+test('who finds that a ticket costs something else by now can book it all the same', async ({
+  announced,
+  page,
+  server,
+}) => {
+  announced.push(/at this price/);
+  const events = eventsOf(server.world)('saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
+  const ticket = products.get(ball.stripeProductIds![0]!)!;
+  const startDate = Date.now() + 3_600_000;
+  events.set(ball.eventFixtureId, { ...ball, startDate, matchTime: startDate, meetTime: -1, endDate: -1 });
+  await page.goto(`/app/events/open/${ball.eventFixtureId}`);
+  const booking = page.locator('app-ticket-booking');
+  // One of the family has a ticket.
+  await booking.getByRole('checkbox').click();
+  products.set(ticket.stripeProductId, { ...ticket, cost: 31, currentStripeInvoiceProductId: nextPriceId() });
+  await booking.getByRole('button', { name: 'Book £25.00', exact: true }).click();
+  await booking.getByRole('button', { name: 'Book £31.00', exact: true }).click();
+  await expect(page.getByRole('button', { name: 'By card', exact: true })).toBeVisible();
 });
 
 test.describe('an administrator', () => {

@@ -55,6 +55,32 @@ test.describe('a family', () => {
     await expect.poll(() => isOn(teamId)).toBe(true);
   });
 
+  test('owes once what it left at the till, at the price that it has by now', async ({ page, server }) => {
+    const { userAccountId } = server.world.personNamed('Noor Haddad');
+    const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
+    const bottle = [...products.values()].find(({ title }) => title === 'Water bottle')!;
+    for (const cost of [bottle.cost, 7]) {
+      products.set(bottle.stripeProductId, { ...bottle, cost, currentStripeInvoiceProductId: nextPriceId() });
+      await page.goto('/app/payments');
+      await page.locator('app-product-cards').getByText('Water bottle').click();
+      await page.getByRole('button', { name: 'Buy now', exact: true }).click();
+      await page.locator('ion-alert').getByRole('button', { name: 'Buy', exact: true }).click();
+      await expect(page.getByRole('button', { name: 'By direct debit', exact: true })).toBeVisible();
+    }
+    const ordered = ledgerOf(server.world)('saltmarsh').live(
+      ({ creatorId, invoiceProducts: [line] }) =>
+        creatorId === userAccountId && line?.stripeProductId === bottle.stripeProductId,
+    );
+    expect(ordered.map(({ amount }) => amount)).toEqual([7]);
+  });
+
+  test('is told for whom it can buy when an address names somebody else', async ({ page, server }) => {
+    const { userAccountId } = server.world.personNamed('Wren Ito');
+    await page.goto(`/app/payments/membership/${userAccountId}`);
+    await page.getByRole('button', { name: 'See what I can buy', exact: true }).click();
+    await expect(page.getByRole('button', { name: /Adult membership.*To be paid/s })).toBeVisible();
+  });
+
   test('sees what a pass costs now when its price has changed meanwhile', async ({
     announced,
     page,

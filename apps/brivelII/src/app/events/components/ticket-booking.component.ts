@@ -239,7 +239,9 @@ export class TicketBookingComponent {
   protected async bookNow(): Promise<void> {
     const rows = this.booked();
     const { title, startDate, eventFixtureId } = this.event();
-    if (!rows.length) return;
+    const product = this.ticketProduct();
+    if (!product || !rows.length) return;
+    if (!(await this.pus.mayOrder({ ...product, cost: this.subTotal() }))) return;
     const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
     if (!held) return;
     // Somebody else of the family was quicker.
@@ -257,10 +259,12 @@ export class TicketBookingComponent {
     const [invoice] = invoices || [];
     if (invoice) {
       this.startAnew();
-      await this.pay(invoice);
+      if (this.pus.takesPayments(product)) await this.pay(invoice);
       // What was booked stands at the top, also when it isn't paid yet.
       this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
+    // It may cost something else by now.
+    if (!invoices) await this.cps.soldNow(product);
     this.changed.emit();
   }
 

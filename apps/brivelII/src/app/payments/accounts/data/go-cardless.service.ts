@@ -116,16 +116,17 @@ export class GoCardlessService {
    * was paid. `needsReload` says that the payments have to be read anew in any case.
    */
   async checkMandateAndPay(
-    invoices: Invoice[],
+    shown: Invoice[],
     payer: number,
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
-    const active = await this.activeMandates(invoices, payer);
-    if (!active.length) return false;
-    const goCardlessMandateId = await this.chooseMandate(active, invoices);
+    const active = await this.activeMandates(shown, payer);
+    const invoices = active.length > 0 && (await this.payments.latest(shown));
+    if (!invoices) return false;
+    const goCardlessMandateId = await this.chooseMandate(active, invoices, shown);
     if (!goCardlessMandateId) return false;
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
     return this.stripeAccountService.celebrated(outcome, needsReload);
@@ -178,6 +179,7 @@ export class GoCardlessService {
   private async chooseMandate(
     mandates: GoCardlessMandate[],
     invoices: Invoice[],
+    shown: Invoice[],
   ): Promise<number | undefined> {
     const amount = this.money.format(sumOf(invoices.map((one) => one.amount)), this.currentClub.currency);
     const pay = this.language.text('payments.stripeService.pay', { amount });
@@ -185,7 +187,7 @@ export class GoCardlessService {
       ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
     }));
     const from = this.language.text('payments.goCardlessService.chooseMandate');
-    const message = [await this.stripeAccountService.takenWith(invoices), from].filter(Boolean).join('\n');
+    const message = [...(await this.stripeAccountService.remarks(invoices, shown)), from].join('\n');
     return this.alerts.choose(pay, message, list, pay);
   }
 

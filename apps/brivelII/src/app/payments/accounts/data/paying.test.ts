@@ -189,6 +189,23 @@ it('looks up a payment whose answer got lost, and never pays twice', async () =>
   expect(await pay(invoices)).toBe(false);
 });
 
+it('asks for what the club asks by now, and for nothing that somebody has paid meanwhile', async () => {
+  const { accounts, order, pay, asked, create, world } = await person('Noor Haddad');
+  await accounts.addNewStripeAccount();
+  const change = ([invoice]: Invoice[], fields: object) =>
+    ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, fields, { userId: 1 });
+  const first = await order();
+  change(first, { amount: 12 });
+  expect(await pay(first)).toMatchObject({ paymentsMade: [{ amount: 12 }] });
+  const message = expect.stringContaining('payments.stripeService.changed') as string;
+  expect(create).toHaveBeenCalledWith(expect.objectContaining({ message }));
+
+  const second = await order();
+  change(second, { paidTimestamp: 5, paymentType: 'CASH' });
+  expect(await pay(second)).toBe(false);
+  expect(asked('makePayments')).toHaveLength(1);
+});
+
 it('keeps no payment for later, and says so when nobody can tell', async () => {
   const { order, pay, asked, offline, create } = await person('Noor Haddad');
   const invoices = await order();

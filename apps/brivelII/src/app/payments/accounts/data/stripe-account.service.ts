@@ -263,20 +263,20 @@ export class StripeAccountService {
    * payments have to be read anew whatever the answer tells.
    */
   async checkCardsAndPay(
-    invoices: Invoice[],
+    shown: Invoice[],
     payer: number,
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
-    const known = await this.getAccountDetails(payer);
-    if (!known || !(await this.agrees(invoices, known))) return false;
+    const [known, invoices] = await Promise.all([this.getAccountDetails(payer), this.payments.latest(shown)]);
+    if (!known || !invoices || !(await this.agrees(invoices, known, shown))) return false;
     return this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
   }
 
   /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
-  private async agrees(invoices: Invoice[], cards: StripeCard[]): Promise<boolean> {
+  private async agrees(invoices: Invoice[], cards: StripeCard[], shown: Invoice[]): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
     const { currency } = this.session.clubService.getCurrentClub();
     const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
@@ -286,14 +286,27 @@ export class StripeAccountService {
     const from = this.language.text('payments.stripeService.payFrom', {
       card: `${card.cardType} •••• ${card.lastFourDigits}`,
     });
-    const message = [from, await this.takenWith(invoices)].filter(Boolean).join('\n');
+    const message = [from, ...(await this.remarks(invoices, shown))].join('\n');
     const ways = { pay, another: 'payments.stripeService.anotherCard' };
     const way = await this.alerts.ask(pay, message, ways);
     return way === 'pay' || (way === 'another' && !!(await this.addNewStripeAccount(paying)));
   }
 
+  /** What else somebody should know before they agree: that it isn't what they saw, or not all that is taken. */
+  async remarks(invoices: readonly Invoice[], shown: readonly Invoice[]): Promise<string[]> {
+    const { currency } = this.session.clubService.getCurrentClub();
+    const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
+    const changed =
+      now === before
+        ? ''
+        : this.language.text('payments.stripeService.changed', {
+            before: this.money.format(before ?? 0, currency),
+          });
+    return [changed, await this.takenWith(invoices)].filter(Boolean);
+  }
+
   /** Who reaches the club's limit for what can be put off pays all of it at once, and hears of that before. */
-  async takenWith(invoices: readonly Invoice[]): Promise<string> {
+  private async takenWith(invoices: readonly Invoice[]): Promise<string> {
     const { deferredPaymentLimit = 0, currency } = this.session.clubService.getCurrentClub();
     const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
     if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return '';

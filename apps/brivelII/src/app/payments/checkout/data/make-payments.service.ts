@@ -4,6 +4,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { isCollected } from '@common/invoices';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
@@ -73,6 +74,28 @@ export class MakePaymentsService {
     } finally {
       for (const id of ids) this.underWay.delete(id);
     }
+  }
+
+  /**
+   * With what each asks now: the club may have changed that since the person saw it. False when one isn't due any more, since
+   * the other parent has paid it, which the person is told.
+   */
+  async latest(invoices: Invoice[]): Promise<Invoice[] | false> {
+    const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
+    const late = new Promise<false>((tooLate) => setTimeout(() => tooLate(false), settling));
+    const due = await Promise.race([this.invoices.getPaymentsDue(payers, true), late]);
+    // Then the server says what it thinks of it.
+    if (!due) return invoices;
+    const latest = invoices.flatMap((invoice) => {
+      const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
+      // What only a monthly payment takes is in no list of what is due.
+      if (!now && (invoice.autoPayStatementId ?? 0) > 0) return invoice;
+      return now && !isCollected(now) ? { ...invoice, amount: now.amount } : [];
+    });
+    if (latest.length === invoices.length) return latest;
+    this.invoices.invoicesChanged();
+    void this.toasts.presentToastWithOptions('checkout.settled');
+    return false;
   }
 
   private async payOnce(invoices: Invoice[], way: PaymentWay): Promise<PaymentOutcome | false> {

@@ -122,7 +122,7 @@ export class BuyProductService {
     };
     const isGoods = option.stripeProductTypeId !== ProductType.Membership;
     return isGoods && this.payments.takesPayments(option)
-      ? this.wishes.order(wish)
+      ? this.wishes.order(wish, option)
       : this.invoices.createInvoices(wish);
   }
 }

@@ -201,9 +201,13 @@ export class InvoiceOptionsService {
   }
 
   /** Changes what is asked, and says why. */
-  editInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
-      const { stripeInvoiceId, contact } = invoice;
+  editInvoice(listed: Invoice): Promise<InvoiceActionResult | undefined> {
+    return this.working(listed, async () => {
+      if ((await this.offline.checkNow()).offline) return undefined;
+      const { stripeInvoiceId, contact, userAccountId } = listed;
+      // The form sends all amounts, and another treasurer may have changed one since the list was read.
+      const due = (await this.held(this.invoices.getPaymentsDue([userAccountId], true))) || [];
+      const invoice = due.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? listed;
       const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
       let updated = false as Invoice | false;
       const save = async ({ cardCost, cashCost, notes }: ChangedAmounts) => {
@@ -340,7 +344,9 @@ export class InvoiceOptionsService {
       if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
       const paid = await this.held(this.note(invoice, collector, kind), SHORT);
       if (!paid) return undefined;
-      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, about));
+      // Another treasurer may have changed what it was.
+      const fmtAmount = this.format(paid, amountAsked(paid));
+      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, { ...about, fmtAmount }));
       return { action: 'paid', invoice: { ...paid, contact } };
     });
   }

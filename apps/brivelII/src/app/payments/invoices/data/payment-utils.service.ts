@@ -227,7 +227,10 @@ export class PaymentUtilsService {
   private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
     let result: PaymentResult = false;
     try {
-      const outcome = await this.payBy(await this.chooseWay(invoice), invoice, needsReload);
+      // What was ordered may be free.
+      const outcome = isPaid(invoice)
+        ? { needsReload }
+        : await this.payBy(await this.chooseWay(invoice), invoice, needsReload);
       if (outcome) result = outcome.needsReload ? 'reload' : true;
     } finally {
       // Also after a fault: somebody waits for it.

@@ -6,7 +6,9 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isCollected, isOwnWish } from '@common/invoices';
 import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
+import type { Price } from '@common/wire/payments/products';
 import { ClubInvoicesService } from './club-invoices.service';
 
 /** What a member wanted to buy or give, and didn't pay in the end. */
@@ -21,22 +23,30 @@ export class UnpaidWishesService {
 
   /**
    * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
-   * for that: nobody owes it twice.
+   * for that: nobody owes it twice. At another price by now it takes the place of that order.
    */
-  async order(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
+  async order(
+    request: CreateInvoicesRequest,
+    { stripeProductId }: Pick<Price, 'stripeProductId'>,
+  ): Promise<Invoice[] | false> {
     // An order may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
     const due = await this.invoices.getPaymentsDue(undefined, true);
     if (!due) return false;
     const { userAccountId } = this.account.getCurrentUser();
-    const known = due.find(
+    const left = due.filter(
       (invoice) =>
         isOwnWish(invoice, userAccountId) &&
         !invoice.inProgress &&
         !isCollected(invoice) &&
-        isSame(invoice, request),
+        isSame(invoice, request, stripeProductId),
     );
-    return known ? [known] : this.invoices.createInvoices(request);
+    const known = left.find((invoice) => costsTheSame(invoice, request));
+    if (known) return [known];
+    for (const { stripeInvoiceId } of left.filter((invoice) => !isGift(invoice))) {
+      if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) return false;
+    }
+    return this.invoices.createInvoices(request);
   }
 
   /** Who turned back at the till would owe these, and be reminded of them. True once they are gone. */
@@ -68,20 +78,32 @@ export class UnpaidWishesService {
   }
 }
 
-function isSame(invoice: Invoice, { targetUserAccountId, invoiceItems }: CreateInvoicesRequest): boolean {
-  const items = invoice.stripeInvoiceItems;
+const isGift = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Donation;
+
+function isSame(
+  { userAccountId: payer, stripeInvoiceItems: items }: Invoice,
+  { targetUserAccountId, invoiceItems }: CreateInvoicesRequest,
+  stripeProductId: number,
+): boolean {
   return (
-    invoice.userAccountId === targetUserAccountId &&
+    payer === targetUserAccountId &&
     items.length === invoiceItems.length &&
-    invoiceItems.every(({ stripeInvoiceProductId, userAccountId, notes, amount }, index) => {
-      const item = items[index];
-      const price = item?.stripeInvoiceProduct;
-      return (
-        item?.userAccountId === userAccountId &&
-        item.notes === notes &&
-        price?.stripeInvoiceProductId === stripeInvoiceProductId &&
-        (amount ?? price.cost) === price.cost
-      );
-    })
+    invoiceItems.every(
+      ({ userAccountId, notes }, index) =>
+        items[index]?.userAccountId === userAccountId &&
+        items[index].notes === notes &&
+        items[index].stripeInvoiceProduct.stripeProductId === stripeProductId,
+    )
   );
+}
+
+/** Everybody gives as much as they like. What the club has set by hand holds. */
+function costsTheSame(invoice: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean {
+  if ((invoice.amendedAmountTimestamp ?? -1) > 0) return true;
+  return invoiceItems.every(({ stripeInvoiceProductId, amount }, index) => {
+    const price = invoice.stripeInvoiceItems[index]?.stripeInvoiceProduct;
+    return isGift(invoice)
+      ? price?.cost === amount
+      : price?.stripeInvoiceProductId === stripeInvoiceProductId;
+  });
 }

@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { receivingAccounts } from '@common/invoices';
+import { isPaid, receivingAccounts } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -22,6 +22,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { from } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { orderedOptions } from '../../products/data/ordered-options';
 import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
@@ -70,6 +72,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeAccountService);
+  private readonly cps = inject(ClubProductsService);
   private readonly debits = inject(GoCardlessService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
@@ -85,6 +88,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   /** It was opened from there, so the person goes on to their payments. */
   readonly fromNewsfeed = input<boolean>();
 
+  private readonly products = linkedSignal(() => this.checkoutProducts());
   protected readonly donationProducts = computed(() => this.offered(ProductType.Donation));
   protected readonly fixedProducts = computed(() => this.offered(ProductType.Merchandise));
   protected readonly shownDonations = computed(() =>
@@ -108,7 +112,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   private readonly counted = computed(() => {
     const isLeftOut = ({ stripeProductId }: Product) => this.noThanks() && this.isDonation(stripeProductId);
-    return this.checkoutProducts()
+    return this.products()
       .filter((product) => !isLeftOut(product))
       .flatMap((product) => {
         const line = this.lines().get(product.stripeProductId);
@@ -135,7 +139,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       for (const { product, line } of this.counted()) {
         const made = await this.order(product, line);
         // What couldn't be ordered is no reason to pay for the rest unasked.
-        if (!made) return await this.giveUp(extras);
+        if (!made) return await this.lookAgain(product, extras);
         extras.push(...made);
       }
       await this.payInvoices(extras, way);
@@ -175,21 +179,34 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   }
 
   private offered(kind: number): Product[] {
-    return this.checkoutProducts().filter(({ stripeProductTypeId }) => stripeProductTypeId === kind);
+    return this.products().filter(({ stripeProductTypeId }) => stripeProductTypeId === kind);
   }
 
   private isDonation(id: number): boolean {
     return this.donationProducts().some(({ stripeProductId }) => stripeProductId === id);
   }
 
-  private order({ title }: Product, { name, message, productId, quantity, amount }: BasketLine) {
+  private order(product: Product, { name, message, productId, quantity, amount }: BasketLine) {
     const { userAccountId } = this.invoiceToPay();
     const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
-    return this.wishes.order({
+    const wish = {
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
-      description: name || title,
+      description: name || product.title,
       invoiceItems: Array.from({ length: quantity }, () => item),
-    });
+    };
+    const price = orderedOptions(product).find((one) => one.currentStripeInvoiceProductId === productId);
+    return this.wishes.order(wish, price ?? product);
+  }
+
+  /** It may cost something else by now, and the person hasn't agreed to that. */
+  private async lookAgain(product: Product, ordered: Invoice[]): Promise<void> {
+    if (ordered.length) return this.giveUp(ordered);
+    const now = await this.cps.soldNow(product);
+    if (!now || now.currentStripeInvoiceProductId === product.currentStripeInvoiceProductId) return;
+    this.put(product, undefined);
+    this.products.update((all) =>
+      all.map((one) => (one.stripeProductId === now.stripeProductId ? now : one)),
+    );
   }
 
   private async chooseWay(): Promise<'STRIPE' | 'GOCARDLESS' | undefined> {
@@ -208,7 +225,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   }
 
   private async payInvoices(extras: Invoice[], way: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
-    const invoices = [this.invoiceToPay(), ...extras];
+    // Some of what was added may be free.
+    const invoices = [this.invoiceToPay(), ...extras.filter((extra) => !isPaid(extra))];
     const { userAccountId } = this.currentUser();
     const { userTeams } = this.invoiceToPay();
     const needsReload = this.willRequireReload();

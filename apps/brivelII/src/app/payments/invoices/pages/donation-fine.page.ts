@@ -14,6 +14,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
@@ -31,6 +32,7 @@ type Step = 'member' | 'product' | 'form';
   styleUrl: './donation-fine.page.css',
 })
 export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
+  private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly toasts = inject(ToastService);
   private readonly wishes = inject(UnpaidWishesService);
@@ -93,15 +95,27 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
         },
       ],
     };
-    const ordered = this.forDonations() ? this.wishes.order(wish) : this.invoices.createInvoices(wish);
+    const ordered = this.forDonations()
+      ? this.wishes.order(wish, product)
+      : this.invoices.createInvoices(wish);
     const stripeInvoices = await ordered;
-    if (!stripeInvoices) return;
+    if (!stripeInvoices) return this.lookAgain(product);
     if (!this.forDonations()) void this.toasts.presentToast('freeAmount.fined');
     await this.close({ stripeInvoices });
   });
 
   constructor() {
     super();
+  }
+
+  /** It may be another price that the club only suggests. What was typed stays. */
+  private async lookAgain(product: Product): Promise<void> {
+    const now = await this.cps.soldNow(product);
+    if (!now) return;
+    const [name, amount] = [this.name(), this.amount()];
+    this.product.set(now);
+    this.name.set(name);
+    this.amount.set(amount);
   }
 
   protected selectMember(member: Contact): void {

@@ -77,7 +77,7 @@ const FEW = 5;
   styleUrl: './membership-purchase.page.css',
 })
 export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
-  private readonly rights = inject(RightsService).rights;
+  private readonly access = inject(RightsService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly buying = inject(BuyProductService);
@@ -125,8 +125,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const id = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || this.rights().keepsMoney || this.isAdminView()) ? id : undefined;
+    return id > 0 && (own.includes(id) || this.access.rights().keepsMoney || this.isAdminView())
+      ? id
+      : undefined;
   });
+  /** The address names nobody for whom who asks can buy something. */
+  protected readonly isForStranger = computed(
+    () => this.access.isKnown() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
+  );
   protected readonly setMembershipFor = computed<Contact | undefined>(() => {
     this.members();
     const id = this.memberId();
@@ -307,6 +313,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (hasPage('payments', this.router.config)) await this.navigation.navigateBack(prefix);
     else await this.navigation.pop();
   });
+
+  protected async showOwn(): Promise<void> {
+    const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
+    const { userAccountId } = this.currentUser();
+    await this.navigation.navigateForward(`${prefix}/payments/membership/${userAccountId}`);
+  }
 
   private async lookAgain(): Promise<void> {
     const product = this.product();

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -19,6 +20,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isOnSale } from '@common/invoices';
+import { fullName } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -52,6 +54,7 @@ export class PassCardComponent {
   private readonly buyersOf = inject(PassBuyersService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly language = inject(LanguageService);
   private readonly joined = inject(JoinedTeamsService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
@@ -115,14 +118,15 @@ export class PassCardComponent {
     if (!member || !option || this.previewFromProducts()) return;
     if (!(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
-    const description = `Purchased by ${firstName} ${lastName}`;
+    const name = fullName({ firstName, lastName });
+    const description = this.language.text('payments.memberships.purchasedBy', { name });
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = option;
     const wish = {
       ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
       invoiceItems: [{ stripeInvoiceProductId, userAccountId: member.userAccountId, notes: description }],
     };
     const takesPayments = this.pus.takesPayments(this.pass());
-    const ordered = takesPayments ? this.wishes.order(wish) : this.invoices.createInvoices(wish);
+    const ordered = takesPayments ? this.wishes.order(wish, option) : this.invoices.createInvoices(wish);
     const invoices = await ordered;
     if (!invoices) return this.lookAgain();
     const [invoice] = invoices;

@@ -26,6 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
+import type { ReceivingAccounts } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
@@ -111,11 +112,24 @@ export class PaymentFieldsComponent {
     () => this.autoPayKnown.hasValue() && this.autoPayKnown.value(),
   );
   /** False when they couldn't be read; undefined while they load. */
-  private readonly cardAccounts = resource({ loader: () => this.cards.getClubConnectedAccounts() });
+  private readonly cardAccounts = resource({
+    loader: async () => {
+      const accounts = await this.cards.getClubConnectedAccounts();
+      this.preset('stripeConnectedAccountId', accounts && accounts[0]?.stripeConnectedAccountId);
+      return accounts;
+    },
+  });
   protected readonly stripeConnectedAccounts = computed(() =>
     this.cardAccounts.hasValue() ? this.cardAccounts.value() : undefined,
   );
-  private readonly debitAccounts = resource({ loader: () => this.debits.getClubConnectedAccounts() });
+  private readonly debitAccounts = resource({
+    loader: async () => {
+      const all = await this.debits.getClubConnectedAccounts();
+      const accounts = all && all.filter(({ deleted }) => deleted < 1);
+      this.preset('goCardlessAccountId', accounts && accounts[0]?.goCardlessAccountId);
+      return accounts;
+    },
+  });
   protected readonly goCardlessConnectedAccounts = computed(() =>
     this.debitAccounts.hasValue() ? this.debitAccounts.value() : undefined,
   );
@@ -168,6 +182,13 @@ export class PaymentFieldsComponent {
     const days = product.displayOptions?.fixedInstalmentDates;
     if (days?.length) this.fixedInstalmentDates.set([...days]);
     this.configurePaymentForm(product.instalmentCount, product);
+  }
+
+  /** Somebody may have connected it since the club's record was read. What was chosen stays. */
+  private preset(kind: keyof ReceivingAccounts, account: number | false | undefined): void {
+    const control = this.paymentDetailForm().controls[kind];
+    const isOpen = this.localProduct[kind] === undefined && control.pristine && !Number(control.value);
+    if (account && isOpen) control.setValue(account);
   }
 
   /** A select that belongs to a form asks its control whether it is disabled. */
@@ -327,7 +348,7 @@ export class PaymentFieldsComponent {
   }
 
   /** What is sold goes to the club's account as long as nobody chose another. */
-  private account(kind: 'stripeConnectedAccountId' | 'goCardlessAccountId', product: Product) {
+  private account(kind: keyof ReceivingAccounts, product: Product) {
     const chosen = Number(this.values()[kind]);
     const isLeft = this.isSaved && product[kind] === undefined && chosen === (this.club()[kind] ?? 0);
     return isLeft ? undefined : chosen;

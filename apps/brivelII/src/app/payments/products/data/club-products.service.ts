@@ -34,6 +34,8 @@ export interface ProductNeed {
 export type SelectedRow = Contact | { contact: Contact };
 
 const SEASONS_HOLD = 10_000;
+/** Nobody waits longer to see a price again. */
+const SHORT = 5000;
 const noSeason = 'socketErrors.errorGettingLatestClubSeason';
 
 /** The club's seasons, and what it sells in them. */
@@ -173,7 +175,8 @@ export class ClubProductsService {
    */
   async soldNow({ stripeProductId }: Product): Promise<Product | undefined> {
     this.productsChanged();
-    const request = this.wss.request('stripeProduct', { stripeProductIds: [stripeProductId] });
+    const fields = { stripeProductIds: [stripeProductId] };
+    const request = this.wss.request('stripeProduct', fields, { timeLimit: SHORT });
     const answer = await this.requests.quietly(request);
     return answer ? answer.stripeProducts[0] : undefined;
   }

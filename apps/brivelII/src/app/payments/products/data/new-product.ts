@@ -3,14 +3,16 @@ import type { ClubRecord } from '@common/wire/session';
 
 /** A product of which nothing is decided yet. */
 export function setupNewProduct(
-  { currency, stripeConnectedAccountId = 0, goCardlessAccountId = 0 }: ClubRecord,
+  { currency, stripeConnectedAccountId, goCardlessAccountId }: ClubRecord,
   clubSeasonId: number,
   fastMode: boolean,
 ): Product {
   return {
     ...{ stripeProductId: -1, stripeProductTypeId: 0, title: '', displayName: null, description: '' },
     ...{ clubSeasonId, currency: currency.toLowerCase(), fastMode },
-    ...{ stripeConnectedAccountId, goCardlessAccountId },
+    // 0 stands for a way in which it isn't paid, and nobody has chosen that yet.
+    stripeConnectedAccountId: stripeConnectedAccountId || undefined,
+    goCardlessAccountId: goCardlessAccountId || undefined,
     ...{ cost: 0, costCash: 0, vat: 0, instalmentCost: 0, instalmentCostCash: 0 },
     ...{ instalmentCount: 1, instalmentPeriod: -1, instalmentPeriodType: 'MONTHS' },
     ...{ availableFromTimestamp: -1, availableUntilTimestamp: -1, paymentDueDateTimestamp: -1 },

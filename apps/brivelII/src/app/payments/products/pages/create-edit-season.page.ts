@@ -37,7 +37,7 @@ type Edge = 'startTimestamp' | 'endTimestamp';
         <ion-input
           type="date"
           min="2018-01-01"
-          max="2030-12-31"
+          [max]="lastDay"
           labelPlacement="stacked"
           [label]="'manageClub.clubSeason.startMonth' | translate"
           [value]="day(season().startTimestamp)"
@@ -46,7 +46,7 @@ type Edge = 'startTimestamp' | 'endTimestamp';
         <ion-input
           type="date"
           min="2018-01-01"
-          max="2030-12-31"
+          [max]="lastDay"
           labelPlacement="stacked"
           [label]="'manageClub.clubSeason.endMonth' | translate"
           [value]="day(season().endTimestamp)"
@@ -118,6 +118,9 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   });
   /** What members have seen doesn't vanish again. */
   protected readonly isLiveEditable = computed(() => !this.clubSeason()?.live);
+
+  /** Nobody plans further ahead. */
+  protected readonly lastDay = `${Math.max(2030, this.dates.getLocal().year + 4)}-12-31`;
 
   protected readonly save = new Task(async () => {
     // Another administrator may have changed the rest meanwhile.

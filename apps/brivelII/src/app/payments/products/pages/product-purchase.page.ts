@@ -133,7 +133,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       .split('|');
     const takesPayments = this.pus.takesPayments(this.product());
     const direct = kind === 'buy' && !takesPayments ? this.language.text('payNow.directText') : '';
-    const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after} ${direct}`;
+    const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after}${direct && '. '}${direct}`;
     const isSure = await this.alerts.confirm(
       `productPurchase.${kind}.header`,
       question,
@@ -142,8 +142,10 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!isSure) return;
     if (this.forCheckout()) return this.close({ productId, quantity, amount });
     const { firstName, lastName, userAccountId } = this.currentUser();
-    const wish = this.wish(userAccountId, `Purchased by ${firstName} ${lastName}`);
-    const invoices = await (takesPayments ? this.wishes.order(wish) : this.invoices.createInvoices(wish));
+    const wish = this.wish(userAccountId, 'purchasedBy', fullName({ firstName, lastName }));
+    const invoices = await (takesPayments
+      ? this.wishes.order(wish, this.productInBasket())
+      : this.invoices.createInvoices(wish));
     if (!invoices) return this.lookAgain();
     const [first] = invoices;
     if (!first) return;
@@ -170,7 +172,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const received = await this.askReceived(firstName);
     if (received === undefined) return;
     const seller = this.currentUser();
-    const wish = this.wish(userAccountId, `Sold by ${fullName(seller)}`);
+    const wish = this.wish(userAccountId, 'soldBy', fullName(seller));
     const invoices = await this.invoices.createInvoices(wish);
     if (!invoices) return this.lookAgain();
     for (const { stripeInvoiceId } of received ? invoices : []) {
@@ -185,7 +187,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (now) this.product.set(now);
   }
 
-  private wish(userAccountId: number, description: string): CreateInvoicesRequest {
+  private wish(userAccountId: number, how: 'purchasedBy' | 'soldBy', name: string): CreateInvoicesRequest {
+    const description = this.language.text(`payments.memberships.${how}`, { name });
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
     const item = { stripeInvoiceProductId, userAccountId, notes: description };
     return {
