@@ -108,6 +108,29 @@ test('a page is free once its writer has left the club, and what others change o
   expect(about().url).toBe('about-us');
 });
 
+test('who opens a page on a second device goes on there, and loses nothing on the first one', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  test.slow();
+  const laptop = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  const [one, other] = [await openAbout(page), await openAbout(laptop)];
+  const headingOf = (editor: typeof one) => editor.getByRole('textbox', { name: 'Heading', exact: true });
+  await headingOf(one).waitFor(late);
+  await headingOf(other).fill('On the laptop', late);
+  await expect.poll(() => textOf(server.world), late).toContain('On the laptop');
+
+  await headingOf(one).fill('On the phone');
+  await page.getByText('You’ve opened this page again').waitFor(late);
+  expect(textOf(server.world)).toContain('On the laptop');
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(one).toHaveCount(0, late);
+  await openAbout(page);
+  await page.getByRole('button', { name: 'Mine', exact: true }).click(late);
+  await expect(headingOf(one)).toHaveText('On the phone');
+});
+
 test('a page that somebody deletes while it is written comes back only when its writer says so', async ({
   page,
   server,

@@ -108,9 +108,24 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   };
   expect(await named()).toEqual(['It began without a ball', 'Wren Ito', 'Noor Haddad']);
 
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const { labels } = directoryOf(world);
+  const team = () => page.request.get(`/sites/saltmarsh/teams/team/${teamId}`, late).then((it) => it.text());
+  const introduce = (introText: string) => {
+    const known = labels.get(teamId)!;
+    const contacts = [{ userAccountId: wren!, title: 'Captain' }];
+    const teamPage = { ...known.sitesData?.teamPage, introText, contacts };
+    labels.set(teamId, { ...known, sitesData: { ...known.sitesData, teamPage } });
+  };
+  introduce('We play on Saturdays');
+  expect(await team()).toContain('Wren Ito');
+
   files.set(file, files.get(file)!.replace('It began without a ball', 'It began wi'));
+  introduce('We pl');
   await agrees(false);
   expect(await named()).toEqual(['It began without a ball', 'Noor Haddad']);
+  expect(await team()).toContain('We play on Saturdays');
+  expect(await team()).not.toContain('Wren Ito');
   await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: noor! });
   expect(await named()).toEqual(['It began without a ball']);
 });

@@ -163,11 +163,13 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly tones = ['primary', 'primaryContrast', 'secondary'] as const;
 
   constructor() {
-    // The page beside the settings follows at once, and not only when they are saved.
+    // The page beside the settings follows at once, and not only when they are saved; then also what others have changed.
+    let isShown = false;
     effect(() => {
       const settings = this.siteSetting();
       const sitesData = { siteColours: this.colours(), sitesContent: this.sitesContent() };
-      if (settings && this.hasPending()) this.draft.show({ settings, sitesData });
+      isShown ||= this.hasPending();
+      if (settings && isShown) this.draft.show({ settings, sitesData });
     });
   }
 
