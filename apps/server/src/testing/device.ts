@@ -84,6 +84,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   const connection = {
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
+    arrivedAlone: new Subject(),
     refusals: new Subject<string>(),
     request: (method: string, fields: object, options: RequestOptions = {}) => {
       const answer = connection.ask(method, fields, options);

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
+import type { SocketRequest } from '@app/session/data/request-queue';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { PendingAnswersService } from './pending-answers.service';
+import type { Request } from '@common/wire/wire';
 
 /** A series of changes has ended so long after its last one. */
 const SERIES = 5000;
@@ -34,9 +35,10 @@ export class InviteNewsService {
     document.addEventListener('visibilitychange', () => {
       if (document.hidden) for (const { event } of [...this.waiting.values()]) this.tell(event);
     });
-    inject(PendingAnswersService).arrivedAlone.subscribe(({ eventFixtureId, club }) =>
-      this.soon(eventFixtureId, club),
-    );
+    this.wss.arrivedAlone.subscribe((request) => {
+      const eventFixtureId = markedIn(request);
+      if (eventFixtureId) this.soon(eventFixtureId, request.club);
+    });
   }
 
   now(eventFixtureId: number): void {
@@ -65,3 +67,13 @@ export class InviteNewsService {
 }
 
 const keyOf = ({ eventFixtureId, club }: ClubEvent) => `${club} ${eventFixtureId}`;
+
+/** In which event a manager picked somebody or marked who is there. Of answers the server tells by itself. */
+function markedIn(request: SocketRequest): number | undefined {
+  if (request.method === 'kestroCheckIn') {
+    const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
+    return checkInData.managerCheckIn ? checkInData.eventFixtureId : undefined;
+  }
+  const isMark = ['selectForEvent', 'draftForEvent', 'dropFromEvent'].includes(request.method);
+  return isMark ? Number(request['eventFixtureId']) : undefined;
+}

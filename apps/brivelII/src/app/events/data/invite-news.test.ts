@@ -4,9 +4,8 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { Subject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { InviteNewsService } from './invite-news.service';
-import { PendingAnswersService } from './pending-answers.service';
 
-let arrivedAlone: Subject<{ eventFixtureId: number; club: string }>;
+let arrivedAlone: Subject<object>;
 let club: string;
 let told: string[];
 let news: InviteNewsService;
@@ -19,9 +18,8 @@ beforeEach(() => {
     told.push(`${options.club} ${eventFixtureId}`);
   TestBed.configureTestingModule({
     providers: [
-      { provide: WebsocketService, useValue: { push } },
+      { provide: WebsocketService, useValue: { push, arrivedAlone } },
       { provide: ClubService, useValue: { getCurrentClub: () => ({ club }) } },
-      { provide: PendingAnswersService, useValue: { arrivedAlone } },
     ],
   });
   news = TestBed.inject(InviteNewsService);
@@ -45,7 +43,8 @@ it('tells at once when the phone is put away, and of marks that left after a res
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   expect(told).toEqual(['saltmarsh 7']);
-  for (const eventFixtureId of [8, 8]) arrivedAlone.next({ eventFixtureId, club: 'fells' });
+  for (const eventFixtureId of [8, 8])
+    arrivedAlone.next({ method: 'dropFromEvent', eventFixtureId, club: 'fells' });
   vi.advanceTimersByTime(2000);
   expect(told).toEqual(['saltmarsh 7', 'fells 8']);
 });

@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
-import type { PersistedRequest, SocketRequest } from '@app/session/data/request-queue';
+import type { PersistedRequest } from '@app/session/data/request-queue';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
 import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
-import { BehaviorSubject, combineLatest, pairwise, Subject } from 'rxjs';
+import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
 import { isResultChange, type ResultChange, withChange } from './match-result';
 
 /** What is sent, and what it changes in somebody's place at the event. */
@@ -54,8 +54,6 @@ export class PendingAnswersService {
    * asked what became of them, and says so with `forget`.
    */
   readonly settled = this.unheard.asObservable();
-  /** A manager's mark that reached the server while nobody waited for it, in whichever club. */
-  readonly arrivedAlone = new Subject<{ eventFixtureId: number; club: string }>();
 
   constructor() {
     const { persistedQueue } = this.wss;
@@ -72,10 +70,6 @@ export class PendingAnswersService {
       const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaited.has(uuid));
       const left = settled.flatMap((row) => this.read(row)).map(withoutNotes);
       if (left.length) unheard.next([...(unheard.value ?? []), ...left]);
-      for (const { wsSendData } of settled) {
-        const eventFixtureId = markedIn(wsSendData);
-        if (eventFixtureId) this.arrivedAlone.next({ eventFixtureId, club: wsSendData.club });
-      }
     });
   }
 
@@ -167,16 +161,6 @@ function withoutNotes(pending: Pending): Pending {
   const score = { homeScore, awayScore, homeFixture };
   const known = Object.entries(score).filter(([, value]) => value !== undefined);
   return { ...pending, result: { updateFields: Object.fromEntries(known) } };
-}
-
-/** In which event a manager picked somebody or marked who is there. Of answers the server tells by itself. */
-function markedIn(request: SocketRequest): number | undefined {
-  if (request.method === 'kestroCheckIn') {
-    const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
-    return checkInData.managerCheckIn ? checkInData.eventFixtureId : undefined;
-  }
-  const isMark = ['selectForEvent', 'draftForEvent', 'dropFromEvent'].includes(request.method);
-  return isMark ? Number(request['eventFixtureId']) : undefined;
 }
 
 function changeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {
