@@ -61,6 +61,7 @@ export type PublishChoice =
 /** So long the finished list stays in sight. */
 const IN_SIGHT = 2000;
 const LOADS = 20_000;
+const REFRESHES = 5000;
 
 /** Brings the club's website before the world: has the sites server build what was changed. */
 @Injectable({ providedIn: 'root' })
@@ -146,7 +147,21 @@ export class PublishService {
     await this.orTold(() => this.publishMany(editedOnly, fast, isBackground));
   }
 
+  /** What others have written or changed since the list was read is published, too. */
+  private async refresh(): Promise<void> {
+    const latest = [
+      this.pages.loadPages(),
+      this.menu.editedAt(),
+      this.sponsors.editedAt(),
+      this.labels.refresh(),
+    ];
+    // Without a connection the list of tasks says so.
+    const late = new Promise((resolve) => setTimeout(resolve, REFRESHES));
+    await Promise.race([Promise.all(latest), late]);
+  }
+
   private async publishMany(editedOnly: boolean, fast: boolean, isBackground: boolean): Promise<void> {
+    await this.refresh();
     const due = await this.known(this.getPublishStatus());
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.currentContactLabels);

@@ -21,6 +21,8 @@ import { WebPagesService } from './web-pages.service';
 
 const page = (url: string, template: string) => ({ uuid: url, url, template, data: {} }) as SitePage;
 
+const later = async () => undefined;
+
 function publishing(
   pages: SitePage[],
   menu: Observable<SiteMenu | undefined>,
@@ -33,12 +35,14 @@ function publishing(
         provide(one),
       ),
       ...[RedirectsService, RoPublishService, SiteFilesService, SiteWriter].map((one) => provide(one)),
-      provide(SponsorsService, { getViewAllSponsors: () => of({}) }),
+      provide(SponsorsService, { getViewAllSponsors: () => of({}), editedAt: later }),
       provide(ToastService),
-      provide(ContactLabelService, { allContactLabels: of([]), currentContactLabels: of([]) }),
+      provide(ContactLabelService, {
+        ...{ allContactLabels: of([]), currentContactLabels: of([]), refresh: later },
+      }),
       provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
-      provide(WebMenuService, { getViewMenu: () => menu }),
-      provide(WebPagesService, { getViewAllPages: () => of(pages), stored }),
+      provide(WebMenuService, { getViewMenu: () => menu, editedAt: later }),
+      provide(WebPagesService, { getViewAllPages: () => of(pages), loadPages: later, stored }),
     ],
   });
   const service = TestBed.inject(PublishService);

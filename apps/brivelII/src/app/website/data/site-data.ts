@@ -9,6 +9,8 @@ import { Turns } from './turns';
 
 /** Screens that open one after another share what was loaded. */
 const SHARED = 1000;
+/** What others have changed is there when a screen opens later than that. */
+const FRESH = 30_000;
 
 /**
  * A part of the current club's website: loaded once somebody asks for it, and then again for each other club.
@@ -31,7 +33,8 @@ export abstract class SiteData<T> {
 
   protected view(): Observable<T | undefined> {
     if (!this.following) this.following = this.clubs.eachClub.subscribe(() => void this.load());
-    else if (this.held.value === undefined) void this.load();
+    else if (this.held.value === undefined || Date.now() - (this.loading?.since ?? 0) > FRESH)
+      void this.load();
     return this.held;
   }
 

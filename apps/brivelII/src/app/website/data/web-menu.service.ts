@@ -205,6 +205,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   /** A file that is gone is no new site: its webmaster decides. */
   private async loadDefault(club: ClubRecord): Promise<void> {
+    // It is there already, perhaps with changes that couldn't be saved yet.
+    if (this.held.value) return;
     if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return;
     if (club.sitesData?.pagesBackupTime && !this.writer.isDrawing) {
       const ways = { reset: 'website.reset', cancel: 'website.tryAgain' };

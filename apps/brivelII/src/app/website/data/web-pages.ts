@@ -79,9 +79,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const isTaken = latest && latest.sitesPageId > 0 && latest.uuid !== page.uuid;
       if (!before && page.sitesPageId < 1 && isTaken)
         return latest.data.eventFixtureId ? latest : this.notSaved();
-      // Until it is stored, a page of the beginning gets another name with each list.
-      const isSame = latest && latest.sitesPageId < 1 ? { ...latest, uuid: page.uuid } : latest;
-      const merged = before && isSame ? mergeChanges(before, page, isSame) : page;
+      const merged = before && latest ? mergeChanges(before, page, latest) : page;
       const isStored = page.sitesPageId > 0;
       const sent = isStored
         ? withFormerUrls(merged, latest)
@@ -258,10 +256,11 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     const others = isBegun ? [] : await this.defaultPages(club);
     if (!others || !this.isCurrent(club)) return false;
     const pages = [...found, ...others];
-    const whole = this.checkFor404(pages).map((page) => ({
-      ...page,
-      uuid: page.uuid || crypto.randomUUID(),
-    }));
+    // A form may be open for one that isn't stored yet: it stays the same with each list.
+    const begun = this.held.value?.filter(({ sitesPageId }) => sitesPageId < 1);
+    const nameOf = ({ sitesPageId, uuid, url }: SitePage) =>
+      (sitesPageId < 1 && begun?.find((page) => page.url === url)?.uuid) || uuid || crypto.randomUUID();
+    const whole = this.checkFor404(pages).map((page) => ({ ...page, uuid: nameOf(page) }));
     this.held.next(whole);
     void this.moveToNewSeason(club);
     return true;
