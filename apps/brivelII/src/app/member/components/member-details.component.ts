@@ -18,6 +18,7 @@ import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { CheckboxCustomEvent, ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MemberContactService } from '../data/member-contact.service';
+import { joinNotes } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
 import { MemberViewService } from '../data/member-view.service';
 
@@ -126,7 +127,9 @@ export class MemberDetailsComponent {
     if (!(await saving)) await this.toasts.presentToast('contactDetail.wentWrong');
   });
   protected readonly saveNotes = new Task(async (contact: Contact) => {
-    if (await this.profiles.saveNotes(contact, this.notes().trim())) this.editingNotes.set(false);
+    const latest = await this.book.readContact(contact.userAccountId);
+    const notes = joinNotes(this.known, this.notes().trim(), latest?.address.notes ?? '');
+    if (await this.profiles.saveNotes(contact, notes)) this.editingNotes.set(false);
   });
 
   constructor() {

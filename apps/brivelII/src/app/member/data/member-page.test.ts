@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 import {
   availabilityByTeam,
   availabilityWindow,
+  joinNotes,
   leftAlone,
   leftWithoutChildren,
   mailRecipients,
@@ -17,6 +18,21 @@ const person = (userAccountId: number, dob: string | null, more: object = {}) =>
     ...more,
   }) as unknown as Contact;
 const ids = (contacts: Contact[]) => contacts.map(({ userAccountId }) => userAccountId);
+
+it.each([
+  ['nobody else wrote', 'Tall', 'Tall and left-footed', 'Tall', 'Tall and left-footed'],
+  [
+    'both added something',
+    'Tall',
+    'Tall\nOwes a shirt',
+    'Tall\nLeft-footed',
+    'Tall\nLeft-footed\nOwes a shirt',
+  ],
+  ['both were the first', '', 'Owes a shirt', 'Left-footed', 'Left-footed\nOwes a shirt'],
+  ['one rewrote all', 'Tall', 'Short', 'Tall\nLeft-footed', 'Tall\nLeft-footed\nShort'],
+])('keeps the notes of two who write: %s', (_, read, written, latest, both) => {
+  expect(joinNotes(read, written, latest)).toBe(both);
+});
 
 it('looks at the weeks around Wednesday, 15 May', () => {
   const zone = 'Europe/London';

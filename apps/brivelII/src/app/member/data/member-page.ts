@@ -116,4 +116,11 @@ export function leftWithoutChildren(
     });
 }
 
+/** Those who look after a member write into the same notes: what somebody else has added since they were read stays. */
+export function joinNotes(read: string, written: string, latest: string): string {
+  if (latest === read || latest === written) return written;
+  const added = written.startsWith(read) ? written.slice(read.length) : written;
+  return [latest, added.trim()].filter(Boolean).join('\n');
+}
+
 export const isMinor = (age: Age): boolean => age !== 'Unknown' && age < 18;
