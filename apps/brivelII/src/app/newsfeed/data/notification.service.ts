@@ -324,7 +324,10 @@ export class NotificationService {
   private async showRendered(vimblyPost: VimblyPost): Promise<void> {
     const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
     const isOld = vimblyPost.status === 'Draft';
-    await (await this.alerts.getTop())?.dismiss();
+    const open = await this.alerts.getTop();
+    // What somebody types in it would be lost.
+    if (open?.inputs.length) await open.onDidDismiss();
+    else await open?.dismiss();
     const kind = mimeType.includes('video') ? 'video' : 'image';
     const message = isOld
       ? 'Vimbly.ready.changed'

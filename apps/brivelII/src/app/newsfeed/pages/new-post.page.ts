@@ -163,8 +163,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   /** About something given: it leaves the draft of another post alone. */
   private isApart = false;
   /** A draft waits for its writer. */
-  protected readonly hasChanges = () =>
-    this.isApart && !this.posting.running() && this.caption().trim() !== (this.prefilledText() ?? '').trim();
+  protected readonly hasChanges = () => {
+    const isWritten = this.caption().trim() !== (this.prefilledText() ?? '').trim();
+    const hasPhotos = this.attachmentCount() > (this.dataUrl() ? 1 : 0);
+    return this.isApart && !this.posting.running() && (isWritten || hasPhotos);
+  };
   private isPosted = false;
   private isLeft = false;
 
