@@ -12,7 +12,12 @@ import type { SortKey } from '../data/folder-view';
     <ion-list>
       <ion-list-header>{{ 'clubFolders.sort.heading' | translate }}</ion-list-header>
       @for (key of hasFiles() ? keys : keys.slice(0, 1); track key) {
-        <ion-item button [detail]="false" [attr.aria-current]="key === sortedBy()" (click)="sort.emit(key)">
+        <ion-item
+          button
+          [detail]="false"
+          [attr.aria-current]="key === sortedBy() || null"
+          (click)="sort.emit(key)"
+        >
           <ion-label>{{ 'clubFolders.sort.' + key | translate }}</ion-label>
           @if (key === sortedBy()) {
             <ion-icon slot="end" name="checkmark" />

@@ -211,8 +211,8 @@ export class ManageClubPage {
   }
 
   protected async shareThis({ title, helpLink }: Reel): Promise<void> {
-    const url = helpLink || Environment.publicSite || Environment.webHost;
-    await this.share.shareWithOptions({ title, url });
+    const { href } = new URL(helpLink || Environment.publicSite || '', Environment.webHost);
+    await this.share.shareWithOptions({ title, url: href });
   }
 }
 

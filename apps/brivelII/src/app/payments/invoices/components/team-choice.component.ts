@@ -13,6 +13,7 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
         labelPlacement="stacked"
         interface="modal"
         [label]="'teamPayments.team' | translate"
+        [interfaceOptions]="{ header: 'teamPayments.team' | translate }"
         [value]="contactLabelId()"
         (ionChange)="choose($event.detail.value)"
       >
