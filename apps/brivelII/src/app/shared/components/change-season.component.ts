@@ -12,6 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     @if (seasons().length > 1) {
       <ion-select
         interface="popover"
+        [interfaceOptions]="{ size: 'auto' }"
         labelPlacement="stacked"
         [label]="labelled() ? ('changeSeason.season' | translate) : undefined"
         [attr.aria-label]="'changeSeason.season' | translate"

@@ -31,6 +31,7 @@ import { SafePipe } from '../pipes/safe.pipe';
     }
     h2 {
       flex: 1;
+      padding-block: var(--space-1);
       font: var(--kit-title);
     }
   `,
