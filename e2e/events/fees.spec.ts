@@ -1,10 +1,16 @@
 import { eventsOf } from '../../apps/server/src/events/state';
+import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
-test('after a match its players are charged once, each what they should pay', async ({ page, server }) => {
+test('after a match its players are charged once, each what they should pay', async ({
+  announced,
+  page,
+  server,
+}) => {
+  announced.push(/at this price/);
   const events = eventsOf(server.world)('saltmarsh');
   const match = [...events.values()]
     .filter(
@@ -40,9 +46,14 @@ test('after a match its players are charged once, each what they should pay', as
   // Who turns back at the last question charges nobody.
   await assign('Cancel');
   expect(server.received('confirmMatchFees')).toHaveLength(0);
+  // Somebody has changed the fee meanwhile, which shows once the old one is refused.
+  const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
+  products.set(fee, { ...products.get(fee)!, cost: 9, currentStripeInvoiceProductId: nextPriceId() });
+  await assign('No');
+  await expect(fees.getByText('£9.00', { exact: true }).first()).toBeVisible();
   await assign('No');
   await expect(fees).toBeHidden();
-  const [charged] = server.received('confirmMatchFees');
+  const charged = server.received('confirmMatchFees').at(-1);
   expect(charged?.fields['confirmFeesJson']).toHaveLength(count - 1);
 
   // From then on the same button shows who has paid.

@@ -1,7 +1,8 @@
-import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -58,6 +59,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly toasts = inject(ToastService);
@@ -73,6 +75,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   /** Only these people; an empty list stands for all. */
   readonly targetUserAccountIds = input<number[]>([]);
 
+  private readonly products = linkedSignal(() => this.possibleProducts());
   private readonly found = toSignal(
     toObservable(this.eventFixtureId).pipe(switchMap((id) => this.events.getEvent(id))),
   );
@@ -93,7 +96,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   protected readonly total = computed(() =>
     sumOf((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
   );
-  protected readonly currency = computed(() => this.possibleProducts()[0]?.currency ?? 'gbp');
+  protected readonly currency = computed(() => this.products()[0]?.currency ?? 'gbp');
   /** Who is to pay couldn't be found out. */
   protected readonly lacksPeople = signal(false);
   /** People are there, but what they pay couldn't be found out. */
@@ -103,7 +106,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   });
 
   protected readonly predict = new Task(async () => {
-    const baseStripeInvoiceProductId = this.possibleProducts()[0]?.currentStripeInvoiceProductId ?? 0;
+    const baseStripeInvoiceProductId = this.products()[0]?.currentStripeInvoiceProductId ?? 0;
     const prices = await this.invoices.getPredictedMatchFeeProducts({
       eventFixtureId: this.eventFixtureId(),
       clubSeasonId: this.clubSeasonId(),
@@ -146,7 +149,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const isDone = this.isMatch()
       ? await this.invoices.confirmMatchFees(request)
       : await this.invoices.confirmTickets(request);
-    if (!isDone) return;
+    if (!isDone) return this.lookAgain();
     const key = this.isMatch() ? 'confirmed' : 'feesConfirmed';
     void this.toasts.presentToast(`events.assignMatchFees.${key}`);
     await this.events.mergeEvents([{ ...event, feesConfirmed: Date.now() }], { knownOnly: true });
@@ -178,7 +181,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   /** Another price for one person. */
   protected async editMatchFee(row: FeeRow): Promise<void> {
-    if (this.possibleProducts().length < 2) return this.setConcession(row);
+    if (this.products().length < 2) return this.setConcession(row);
     const way = await this.alerts.ask('events.assignMatchFees.editFees', undefined, {
       product: 'events.assignMatchFees.changeProduct',
       concession: 'events.assignMatchFees.changeConcession',
@@ -188,7 +191,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   }
 
   private async changeProduct(row: FeeRow): Promise<void> {
-    const products = this.possibleProducts();
+    const products = this.products();
     const chosen = await this.alerts.choose(
       this.language.text('events.assignMatchFees.changeFor', { contact: this.nameOf(row.eventUser) }),
       undefined,
@@ -200,7 +203,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   /** The one of which the person pays the full price or less. */
   private productOf({ matchFeeProduct }: FeeRow): Product | undefined {
     const id = matchFeeProduct?.stripeProductId;
-    const products = this.possibleProducts();
+    const products = this.products();
     return (
       products.find((product) =>
         [product, ...product.concessionaryProducts].some(({ stripeProductId }) => stripeProductId === id),
@@ -285,6 +288,25 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     });
     this.checkedMemberships.set(
       new Map(checked.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership])),
+    );
+  }
+
+  /** The club may have changed a price since the page was opened. */
+  private async lookAgain(): Promise<void> {
+    const ids = this.products().map(({ stripeProductId }) => stripeProductId);
+    const latest = ids.length > 0 && (await this.cps.getStripeProduct(ids, true));
+    if (!latest) return;
+    this.products.update((all) =>
+      all.map((one) => latest.find(({ stripeProductId }) => stripeProductId === one.stripeProductId) ?? one),
+    );
+    const prices = latest.flatMap((product): Price[] => [product, ...product.concessionaryProducts]);
+    this.selectedTeam.update((rows) =>
+      rows?.map((row) => ({
+        ...row,
+        matchFeeProduct:
+          prices.find(({ stripeProductId }) => stripeProductId === row.matchFeeProduct?.stripeProductId) ??
+          row.matchFeeProduct,
+      })),
     );
   }
 

@@ -33,10 +33,11 @@ it('speaks Spanish from the moment the person does', async () => {
     dates.toFormat(noonInLondon, 'cccc d LLLL yyyy'),
     dates.toRelative(noonInLondon - 3 * 86_400_000),
     dates.dayDivider(noonInLondon - 86_400_000),
+    dates.toFormat(noonInLondon, 'd MMM, yy @ HH:mm'),
   ];
-  expect(words()).toEqual(['Wednesday 7 August 2024', '3 days ago', 'Yesterday']);
+  expect(words()).toEqual(['Wednesday 7 August 2024', '3 days ago', 'Yesterday', '7 Aug, 24 @ 12:00']);
   await TestBed.inject(LanguageService).choose('es');
-  expect(words()).toEqual(['miércoles 7 de agosto de 2024', 'hace 3 días', 'Ayer']);
+  expect(words()).toEqual(['miércoles 7 de agosto de 2024', 'hace 3 días', 'Ayer', '7 ago 24, 12:00']);
 });
 
 it('tells how far a day is', () => {

@@ -183,6 +183,8 @@ export class DateTimeService {
   private inLanguage(format: string, hour: number): string {
     if (this.language.current() !== 'es') return format.replace(/\ba$/, hour < 12 ? "'AM'" : "'PM'");
     return format
+      .replace(/, (yyyy|yy)\b/, ' $1')
+      .replace(' @ ', ', ')
       .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
       .replace(/\b(dd?) (LLLL|MMMM)\b/, "$1 'de' $2")
       .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");

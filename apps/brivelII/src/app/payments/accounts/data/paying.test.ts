@@ -189,6 +189,17 @@ it('looks up a payment whose answer got lost, and never pays twice', async () =>
   expect(await pay(invoices)).toBe(false);
 });
 
+it('orders once when the answer gets lost', async () => {
+  const { order, kept, asked } = await person('Noor Haddad');
+  const [before] = await order();
+  lose('createInvoices');
+  const made = await order();
+  expect(made).toHaveLength(1);
+  expect(made[0]?.stripeInvoiceId).not.toBe(before?.stripeInvoiceId);
+  expect(kept(made).paidTimestamp).toBe(-1);
+  expect(asked('createInvoices')).toHaveLength(2);
+});
+
 it('asks for what the club asks by now, and for nothing that somebody has paid meanwhile', async () => {
   const { accounts, order, pay, asked, create, world } = await person('Noor Haddad');
   await accounts.addNewStripeAccount();

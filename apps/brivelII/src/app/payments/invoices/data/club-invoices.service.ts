@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isCalledOff, isCredit } from '@common/invoices';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
@@ -64,11 +64,23 @@ export class ClubInvoicesService {
   readonly invoicesSettled = this.written.pipe(debounceTime(SETTLED));
   private readonly dueCount = this.clubs.hold<number>();
   private readonly reports = this.clubs.hold<Map<string, KeptReport>>();
+  /** What was asked for from here, and is known. */
+  private readonly made = new Set<number>();
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
 
   /** Asks a member to pay, or oneself. False when that was refused, or nobody can tell, which the person is told. */
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
-    const answer = await this.write('createInvoices', { ...request, livemode: this.livemode });
+    const asked = Date.now();
+    const answer = await this.write('createInvoices', { ...request, livemode: this.livemode }, undefined, {
+      payer: request.targetUserAccountId,
+      find: (due) => {
+        const isNew = ({ stripeInvoiceId, creatorId, createdTimestamp }: Invoice) =>
+          creatorId === this.ownId && createdTimestamp > asked - SKEW && !this.made.has(stripeInvoiceId);
+        const stripeInvoices = due.filter((invoice) => isNew(invoice) && isAsked(invoice, request));
+        return stripeInvoices.length ? { stripeInvoices } : undefined;
+      },
+    });
+    for (const { stripeInvoiceId } of answer ? answer.stripeInvoices : []) this.made.add(stripeInvoiceId);
     return answer && answer.stripeInvoices;
   }
 
@@ -158,8 +170,25 @@ export class ClubInvoicesService {
   }
 
   /** Takes a given amount off an invoice, or what another one brought. */
-  async applyCreditNote(request: Request<'recordPartPayment'>): Promise<Reply<'recordPartPayment'> | false> {
-    return this.write('recordPartPayment', request);
+  async applyCreditNote(
+    request: Request<'recordPartPayment'>,
+    before?: Invoice,
+  ): Promise<Reply<'recordPartPayment'> | false> {
+    const asked = Date.now();
+    return this.write('recordPartPayment', request, undefined, {
+      payer: before?.userAccountId ?? request.targetUserAccountId ?? 0,
+      find: (due) => {
+        const isSame = ({ stripeInvoiceId, amount, notes, createdTimestamp }: Invoice) =>
+          before
+            ? stripeInvoiceId === before.stripeInvoiceId
+            : amount === request.amount && notes === request.notes && createdTimestamp > asked - SKEW;
+        const now = due.find(isSame);
+        // A credit that pays all of it takes it off the list.
+        if (!before || now) return now && now.amount !== before?.amount ? { stripeInvoice: now } : undefined;
+        const paid = { paymentType: 'CREDIT', paidTimestamp: Date.now() } as const;
+        return { stripeInvoice: { ...before, ...paid } };
+      },
+    });
   }
 
   /** The member has what was ordered, from the target. */
@@ -314,10 +343,22 @@ export class ClubInvoicesService {
     method: M,
     fields: Request<M>,
     words?: (message: string) => string,
+    traces?: Traces<M>,
   ): Promise<Reply<M> | false> {
-    const answer = await this.requests.told(this.wss.request(method, fields), words);
+    const request = this.wss.request(method, fields).catch(async (error: unknown) => {
+      const isLost = error instanceof RequestError && error.reason === 'lost';
+      const found = isLost && traces && (await this.lookUp(traces));
+      if (!found) throw error;
+      return found;
+    });
+    const answer = await this.requests.told(request, words);
     this.forgetInvoices();
     return answer;
+  }
+
+  private async lookUp<M extends Writing>({ payer, find }: Traces<M>): Promise<Reply<M> | undefined> {
+    const answer = await this.requests.quietly(this.askPaymentsDue(payer, true));
+    return answer ? find(answer.paymentsDue) : undefined;
   }
 
   /** Nobody pays for pictures of a page, or in the club of the product's support. */
@@ -383,6 +424,24 @@ export class ClubInvoicesService {
     return answer && (answer.summary ?? []);
   }
 }
+
+/** By what is due one sees whether something was done whose answer got lost: else it would be asked for twice. */
+interface Traces<M extends Writing> {
+  payer: number;
+  find: (due: Invoice[]) => Reply<M> | undefined;
+}
+
+/** So much the clocks of a device and the server may differ. */
+const SKEW = 120_000;
+
+const isAsked = ({ stripeInvoiceItems: items }: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean =>
+  items.length === invoiceItems.length &&
+  invoiceItems.every(
+    ({ stripeInvoiceProductId, userAccountId, notes }, at) =>
+      items[at]?.stripeInvoiceProduct.stripeInvoiceProductId === stripeInvoiceProductId &&
+      items[at].userAccountId === userAccountId &&
+      items[at].notes === notes,
+  );
 
 type Writing =
   | 'createInvoices'

@@ -184,7 +184,7 @@ export class InvoiceOptionsService {
   ): Promise<Reply<'recordPartPayment'> | false> {
     let answer = false as Reply<'recordPartPayment'> | false;
     const save = async (wish: Credit) => {
-      answer = await this.sent(() => this.invoices.applyCreditNote(requestOf(wish)));
+      answer = await this.sent(() => this.invoices.applyCreditNote(requestOf(wish), inputs.invoice));
       return !!answer;
     };
     await this.modals.open(creditNote, { ...inputs, save }, { backdropDismiss: false });

@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -112,6 +113,23 @@ it('keeps a credit that was refused to be sent again, and gives it once', async 
     stripeInvoice: { amount: invoice.amount - 2 },
   });
   expect(ledgerOf(world)('saltmarsh').live(() => true).length - others).toBe(1);
+});
+
+it('takes a credit for given whose answer got lost', async () => {
+  const { buy, me, options } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const socket = TestBed.inject(WebsocketService);
+  const request = socket.request.bind(socket);
+  vi.spyOn(socket, 'request').mockImplementation(async (method, ...others) => {
+    const answer = await request(method, ...others);
+    if (method === 'recordPartPayment') throw new RequestError('The answer got lost', 'lost');
+    return answer;
+  });
+  const answers = types({ amount: 2, notes: 'Drove the minibus' });
+  expect(await options.applyCreditNote(invoice, me as never)).toMatchObject({
+    stripeInvoice: { amount: invoice.amount - 2 },
+  });
+  expect(answers).toEqual([true]);
 });
 
 it('asks for less, and says nothing to the server when the rate stays', async () => {

@@ -370,13 +370,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       if (this.multiSelect()) {
         const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify);
         // Who gave it to nobody can try again.
-        if (made.size) await this.finish({ byMember: made });
-        return;
+        return await (made.size ? this.finish({ byMember: made }) : this.lookAgain());
       }
       const invoices = await this.setting.setFor(option, people[0]!, {
         ...{ clubSeasonId, notify: wish.notify, invoices: this.invoices() },
       });
-      if (invoices) await this.finish({ invoices });
+      await (invoices ? this.finish({ invoices }) : this.lookAgain());
     } finally {
       this.inProgress.set(0);
     }
