@@ -18,6 +18,21 @@ test('a member without a network is told so, until it is back', async ({ page, c
   await expect(banner).toBeHidden();
 });
 
+test('a dialog that covers a phone’s page says it, too', async ({ page, context, announced, isMobile }) => {
+  test.skip(!isMobile, 'Beside a dialog, a wide window shows the bar');
+  announced.push(lost);
+  await page.goto('/app/dashboard');
+  await page.locator('app-upcoming-events .people button').first().click();
+  const dialog = page.locator('ion-modal.show-modal');
+  await expect(dialog).toBeVisible();
+  const said = page.locator('app-covered-state').getByRole('status');
+  await context.setOffline(true);
+  await expect(said).toContainText('Your device has no network');
+  await page.keyboard.press('Escape');
+  await expect(dialog).toBeHidden();
+  await expect(said).toBeHidden();
+});
+
 test.describe('on a new device', () => {
   test.use({ ownContext: true });
 

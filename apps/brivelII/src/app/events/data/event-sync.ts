@@ -314,6 +314,7 @@ export abstract class EventSync {
       const [{ eventFixtures }] = await Promise.all([asked, this.bookIsReady()]);
       // To read a long answer is work enough for one task.
       if (eventFixtures.length > 500) await nextTask();
+      if (!isKnown && this.stored.showComingWeeks(eventFixtures)) await this.firstView.passed();
       if (club !== this.clubs.getCurrentClub().club) return false;
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));
       if (whole || !isKnown) await this.stored.replace(eventFixtures);

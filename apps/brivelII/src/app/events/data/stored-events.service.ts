@@ -68,8 +68,17 @@ export class StoredEventsService {
   async loadComingWeeks(): Promise<boolean> {
     const { from, until } = comingWeeks();
     const rows = await this.store.getRowsBetween(StoreCollection.EVENT_FIXTURES, 'startDate', from, until);
-    if (!rows.length || !this.first.observed) return false;
-    const { merged } = mergeEvents(rows, this.early.value ?? []);
+    return this.showComingWeeks(rows);
+  }
+
+  /** The same of a long answer, which is work for a second. */
+  showComingWeeks(events: readonly EventFixture[]): boolean {
+    const { from, until } = comingWeeks();
+    const coming = events
+      .filter(({ startDate }) => startDate >= from && startDate < until)
+      .map(withImageAddress);
+    if (!coming.length || !this.first.observed) return false;
+    const { merged } = mergeEvents(coming, this.early.value ?? []);
     this.eums.updateClubEventMap(merged);
     this.first.next(inCalendarOrder(merged));
     return true;

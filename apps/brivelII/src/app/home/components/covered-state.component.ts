@@ -1,4 +1,4 @@
-import { Component, computed, inject, ViewEncapsulation } from '@angular/core';
+import { Component, computed, inject, signal, ViewEncapsulation } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConnectionBannerService } from '../data/connection-banner.service';
@@ -35,13 +35,24 @@ import { ConnectionBannerService } from '../data/connection-banner.service';
       display: block;
     }
   `,
+  host: {
+    '(window:ionModalWillPresent)': 'isCovered.set(true)',
+    '(window:ionModalDidDismiss)': 'look()',
+  },
 })
 export class CoveredStateComponent {
   private readonly status = toSignal(inject(ConnectionBannerService).status, { initialValue: '' as const });
 
+  protected readonly isCovered = signal(false);
+
   protected readonly text = computed(() => {
-    const status = this.status();
+    const status = this.isCovered() ? this.status() : '';
     // What is only announced can wait until the person is back at the page.
     return status && status !== 'scheduled' ? `offLine.${status}` : '';
   });
+
+  /** There may be another under the one that goes, which is still there for a moment. */
+  protected look(): void {
+    setTimeout(() => this.isCovered.set(!!document.querySelector('ion-modal.show-modal')));
+  }
 }

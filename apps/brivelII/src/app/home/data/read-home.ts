@@ -17,11 +17,11 @@ export function loadedPanels(panels: Panel[]): Type<unknown>[] {
 }
 
 /**
- * Home is made once what the device keeps of it is there, if that was asked for ahead: to draw its shape, then its frame
+ * Home is made once what was asked for ahead is there: to draw its shape, then its frame
  * and then its events takes a slow phone half a second longer.
  */
 export async function readHome(app: Injector): Promise<void> {
-  if (!globalThis.ahead?.store.calls.length) return;
+  if (!globalThis.ahead) return;
   const read = async () => {
     const store = app.get(StoreWorkerAdapterService);
     app.get(FamilyService);
