@@ -143,6 +143,9 @@ it('shows each page, its text and its record to whom it is for', async () => {
   const data = { srcUrl, eventFixtureId, tags: [], isDraft: false, visible: 'public' as const };
   const authorId = world.personNamed(gwen).userAccountId;
   await ask(coach, 'saveSitesPage', { sitesPage: { ...report, authorId, data } });
+  // Whoever else begins to write about the match in that moment writes the same report.
+  const second = { sitesPage: { ...report, uuid: 'r2', authorId, data } };
+  expect((await ask(gwen, 'saveSitesPage', second)).sitesPage).toMatchObject({ uuid: 'r1', title: 'Muddy' });
   const isSent = async (name: string, asked: string) => {
     const options = { editedSince: -1, userId: -1, contactLabelIds: [], template: null };
     const { sitesPages } = await ask(name, 'findSitesPages', { options });

@@ -179,8 +179,11 @@ export class PublishService {
     const stored = await this.allStored(wanted);
     const built = stored.filter((page) => !!page);
     const notStored = wanted.filter((_, place) => !stored[place]);
+    // Else the site would go online without what stands in the webmaster's own list.
+    const isKept = !this.menu.isUnsaved() || (await this.menu.save());
+    const shared = { ...sharedParts(), ...(!isKept && { status: false, reason: 'website.notSaved' }) };
     const tasks = [
-      ...(isShared ? [sharedParts()] : []),
+      ...(isShared || !isKept ? [shared] : []),
       ...built.map(pageTask),
       ...notStored.map((page) => ({ ...pageTask(page), status: false, reason: 'website.notSaved' })),
       ...chosen.teams.map(teamTask),

@@ -41,7 +41,7 @@ function publishing(
         ...{ allContactLabels: of([]), currentContactLabels: of([]), refresh: later },
       }),
       provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
-      provide(WebMenuService, { getViewMenu: () => menu, editedAt: later }),
+      provide(WebMenuService, { getViewMenu: () => menu, editedAt: later, isUnsaved: () => false }),
       provide(WebPagesService, { getViewAllPages: () => of(pages), loadPages: later, stored }),
     ],
   });

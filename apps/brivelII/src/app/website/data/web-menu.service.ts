@@ -1,15 +1,16 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { NetworkService } from '@app/platform/data/network.service';
 import { firstKnown } from '@common/first-known';
 import { mergeChanges } from '@common/merge-changes';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
-import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, type Observable, skip } from 'rxjs';
 import { followPage, mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
@@ -30,6 +31,16 @@ export class WebMenuService extends SiteData<SiteMenu> {
   /** As the file held it when it was last read or written. */
   private known?: SiteMenu;
   private readonly moved = new Set<string>();
+  /** The main menu has changes that couldn't be saved so far. */
+  readonly isUnsaved = signal(false);
+
+  constructor() {
+    super();
+    this.clubs.eachClub.subscribe(() => this.isUnsaved.set(false));
+    inject(NetworkService)
+      .connected.pipe(skip(1), filter(Boolean))
+      .subscribe(() => this.isUnsaved() && void this.save());
+  }
 
   getViewMenu(): Observable<SiteMenu | undefined> {
     return this.view();
@@ -236,7 +247,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
   private write(part: SiteChange | undefined, edit: (menu: SiteMenu) => SiteMenu): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
-      const refused = () => (part ? this.notSaved() : false);
+      const refused = () => {
+        if (part === 'menu' && this.isCurrent(club)) this.isUnsaved.set(true);
+        return part ? this.notSaved() : false;
+      };
       if (!this.held.value) await this.load();
       if (!this.isCurrent(club) || !this.held.value) return refused();
       const latest = await this.readFile<SiteMenu>(club, 'menu.json');
@@ -245,12 +259,11 @@ export class WebMenuService extends SiteData<SiteMenu> {
       if (latest) this.take(latest);
       const menu = edit(this.held.value);
       const saved = { ...menu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
-      // What the person changed stands there, also while it isn't saved.
-      this.held.next(isNew ? { ...saved, editedTimestamp: -1 } : saved);
       if (!(await this.writer.write(club, 'menu.json', saved, latest))) return refused();
       if (!this.isCurrent(club)) return true;
       this.known = saved;
       this.held.next(saved);
+      this.isUnsaved.set(false);
       if (part) this.menuChangesSubject.next(part);
       return true;
     });

@@ -11,6 +11,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -215,6 +216,8 @@ export class SitePagesPage {
       this.mainMenu() ?? [],
     );
   }
+
+  protected readonly saveMenu = new Task(() => this.menu.save());
 
   private async change(path: readonly string[], change: (items: MenuItem[]) => MenuItem[]): Promise<void> {
     this.menu.change(changeList(this.mainMenu() ?? [], path, change));
