@@ -94,7 +94,9 @@ test('a member answers a comment under a post, and complains about another', asy
     if (isLeft) await page.getByRole('button', { name: 'Ok', exact: true }).click();
     await expect(comment('We heard flapjacks')).toHaveCount(isLeft ? 1 : 0);
   }
+  await detail.getByPlaceholder('Write a comment').fill('And');
   await detail.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Leave', exact: true }).click();
   await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
 });
 
@@ -109,6 +111,7 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeDisabled();
   await composer.getByPlaceholder('What is new').fill('Bring a mug');
   await composer.getByRole('button', { name: 'Close' }).click();
+  await page.reload();
   await start.click();
   await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
   const buffer = Buffer.from(

@@ -20,6 +20,11 @@ import { NewsfeedSync } from './newsfeed-sync';
 
 export type { Author, FeedView } from './newsfeed-sync';
 
+interface Draft {
+  posterId: number;
+  caption: string;
+}
+
 /** So far back a post is looked for. */
 const OLDER_PAGES = 10;
 
@@ -196,13 +201,29 @@ export class NewsfeedService extends NewsfeedSync {
 
   /** What the person began to write for the whole club. */
   getSavedPost(userAccountId: number): NewsfeedPost {
-    if (!this.saved.value) this.saved.next(this.emptyPost(userAccountId));
+    if (!this.saved.value) {
+      const post = this.emptyPost(userAccountId);
+      const draft = JSON.parse(sessionStorage.getItem(this.draftKey()) ?? 'null') as Draft | null;
+      const caption = draft?.posterId === userAccountId ? draft.caption : '';
+      this.saved.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
+    }
     return this.saved.value as NewsfeedPost;
   }
 
   /** Without a post, the next one starts empty. */
   setSavedPost(post?: NewsfeedPost): void {
     this.saved.next(post);
+    const draft: Draft = { posterId: post?.posterId ?? 0, caption: post?.postItems[0]?.caption ?? '' };
+    try {
+      sessionStorage.setItem(this.draftKey(), JSON.stringify(draft));
+    } catch {
+      // On a full device it lasts as long as the page.
+    }
+  }
+
+  /** Phones drop the page while somebody takes a photo for a post. */
+  private draftKey(): string {
+    return `post ${this.clubs.getCurrentClub().club}`;
   }
 
   emptyPost(userAccountId: number): NewsfeedPost {

@@ -13,16 +13,15 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Discussion, NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
@@ -81,11 +80,10 @@ type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
   templateUrl: './feed-post-detail.component.html',
   styleUrl: './feed-post-detail.component.css',
 })
-export class FeedPostDetailComponent extends ModalScreen<void> {
+export class FeedPostDetailComponent extends FormScreen<void> {
   private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
-  private readonly alerts = inject(AlertsService);
   private readonly toasts = inject(ToastService);
 
   readonly cardData = input.required<NewsfeedPost>();
@@ -99,6 +97,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
   private readonly writes = inject(WaitingWritesService);
   private readonly section = viewChild<ElementRef<HTMLElement>>('comments');
   protected readonly box = viewChild(CommentInputBoxComponent);
+  protected readonly hasChanges = () => !!this.box()?.commentText().trim();
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.book.viewAddressBook);

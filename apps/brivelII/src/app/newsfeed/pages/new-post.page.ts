@@ -109,6 +109,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
       </ion-button>
     </ion-footer>
   `,
+  host: { '(window:pagehide)': 'keepDraft()', '(document:visibilitychange)': 'keepDraft()' },
   styles: `
     .writing {
       display: grid;
@@ -206,6 +207,10 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     // What was sent goes its way, also once there is a connection again.
     if (!this.isApart) this.newsfeed.setSavedPost(isUnderWay ? undefined : this.written());
     else if (!isUnderWay) this.picker.removeFilesFor(this.ids());
+  }
+
+  protected keepDraft(): void {
+    if (!this.isApart && !this.posting.running()) this.newsfeed.setSavedPost(this.written());
   }
 
   protected fileSelected(event: Event): void {
