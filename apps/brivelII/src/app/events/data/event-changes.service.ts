@@ -7,6 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isAhead, isCancelled, isLiveEvent } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { breath, EventBatchesService } from './event-batches.service';
+import type { EventEdits } from './event-edits';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isSharedBy, sameChangeFor } from './event-saving';
@@ -104,7 +105,8 @@ export class EventChangesService {
   }
 
   /** Gives the change of one event to others of its batch, too. Nobody is told. */
-  async updateAll(event: EventFixture, names: string[], others: EventFixture[]): Promise<boolean> {
+  async updateAll(event: EventFixture, edits: EventEdits, others: EventFixture[]): Promise<boolean> {
+    const names = Object.keys(edits);
     const { eventFixtureId, contactLabelIds, eventType } = event;
     const changes = [
       {
@@ -113,7 +115,7 @@ export class EventChangesService {
         ...(names.includes('contactLabelIds') && { contactLabelIds }),
         sendPrompts: false,
       },
-      ...others.map((other) => sameChangeFor(other, event, names, this.dates)),
+      ...others.map((other) => sameChangeFor(other, event, edits, this.dates)),
     ];
     const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
     if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);

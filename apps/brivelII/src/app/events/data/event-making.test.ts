@@ -144,22 +144,25 @@ it('gives a change to the others of a batch, each on its own day and with its ow
   const other = match({
     eventFixtureId: 8,
     startDate: at('2026-04-02T00:00'),
-    responseOptions: { cancelledById: 5 },
+    responseOptions: { cancelledById: 5, spaces: 12 },
   });
-  const change = sameChangeFor(other, edited, ['matchTime', 'kit', 'responseOptions', 'opponent'], dates);
+  const { matchTime, kit, opponent } = edited;
+  const edits = { matchTime, kit, opponent, responseOptions: { limitManagers: true } };
+  const change = sameChangeFor(other, edited, edits, dates);
   expect(change).toEqual({
     eventFixtureId: 8,
     sendPrompts: false,
     updateFields: {
       matchTime: at('2026-04-02T18:30'),
       kit: 'Red',
-      responseOptions: { limitManagers: true, cancelledById: 5, cancelledMessage: undefined },
+      responseOptions: { limitManagers: true, cancelledById: 5, spaces: 12 },
     },
   });
 
   // Each match has an opponent of its own, whom its title names.
   const derby = match({ eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' });
-  expect(sameChangeFor(other, derby, ['title', 'opponent', 'kit'], dates).updateFields).toEqual({
+  const renamed = { title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' };
+  expect(sameChangeFor(other, derby, renamed, dates).updateFields).toEqual({
     kit: 'Red',
   });
 });

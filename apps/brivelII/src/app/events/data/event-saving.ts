@@ -1,5 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
+import type { EventEdits } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 import { cleanVenue } from './venue-fields';
 
@@ -73,20 +74,18 @@ export const isSharedBy =
   (name: string) =>
     shared.includes(name) && (name !== 'title' || eventType !== 'Fixture');
 
-/** The change that was made to one event, for another of the same batch: on its own day, with its own history. */
+/** The change that was made to one event, for another of the same batch: on its own day, with what else it has of its own. */
 export function sameChangeFor(
   other: EventFixture,
   event: EventFixture,
-  names: readonly string[],
+  edits: EventEdits,
   dates: DateTimeService,
 ): Change {
-  const changed = names.filter(isSharedBy(event));
-  const moved = onDay(event, other.startDate, dates);
-  const { cancelledById, cancelledMessage } = other.responseOptions ?? {};
+  const changed = Object.keys(edits).filter(isSharedBy(event));
   const own: EventFixture = {
-    ...moved,
-    responseOptions: { ...event.responseOptions, cancelledById, cancelledMessage },
-    publishOptions: { ...event.publishOptions, reportUrl: other.publishOptions?.reportUrl },
+    ...onDay(event, other.startDate, dates),
+    responseOptions: { ...other.responseOptions, ...edits.responseOptions },
+    publishOptions: { ...other.publishOptions, ...edits.publishOptions },
   };
   return {
     eventFixtureId: other.eventFixtureId,

@@ -523,7 +523,7 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
-    if (await this.changes.updateAll(event, Object.keys(this.edits()), others)) await this.close();
+    if (await this.changes.updateAll(event, this.edits(), others)) await this.close();
   }
 
   private async cancelEvent(): Promise<void> {
