@@ -149,10 +149,8 @@ export class ChatRowComponent {
   protected readonly isPoll = computed(() => isUnknownPoll(this.conversation()));
   protected readonly time = computed(() => {
     const time = lastWord(this.conversation());
-    const days = this.dates
-      .getLocal()
-      .startOf('day')
-      .diff(this.dates.fromMillis(time).startOf('day'), 'days').days;
+    const today = this.dates.fromMillis(this.dates.startOfToday());
+    const { days } = today.diff(this.dates.fromMillis(time).startOf('day'), 'days');
     if (days < 1) return this.dates.toFormat(time, 'HH:mm');
     return days < 7 ? this.dates.getWeekDayShort(time) : this.dates.toFormat(time, 'd MMM');
   });

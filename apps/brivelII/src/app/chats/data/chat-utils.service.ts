@@ -164,7 +164,9 @@ export class ChatUtilsService {
     const before = messages[index - 1];
     if (before && dayOf(before).hasSame(day, 'day')) return '';
 
-    const ago = Math.round(this.dates.getLocal(zone).startOf('day').diff(day, 'days').days);
+    // A chat that stays open over midnight is read on the next day.
+    const today = this.dates.fromMillis(this.dates.startOfToday());
+    const ago = Math.round((zone ? this.dates.getLocal(zone).startOf('day') : today).diff(day, 'days').days);
     if (ago < 2) return this.dates.dayDivider(message.sentTimestamp);
     const name = ago <= 5 ? day.toFormat('cccc') : day.toLocaleString(fullDate);
     return name.charAt(0).toLocaleUpperCase() + name.slice(1);

@@ -163,7 +163,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly muteSentence = computed(() => {
     const { silent, muteUntilTimestamp: until = -1 } = this.conversation()?.userConversationData ?? {};
     if (silent) return this.language.text('chatInfo.always');
-    const left = until - Date.now();
+    const left = until - this.dates.now();
     if (left <= 0) return this.language.text('chatInfo.muteNo');
     const value =
       left < 24 * HOUR ? this.dates.toFormat(until, 'HH:mm') : this.dates.toLocaleString(until, 'DATE_FULL');

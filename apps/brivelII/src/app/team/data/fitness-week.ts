@@ -1,4 +1,5 @@
 import { computed, inject, linkedSignal, signal } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { dayText, startOfDay, startOfWeek } from './fitness-league';
 
@@ -6,6 +7,7 @@ export type Section = 'weeks' | 'days';
 
 /** Which week or day of the league is shown. Make it while its component is made. */
 export class FitnessWeek {
+  private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   readonly section = signal<Section>('weeks');
   /** This week, or the day that the page before showed. */
@@ -16,14 +18,14 @@ export class FitnessWeek {
   readonly name = computed(() => this.nameOf(this.start()));
   readonly isLatest = computed(() =>
     this.section() === 'weeks'
-      ? this.start() >= startOfWeek(Date.now())
-      : this.start() >= startOfDay(Date.now()),
+      ? this.start() >= startOfWeek(this.dates.now())
+      : this.start() >= startOfDay(this.dates.now()),
   );
 
   /** The key of a week's or a day's name, and the day that some of them hold. */
   nameOf(start: number): { label: string; day: string } {
     const day = dayText(start, this.language.current(), { day: 'numeric', month: 'long' });
-    const now = Date.now();
+    const now = this.dates.now();
     const [current, before] =
       this.section() === 'weeks'
         ? [startOfWeek(now), startOfWeek(now, -1)]
