@@ -1,4 +1,6 @@
+import { Session } from '../../apps/server/src/handlers';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
@@ -79,6 +81,33 @@ test.describe('a family', () => {
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: 'See what I can buy', exact: true }).click();
     await expect(page.getByRole('button', { name: /Adult membership.*To be paid/s })).toBeVisible();
+  });
+
+  test('buys no pass that the other parent has bought meanwhile', async ({ page, server }) => {
+    const { world } = server;
+    const { products } = shopOf(world)('saltmarsh');
+    const pass = [...products.values()].find(({ title }) => title === 'Ten trainings')!;
+    const { userAccountId } = world.personNamed('Sami Haddad');
+    const parent = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
+    await page.goto(`/app/payments/pass/${pass.stripeProductId}`);
+    await page.locator('ion-select').first().click();
+    await page.locator('ion-popover').getByText('Sami Haddad').click();
+    const [order] = createInvoices(
+      {
+        ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+        invoiceItems: [
+          { stripeInvoiceProductId: pass.currentStripeInvoiceProductId, userAccountId, notes: '' },
+        ],
+      },
+      parent,
+    );
+    const paid = { paidTimestamp: Date.now(), paymentType: 'STRIPE' } as const;
+    ledgerOf(world)('saltmarsh').change(order!.stripeInvoiceId, paid, parent);
+    // Answers are shared for a moment.
+    await page.waitForTimeout(3000);
+    await page.getByRole('button', { name: 'Buy for £40', exact: true }).click();
+    await expect(page.getByText('Sami has this pass already')).toBeVisible();
+    expect(server.received('createInvoices')).toHaveLength(0);
   });
 
   test('sees what a pass costs now when its price has changed meanwhile', async ({

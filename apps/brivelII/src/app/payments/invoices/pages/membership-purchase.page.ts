@@ -298,6 +298,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly pay = new Task(async (option: MembershipOption) => {
     const [member, season] = [this.setMembershipFor(), this.known()?.season];
     if (!member || !season || this.previewFromProducts()) return;
+    // The other parent may have bought it since the page was opened.
+    const held = await this.buying.membershipsOf(member.userAccountId, season.clubSeasonId);
+    if (!held) return this.memberships.set(false);
+    this.memberships.set(held);
     const due = this.heldAs(option)?.due;
     if (!due && !(await this.wantsAnother(option, member))) return;
     this.inProgress.set(option.stripeProductId);

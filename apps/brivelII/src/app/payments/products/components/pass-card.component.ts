@@ -12,6 +12,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -21,6 +22,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isOnSale } from '@common/invoices';
 import { fullName } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -59,6 +61,7 @@ export class PassCardComponent {
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly teamsOf = inject(ProductTeamsService);
+  private readonly toasts = inject(ToastService);
   private readonly wishes = inject(UnpaidWishesService);
 
   readonly pass = model.required<Product>();
@@ -116,6 +119,7 @@ export class PassCardComponent {
   protected readonly buy = new Task(async () => {
     const [member, option] = [this.selectedUser(), this.option()];
     if (!member || !option || this.previewFromProducts()) return;
+    if (!(await this.isNeeded(member))) return void this.buyers.reload();
     if (!(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
     const name = fullName({ firstName, lastName });
@@ -135,6 +139,14 @@ export class PassCardComponent {
     this.buyers.reload();
     if (isPaid) this.passComplete.emit();
   });
+
+  /** The other parent may have bought it since the card was opened. */
+  private async isNeeded({ userAccountId, firstName: name }: Contact): Promise<boolean> {
+    const ids = this.options().map(({ stripeProductId }) => stripeProductId);
+    const held = await this.pus.userHasProduct(userAccountId, ids);
+    if (held) void this.toasts.presentToast(this.language.text('pass.held', { name }));
+    return held === false;
+  }
 
   private async lookAgain(): Promise<void> {
     const now = await this.cps.soldNow(this.pass());
