@@ -36,7 +36,7 @@ export type PublishStatusItem =
   | { type: 'Sponsor'; data: SponsorList }
   | { type: 'Menu'; data: SiteMenu | undefined };
 
-interface Stamped {
+export interface Stamped {
   editedTimestamp?: number;
   lastPublishedTimestamp?: number;
 }

@@ -29,6 +29,7 @@ import { publishOptions, publishTasks } from '../website.screens';
 import {
   dueItems,
   firstPages,
+  isDue,
   listingTasks,
   pageTask,
   type PublishStatusItem,
@@ -38,6 +39,7 @@ import {
   routesFile,
   sharedParts,
   singleTasks,
+  type Stamped,
   teamTask,
 } from './publish-routes';
 import { RedirectsService } from './redirects.service';
@@ -166,14 +168,17 @@ export class PublishService {
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.currentContactLabels);
     const isChanged = (type: PublishStatusItem['type']) => due.some((item) => item.type === type);
-    const changed = {
-      pages: due.flatMap((item) => (item.type === 'Page' ? [item.data] : [])),
-      teams: due.flatMap((item) => (item.type === 'Team' ? [item.data] : [])),
-    };
-    const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
     const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = (await this.wholeMenu()) ?? {};
     const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
-    const chosen = editedOnly && !isOtherLook ? changed : all;
+    const isWanted = (one: Stamped = {}) =>
+      !editedOnly ||
+      isDue(one) ||
+      // It is online with the colours or the like that the site had before.
+      (isOtherLook && (one.lastPublishedTimestamp ?? 0) < lookEditedTimestamp);
+    const chosen = {
+      pages: pages.filter(isWanted),
+      teams: labels.filter(({ sitesData }) => sitesData?.public && isWanted(sitesData)),
+    };
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
     const wanted = chosen.pages.filter((page) => page.url.trim() && isPublicPage(page));
     const stored = await this.allStored(wanted);
