@@ -60,11 +60,14 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await save(page);
   await expect(page.getByText('Not today')).toBeVisible();
   await expect(page.locator('app-app-branding')).toBeVisible();
+  // What somebody else chose meanwhile stays.
+  const club = server.world.clubs.get('hollowood')!;
+  server.world.clubs.set('hollowood', { ...club, branding: { ...club.branding, logoShape: 'square' } });
   await save(page);
   await expect(page.locator('app-app-branding')).toHaveCount(0);
   expect(await colour(page)).toBe('#2a4fb0');
   const { branding, groupIcon } = server.world.clubs.get('hollowood') ?? {};
-  expect(branding).toMatchObject({ bgColor: '#2a4fb0', logo: groupIcon });
+  expect(branding).toMatchObject({ bgColor: '#2a4fb0', logo: groupIcon, logoShape: 'square' });
   expect(groupIcon).toMatch(/^\/storage\/clubs\/hollowood/);
 });
 

@@ -19,6 +19,8 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import { mergeChanges } from '@common/merge-changes';
+import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BrandingColoursComponent } from '../components/branding-colours.component';
@@ -60,6 +62,7 @@ export class AppBrandingComponent extends FormScreen<void> {
   protected readonly tempCurrentClub = signal<ClubRecord | undefined>(undefined);
   protected readonly changes = signal(false);
   private before = '';
+  private opened?: Branding;
   protected readonly hasChanges = () => lookOf(this.tempCurrentClub()) !== this.before;
 
   protected readonly saving = new Task(async () => {
@@ -94,7 +97,11 @@ export class AppBrandingComponent extends FormScreen<void> {
     const before = this.tempCurrentClub();
     this.tempCurrentClub.set(club);
     this.changes.set(true);
-    if (!before) return void (this.before = lookOf(club));
+    if (!before) {
+      this.before = lookOf(club);
+      this.opened = structuredClone(club.branding);
+      return;
+    }
     const { logo } = club.branding;
     if (logo !== before.branding.logo || club.bannerImage !== before.bannerImage) {
       const groupIcon = logo !== before.branding.logo && logo ? logo : club.groupIcon;
@@ -114,7 +121,11 @@ export class AppBrandingComponent extends FormScreen<void> {
       this.appBranding.updateTempBranding(saved);
     }
     const club = this.tempCurrentClub();
-    if (!club || !(await this.account.setVoucherBranding(club.branding))) return false;
+    // Another administrator may have changed the logo while this one chose colours.
+    const latest = club && (await this.account.getLatestDravoVoucher(club.club, { anew: true }));
+    if (!latest) return false;
+    const branding = mergeChanges(this.opened, club.branding, latest.branding);
+    if (!(await this.account.setVoucherBranding(branding))) return false;
     this.actions.record('doneColours');
     return true;
   }
