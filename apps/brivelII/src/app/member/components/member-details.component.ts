@@ -47,7 +47,9 @@ export class MemberDetailsComponent {
 
   protected readonly inCentre = computed(() => this.view.adminSource() === 'membersCenter');
   protected readonly concerned = computed(() => this.view.isOwner() || this.view.isManager());
-  private readonly administers = computed(() => this.view.isVoucherAdministrator() || this.inCentre());
+  private readonly administers = computed(
+    () => (this.view.isVoucherAdministrator() || this.inCentre()) && !this.view.isDeleted(),
+  );
 
   /** The teams through which the reader looks after the member. */
   protected readonly managedTeams = computed(() => {
@@ -74,6 +76,7 @@ export class MemberDetailsComponent {
   );
 
   protected readonly consents = computed(() => {
+    if (this.view.isDeleted()) return [];
     const { photoConsentAdminOnly, publicationConsentAdminOnly } =
       this.view.currentClub().clientSettings ?? {};
     const manages = this.view.isManager() && this.inCentre();
@@ -160,7 +163,7 @@ export class MemberDetailsComponent {
   }
 
   protected async editNotes({ address, userAccountId }: Contact): Promise<void> {
-    if (this.editingNotes()) return;
+    if (this.editingNotes() || this.view.isDeleted()) return;
     const { notes = '' } = address;
     this.write(address, notes);
     // Another administrator may have added to them.

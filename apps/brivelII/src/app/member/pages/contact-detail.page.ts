@@ -394,7 +394,8 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   /** Beside the table of all members, who runs the club links any of them. */
   protected linksFamilies(): boolean {
-    return this.view.adminSource() === 'membersCenter' && this.view.isVoucherAdministrator();
+    const { view } = this;
+    return view.adminSource() === 'membersCenter' && view.isVoucherAdministrator() && !view.isDeleted();
   }
 
   protected async addFamily(contact: Contact): Promise<void> {
