@@ -179,11 +179,7 @@ export class EventView {
     insist(isLiveEvent(event), 'This event was deleted');
     if (this.manages(event)) return;
     insist(this.session.speaksFor(place.userAccountId), 'You can only answer for yourself and your family');
-    // Who answered in time may have been without a network.
-    insist(
-      !deadlinePassed(event, this.session.saidAt),
-      'It is too late to answer. Please ask a manager of the team.',
-    );
+    insist(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
     insist(!isSelected(place) || event.eventType !== 'Fixture', 'Already in the team. Please ask a manager.');
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
     const places = [...this.calendar.placesOf(event).values()];
