@@ -1,5 +1,6 @@
 import type { Injector, Type } from '@angular/core';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { filter, firstValueFrom } from 'rxjs';
@@ -30,6 +31,8 @@ export async function readHome(app: Injector): Promise<void> {
       void home?.readEvents?.(app);
     }
     await firstValueFrom(store.clubIsLoaded.pipe(filter(Boolean)));
+    // With the children, who can't be asked for ahead.
+    await firstValueFrom(app.get(ClubBasicsService).family.pipe(filter((known) => known !== undefined)));
     // The store answers in turn, so all that was asked ahead has come by then.
     await store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
   };
