@@ -100,9 +100,12 @@ test('a page is free once its writer has left the club, and what others change o
   const heading = editor.getByRole('textbox', { name: 'Heading', exact: true });
   await heading.waitFor(late);
   const about = () => [...pages.values()].find(({ template, url }) => template && url.startsWith('about'))!;
-  await ask('Maëlle Kowalczyk', 'saveSitesPage', { sitesPage: { ...about(), url: 'about-us' } });
   await heading.fill('It began with a buoy');
+  server.trouble('saveSitesPage', { delay: 1500 });
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  // In the very moment in which it is saved.
+  await expect.poll(() => server.received('saveSitesPage').length).toBeGreaterThan(0);
+  await ask('Maëlle Kowalczyk', 'saveSitesPage', { sitesPage: { ...about(), url: 'about-us' } });
   await expect(editor).toHaveCount(0, late);
   expect(textOf(world)).toContain('It began with a buoy');
   expect(about().url).toBe('about-us');

@@ -253,7 +253,7 @@ export class PageDraft {
   private async keepHere(written: { page: SitePage; layout: PageLayout }): Promise<void> {
     this.isKept = true;
     await this.unsaved
-      .keep(written, this.known)
+      .keep(written, this.known, this.before)
       .catch((error: unknown) => console.warn('The device has no room for what was written', error));
   }
 

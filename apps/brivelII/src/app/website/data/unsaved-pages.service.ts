@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { mergeChanges } from '@common/merge-changes';
 import type { PageLayout, SitePage } from '@common/wire/website';
 
 interface Written {
@@ -17,9 +18,9 @@ export class UnsavedPagesService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
 
-  /** `before` is the text that the site has. */
-  async keep({ page, layout }: Written, before: string): Promise<void> {
-    const row = { uuid: page.uuid, page, layout, before };
+  /** `before` is the text that the site has, and `record` its page. */
+  async keep({ page, layout }: Written, before: string, record?: SitePage): Promise<void> {
+    const row = { uuid: page.uuid, page, layout, before, record };
     await this.store.updateStore({ collectionName: StoreCollection.UNSAVED_PAGES, row });
   }
 
@@ -47,7 +48,9 @@ export class UnsavedPagesService {
       return undefined;
     }
     if (isOurs) void this.toasts.presentToast('website.editor.kept');
-    const { title, description, bannerImageUrl, authorId, data } = kept.page;
+    // What others have changed of the page itself stays: a webmaster may have made it live.
+    const mine = kept.record ? mergeChanges(kept.record, kept.page, page) : kept.page;
+    const { title, description, bannerImageUrl, authorId, data } = mine;
     const { subPages, videoFileName, authorId: writer } = kept.layout;
     return {
       page: { ...page, title, description, bannerImageUrl, authorId, data: { ...page.data, ...data } },

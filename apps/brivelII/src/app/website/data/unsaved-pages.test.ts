@@ -11,7 +11,9 @@ const written = (text: string): PageLayout => ({
   authorId: 1,
   subPages: [{ id: 'a', menuText: '', blocks: [{ id: 'b', type: 'TEXT', blockData: text }] }],
 });
-const page = { uuid: 'report', title: 'Old', data: {} } as SitePage;
+const record = { uuid: 'report', title: 'Old', data: { isDraft: true } } as SitePage;
+/** Somebody has made it live since. */
+const page = { ...record, data: { isDraft: false } } as SitePage;
 
 it.each([
   ['over the text that was there', 'old', 0, 'mine'],
@@ -19,7 +21,7 @@ it.each([
   ['after a question when others wrote there since', 'theirs', 1, 'mine'],
   ['not when the person prefers theirs', 'theirs', 1, undefined],
 ])('brings back what was not saved %s', async (_, onSite, questions, result) => {
-  const row = { uuid: 'report', page: { ...page, title: 'New' }, layout: written('mine') };
+  const row = { uuid: 'report', page: { ...record, title: 'New' }, record, layout: written('mine') };
   const store = {
     getCollectionData: async () => [{ ...row, before: textOf(written('old')) }],
     removeRows: vi.fn(async () => []),
@@ -36,5 +38,6 @@ it.each([
   expect(confirm).toHaveBeenCalledTimes(questions);
   expect(back && textOf(back.layout)).toBe(result && textOf(written(result)));
   expect(back?.page.title).toBe(result && 'New');
+  expect(back?.page.data.isDraft).toBe(result && false);
   expect(store.removeRows).toHaveBeenCalledTimes(result ? 0 : 1);
 });

@@ -70,7 +70,13 @@ export interface StoreRows {
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
   [StoreCollection.CLUB_MEDIA_UPLOADS]: Unnamed<{ clubMediaId: number }>;
   /** What somebody wrote for the club's website, with the text that it was written over. */
-  [StoreCollection.UNSAVED_PAGES]: { uuid: string; page: SitePage; layout: PageLayout; before: string };
+  [StoreCollection.UNSAVED_PAGES]: {
+    uuid: string;
+    page: SitePage;
+    layout: PageLayout;
+    before: string;
+    record?: SitePage;
+  };
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
