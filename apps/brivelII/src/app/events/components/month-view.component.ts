@@ -24,7 +24,7 @@ export class MonthViewComponent {
   protected readonly weeks = computed(() => weeksOf(this.currentDate(), this.dates));
   private readonly byDay = computed(() => byDay(this.events(), this.dates));
   protected readonly currentDay = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
-  protected readonly today = computed(() => this.weeks() && this.dates.getLocal().toISODate());
+  protected readonly today = computed(() => this.dates.fromMillis(this.dates.startOfToday()).toISODate());
 
   protected eventsOn(longDate: string): EventFixture[] {
     return this.byDay().get(longDate) ?? [];
