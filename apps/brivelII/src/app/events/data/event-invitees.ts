@@ -19,7 +19,7 @@ import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
 import { InviteNewsService } from './invite-news.service';
-import { fillUsers, putUser, withInvited, withInvoices } from './invited';
+import { fillUsers, putUser, withInvited, withInvoices, withOtherSelections } from './invited';
 import { isAnswer } from './pending-answers.service';
 
 /** The invited people of an event are asked for again after this time, and its invoices after the other. */
@@ -237,11 +237,7 @@ export abstract class EventInvitees extends EventSync {
   processOtherSelectionData(event: EventFixture): EventFixture {
     const { eventUsersData } = event;
     if (!eventUsersData?.otherSelectionData) return event;
-    const texts = eventUsersData.otherSelectionData;
-    const data = eventUsersData.data.map((user) => ({
-      ...user,
-      otherSelections: texts[user.userAccountId] ?? [],
-    }));
+    const data = withOtherSelections(eventUsersData.data, eventUsersData.otherSelectionData);
     return { ...event, eventUsersData: { ...eventUsersData, data } };
   }
 

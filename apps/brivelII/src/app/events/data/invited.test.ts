@@ -38,3 +38,14 @@ it('forgets the place of who isn’t asked any more', () => {
   expect(withInvited(event, [own!, other!], parent).eventUserStatus).toEqual(own);
   expect(withInvited(event, [other!], parent).eventUserStatus).toBeNull();
 });
+
+it('goes on saying what people are picked for elsewhere when somebody else picks meanwhile', () => {
+  const users = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
+  const eventUsersData = {
+    data: users,
+    lastUpdated: 1,
+    otherSelectionData: { [child]: ['Oxley @ 3:00 PM'] },
+  };
+  const { data } = withInvited({ eventUsersData } as unknown as EventFixture, users, parent).eventUsersData!;
+  expect(data.map(({ otherSelections }) => otherSelections)).toEqual([[], ['Oxley @ 3:00 PM']]);
+});

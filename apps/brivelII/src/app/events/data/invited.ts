@@ -10,14 +10,23 @@ import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoice
 export function withInvited(event: EventFixture, users: EventUser[], viewerId: number): EventFixture {
   const before = event.eventUsersData;
   const known = before?.paymentData ? withPayments(users, before.paymentData) : users;
-  const data = known.map((user, index) => {
+  const paying = known.map((user, index) => {
     const { paid } = users[index] ?? {};
     return paid === undefined || !!paid === !!user.paid ? user : users[index]!;
   });
+  const data = withOtherSelections(paying, before?.otherSelectionData);
   const eventUsersData: EventUsersData = { ...before, data, lastUpdated: Date.now() };
   // Who left a team isn't asked any more.
   const own = users.find(({ userAccountId }) => userAccountId === viewerId) ?? null;
   return { ...event, eventUsersData, eventUserStatus: own };
+}
+
+/** Each with what they are picked for elsewhere on that day, as far as that was asked. */
+export function withOtherSelections(
+  users: EventUser[],
+  texts: EventUsersData['otherSelectionData'],
+): EventUser[] {
+  return texts ? users.map((user) => ({ ...user, otherSelections: texts[user.userAccountId] ?? [] })) : users;
 }
 
 /** The event with what its invoices say of the people who are invited. */
