@@ -77,11 +77,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       return dropped && { ...dropped, ...mark('draftSelection', false), acknowledgedSelection: -1 };
     }),
   setEventUserType: ({ userType, player, ...who }, session) =>
-    managePlace(session, who, false, (place) => ({
+    givePart(session, who, 'role', (place) => ({
       userType: userType === undefined ? place.userType : userType || null,
       player: player ?? place.player,
     })),
-  userPosition: ({ position, ...who }, session) => managePlace(session, who, false, () => ({ position })),
+  userPosition: ({ position, ...who }, session) => givePart(session, who, 'position', () => ({ position })),
 
   addEventFixtureUser: ({ eventFixtureId, targetUserAccountId, sendPrompts }, session) => {
     const view = new EventView(session);
@@ -227,9 +227,16 @@ function markPlace(
   );
 }
 
-function managePlace(session: Session, who: Who, isTold: boolean, fields: Fields) {
+/** Says what somebody does there, unless another manager has said something else since. */
+function givePart(session: Session, who: Who, part: string, fields: Fields) {
   const view = new EventView(session);
-  return changePlace(view, session, view.managed(who.eventFixtureId), who, isTold, fields);
+  const { takenBack } = view.calendar;
+  return changePlace(view, session, view.managed(who.eventFixtureId), who, false, (place) => {
+    const key = `${part} ${place.eventFixtureId} ${place.userAccountId}`;
+    if (session.isOlderThan(takenBack.get(key))) return undefined;
+    takenBack.set(key, session.saidAt);
+    return fields(place);
+  });
 }
 
 function changePlace(

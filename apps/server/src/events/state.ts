@@ -25,7 +25,7 @@ export class Calendar {
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
   private readonly invited = new Map<number, Map<number, EventUser>>();
-  /** By mark, event and person: when it was taken back. */
+  /** By mark, event and person: when it was taken back. Of a part or a position in the event, when it was given. */
   readonly takenBack = new Map<string, number>();
   /** By event: when somebody said how the match ended. */
   readonly scored = new Map<number, number>();

@@ -160,11 +160,13 @@ export abstract class EventInvitees extends EventSync {
   }
 
   setEventUserType(eventFixtureId: number, targetUserAccountId: number, fields: EventRoleFields) {
-    return this.place('setEventUserType', { eventFixtureId, targetUserAccountId, ...fields });
+    const role = { eventFixtureId, targetUserAccountId, ...fields };
+    return this.place('setEventUserType', role, { persisted: true });
   }
 
   userPosition(eventFixtureId: number, targetUserAccountId: number, position: string) {
-    return this.place('userPosition', { eventFixtureId, targetUserAccountId, position });
+    const place = { eventFixtureId, targetUserAccountId, position };
+    return this.place('userPosition', place, { persisted: true });
   }
 
   addEventFixtureUser(eventFixtureId: number, targetUserAccountId: number, sendPrompts: boolean) {

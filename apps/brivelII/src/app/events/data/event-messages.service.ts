@@ -10,6 +10,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -41,6 +42,7 @@ export class EventMessagesService {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pickers = inject(EventPickersService);
@@ -58,7 +60,10 @@ export class EventMessagesService {
     if (!selected.some(({ userAccountId }) => userAccountId === me)) {
       return void this.alerts.tell('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
     }
-    const conversationId = await this.findAndOpenEventChat(event, true, selected, me);
+    const find = () => this.findAndOpenEventChat(event, true, selected, me);
+    // Only a new one needs a network. Without the loader it would open whenever that comes back.
+    const isThere = !!event.conversationMap?.SelectedTeam;
+    const conversationId = await (isThere ? find() : this.loader.withLoader(find));
     if (conversationId) await this.openChat(conversationId);
   }
 

@@ -68,12 +68,13 @@ export class InviteNewsService {
 
 const keyOf = ({ eventFixtureId, club }: ClubEvent) => `${club} ${eventFixtureId}`;
 
+const marks = ['selectForEvent', 'draftForEvent', 'dropFromEvent', 'userPosition', 'setEventUserType'];
+
 /** In which event a manager picked somebody or marked who is there. Of answers the server tells by itself. */
 function markedIn(request: SocketRequest): number | undefined {
   if (request.method === 'kestroCheckIn') {
     const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
     return checkInData.managerCheckIn ? checkInData.eventFixtureId : undefined;
   }
-  const isMark = ['selectForEvent', 'draftForEvent', 'dropFromEvent'].includes(request.method);
-  return isMark ? Number(request['eventFixtureId']) : undefined;
+  return marks.includes(request.method) ? Number(request['eventFixtureId']) : undefined;
 }

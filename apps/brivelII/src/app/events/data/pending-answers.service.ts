@@ -19,6 +19,11 @@ const changes = {
     draftSelection: isOut ? -1 : time,
   }),
   dropFromEvent: () => ({ selected: -1, draftSelection: -1, acknowledgedSelection: -1 }),
+  userPosition: ({ position }: Request<'userPosition'>) => ({ position }),
+  setEventUserType: ({ userType, player }: Request<'setEventUserType'>) => ({
+    ...(userType !== undefined && { userType }),
+    ...(player !== undefined && { player }),
+  }),
 };
 export type AnswerMethod = keyof typeof changes;
 

@@ -107,6 +107,8 @@ export const queueRules = {
     selectForEvent: withoutWords,
     sendMessageMkII: ({ message }) => String(message).replace(/<[^>]*>/g, ''),
     sendNotification: ({ message }) => message,
+    setEventUserType: withoutWords,
+    userPosition: withoutWords,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 
   /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */
