@@ -1,3 +1,4 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
@@ -32,6 +33,33 @@ test('a member changes to another club, which wears its own colours', async ({ p
   // The next start opens the club that was left last.
   await page.reload();
   await expect(name).toBeVisible();
+});
+
+test.describe('an aunt with a child of her own in another club', () => {
+  test.use({ as: 'Wren Ito' });
+
+  test('finds the next events of that child, and none of her nephew’s', async ({
+    page,
+    server: { world },
+  }) => {
+    const { userAccountId: wren } = world.personNamed('Wren Ito');
+    const nephew = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId)!;
+    directoryOf(world).relatives.set(nephew.addressId, new Set([wren]));
+    const { userAccountId } = world.addAccount({
+      firstName: 'Emi',
+      lastName: 'Ito',
+      email: '',
+      dob: '1/1/2016',
+    });
+    const { teamId } = world.teamsOf('tern').find(({ name }) => name === 'Mini Terns')!;
+    world.assign(world.join('tern', userAccountId, { guardianIds: [wren] }), teamId, 'Player');
+
+    await page.goto('/app/dashboard');
+    await page.getByRole('button', { name: 'Change club' }).first().click();
+    const clubs = page.locator('ion-modal.show-modal');
+    await expect(clubs.getByText('Emi')).toBeVisible();
+    await expect(clubs.getByText('Sami')).toHaveCount(0);
+  });
 });
 
 test.describe('after a refresh', () => {
