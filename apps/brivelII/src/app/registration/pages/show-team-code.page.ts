@@ -47,6 +47,10 @@ export class ShowTeamCodePage implements OnInit {
     await this.navigation.navigateForward(['/welcome/joinTeam', this.teamCode()]);
   }
 
+  protected async leave(): Promise<void> {
+    await this.navigation.navigateRoot('/');
+  }
+
   protected openApp(): void {
     this.utils.openTab(teamLink(this.teamCode()));
   }
