@@ -130,6 +130,23 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   expect(await named()).toEqual(['It began without a ball']);
 });
 
+test('the menu leads to no team that isn’t shown any more, and stays as it was published', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { world } = server;
+  const text = async () => (await page.request.get('/sites/saltmarsh/about', late)).text();
+  const id = Number(/teams\/team\/(\d+)/.exec(await text())?.[1]);
+  const { labels } = directoryOf(world);
+  const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  files.set('menu.json', files.get('menu.json')!.replace('"Matches"', '"Mat"'));
+  const team = labels.get(id)!;
+  labels.set(id, { ...team, sitesData: { ...team.sitesData, public: false } });
+  await expect.poll(text, late).not.toContain(`teams/team/${id}"`);
+  expect(await text()).toContain('Matches');
+});
+
 test('publishing waits for a lost connection, and then goes on', async ({
   page,
   context,

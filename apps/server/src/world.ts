@@ -102,12 +102,13 @@ export interface DrawnPage {
   /** Everybody whom it may name. */
   people: Set<number>;
   /**
-   * Its record, its text, the settings of the site and what its team shows of itself: what somebody has begun to change
-   * later isn't for visitors yet.
+   * Its record, its text, the settings and the menu of the site, and what its team shows of itself: what somebody has begun
+   * to change later isn't for visitors yet.
    */
   record?: SitePage;
   text?: string;
   settings?: string;
+  menu?: string;
   teams?: ReadonlyMap<number, TeamSiteData | undefined>;
 }
 

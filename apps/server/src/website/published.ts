@@ -27,6 +27,7 @@ interface ListWish {
 const onePage = 12;
 
 const hour = 3_600_000;
+const menuPath = 'partials/menu.ejs';
 
 /** What a club has published: templates, with the data of their lists and their pictures. */
 export class PublishedSite {
@@ -38,6 +39,8 @@ export class PublishedSite {
   private readonly dataOf = new Map<string, string>();
   /** Old addresses with the new ones, once they were read. */
   redirects?: ReadonlyMap<string, string>;
+  /** The menu as it was published. */
+  menu?: string;
   /** Of what the pages were made, by their addresses. */
   private readonly origins = new Map<string, DrawnPage>();
   /** Who isn't to be seen as before, and since when. */
@@ -62,6 +65,7 @@ export class PublishedSite {
       this.drawn.set(path, Date.now());
       this.stale.delete(urlOf(path));
     }
+    if (paths.includes(menuPath)) this.menu = origin?.menu;
     if (page && origin) {
       this.origins.set(urlOf(page), origin);
       // Somebody may have changed their mind while it was drawn.
@@ -70,6 +74,12 @@ export class PublishedSite {
       else this.withheld.delete(urlOf(page));
     }
     this.served.clear();
+  }
+
+  /** Where the menu leads to pages of teams. */
+  get teamsInMenu(): string[] {
+    const links = this.files.get(menuPath)?.match(/teams\/team\/\d+(\/\w+)?/g);
+    return [...new Set(links)];
   }
 
   /** Which record a page was made of, so that it is found at another address later. */

@@ -109,6 +109,7 @@ export class SiteRenderer {
     const record = last?.record ?? current;
     const text = last ? last.text : site?.files.get(`${record?.data.srcUrl}.json`);
     const settings = last ? last.settings : site?.files.get('site-settings.json');
+    const menu = (hasChanges ? undefined : published.menu) ?? site?.files.get('menu.json');
     const named = [url, ...partials].flatMap((path) => /\bteam\/(?:fixtures\/)?(\d+)/.exec(path)?.[1] ?? []);
     const labels = labelsOf(this.world, club);
     const teams = new Map(
@@ -119,7 +120,7 @@ export class SiteRenderer {
         return [id, known?.has(id) ? known.get(id) : now];
       }),
     );
-    return { since: Date.now(), people: new Set(), record, text, settings, teams };
+    return { since: Date.now(), people: new Set(), record, text, settings, menu, teams };
   }
 
   /**

@@ -4,18 +4,23 @@ import { expect, it } from 'vitest';
 import { withTeamsOfToday } from './menu-teams';
 
 const label = (contactLabelId: number, name: string, more: Partial<ContactLabel> = {}) =>
-  ({ contactLabelId, name, deletedDate: -1, archiveSeasonId: 0, ...more }) as ContactLabel;
+  ({
+    ...{ contactLabelId, name, deletedDate: -1, archiveSeasonId: 0, sitesData: { public: true } },
+    ...more,
+  }) as ContactLabel;
 const entry = (anchorText: string, contactLabelId?: number) =>
   ({ anchorText, pageData: contactLabelId ? { contactLabelId } : null }) as MenuItem;
 
-it('follows teams that were renamed, and leaves out those that have ended', () => {
+it('follows teams that were renamed, and leaves out those that have ended or aren’t shown', () => {
   const labels = [
     label(1, 'Under 13 Otters'),
     label(2, 'Veterans', { deletedDate: 5 }),
     label(3, 'Under 12 Otters', { archiveSeasonId: 9, newSeasonId: 1 }),
+    label(4, 'Seconds', { sitesData: { public: false } }),
   ];
   const teams = { ...entry('Teams'), subMenuItems: [entry('Under 12 Otters', 1), entry('Veterans', 2)] };
-  const menu = withTeamsOfToday([entry('News'), teams, entry('Our otters', 1)], labels);
+  const hidden = [entry('Seconds', 4), { ...entry('Squad', 1), page: 'teams/team/1/squad' }];
+  const menu = withTeamsOfToday([entry('News'), teams, ...hidden, entry('Our otters', 1)], labels);
   expect(menu.map(({ anchorText }) => anchorText)).toEqual(['News', 'Teams', 'Our otters']);
   expect(menu[1]?.subMenuItems?.map(({ anchorText }) => anchorText)).toEqual(['Under 13 Otters']);
 });

@@ -2,18 +2,28 @@ import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { MenuItem } from '@common/wire/website';
 
+const switches = { calendar: 'hasCalendar', news: 'hasNews', squad: 'hasSquad' } as const;
+
+/** Whether visitors find the page of a team to which an entry leads. */
+function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefined): boolean {
+  if (!team || !isLive(team) || !team.sitesData?.public) return false;
+  const [, part] = /\/(calendar|news|squad)$/.exec(page) ?? [];
+  return !part || !!team.sitesData[switches[part as keyof typeof switches]];
+}
+
 /**
- * Leaves out teams that have ended. Words that are the name which a team had in an earlier season follow its new one; all
+ * Leaves out teams that have ended, or that the site doesn't show any more. Words that are the name which a team had in an earlier season follow its new one; all
  * others are the webmaster's own.
  */
 export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {
     const below = item.subMenuItems && withTeamsOfToday(item.subMenuItems, labels);
     const entry = below ? { ...item, subMenuItems: below } : item;
-    const id = item.pageData?.contactLabelId ?? 0;
+    const [, named] = /^\/?teams\/team\/(\d+)/.exec(item.page ?? '') ?? [];
+    const id = item.pageData?.contactLabelId ?? Number(named ?? 0);
     if (!(id > 0)) return entry;
     const team = labels.find(({ contactLabelId }) => contactLabelId === id);
-    if (!team || !isLive(team)) return below?.length ? entry : [];
+    if (!team || !isShown(item, team)) return below?.length ? entry : [];
     const isOldName = labels.some(
       (label) => !isCurrent(label) && label.newSeasonId === id && label.name === item.anchorText,
     );
