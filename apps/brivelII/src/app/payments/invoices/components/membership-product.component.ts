@@ -68,6 +68,10 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly updateSelectedTeamIds = output<TeamChoice>();
 
   protected readonly rule = computed(() => joinRule(this.product().displayOptions));
+  protected readonly isExact = computed(() => {
+    const { minJoinTeams, maxJoinTeams } = this.rule();
+    return maxJoinTeams > 0 && minJoinTeams === maxJoinTeams;
+  });
   protected readonly chosen = linkedSignal<readonly ContactLabel[]>(() => {
     const known = this.product().selectedContactLabelIds ?? [];
     return this.joinLabelOptions()?.filter(({ contactLabelId }) => known.includes(contactLabelId)) ?? [];

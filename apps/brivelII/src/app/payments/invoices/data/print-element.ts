@@ -11,7 +11,10 @@ export async function printElement(element: Element, title: string): Promise<voi
   page.documentElement.style.cssText = document.documentElement.style.cssText;
   const looks = document.querySelectorAll('style, link[rel="stylesheet"]');
   page.head.append(...[...looks].map((look) => page.importNode(look, true)));
-  page.body.append(page.importNode(element, true));
+  const copy = page.importNode(element, true);
+  // On paper a card lies on nothing.
+  copy.setAttribute('style', 'box-shadow: none');
+  page.body.append(copy);
   page.body.style.cssText = 'overflow: visible; position: static; block-size: auto; background: white';
   const pending = [
     ...page.querySelectorAll<HTMLLinkElement>('link'),
