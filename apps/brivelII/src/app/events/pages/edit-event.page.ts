@@ -36,7 +36,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { hasStarted, isCancelled, isLiveEvent } from '@common/events';
+import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { isSame } from '@common/merge-changes';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -151,14 +151,17 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     return !!event && isCancelled(event);
   });
+  /** Then nobody has to hear of a change. */
   protected readonly isOver = computed(() => {
     const event = this.event();
-    return !!event && hasStarted(event, this.dates.now());
+    return !!event && !isAhead(event, this.dates.now());
   });
   /** A match that was played has a result. */
-  protected readonly showScoreHolder = computed(
-    () => !this.isNew() && this.isMatch() && this.isOver() && !this.isCancelled(),
-  );
+  protected readonly showScoreHolder = computed(() => {
+    const event = this.event();
+    const isPlayed = !!event && hasStarted(event, this.dates.now());
+    return !this.isNew() && this.isMatch() && isPlayed && !this.isCancelled();
+  });
 
   protected readonly eventContactLabels = computed(() => {
     const ids = this.event()?.contactLabelIds ?? [];
