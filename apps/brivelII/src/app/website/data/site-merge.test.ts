@@ -109,6 +109,41 @@ it('puts the changes of two people together, field by field', () => {
   });
 });
 
+it('puts lists together entry by entry, by whatever names them', () => {
+  const before = {
+    teams: [1, 2],
+    people: [{ userAccountId: 7, title: 'Coach' }],
+    times: [{ day: 'Monday' }],
+  };
+  const mine = {
+    ...{ teams: [2, 1, 3], times: [{ day: 'Monday' }, { day: 'Friday' }] },
+    people: [{ userAccountId: 7, title: 'Head coach' }],
+  };
+  const theirs = {
+    ...{ teams: [2, 4], times: [] },
+    people: [
+      { userAccountId: 7, title: 'Coach', canMessage: true },
+      { userAccountId: 8, title: 'Tea' },
+    ],
+  };
+  expect(mergeChanges<object>(before, mine, theirs)).toEqual({
+    teams: [2, 3, 4],
+    people: [
+      { userAccountId: 7, title: 'Head coach', canMessage: true },
+      { userAccountId: 8, title: 'Tea' },
+    ],
+    times: [{ day: 'Friday' }],
+  });
+});
+
+it('keeps what two people changed of the same entry', () => {
+  const known = [item('matches', 0, 1, { anchorText: 'Matches', page: 'matches' })];
+  const change = (more: Partial<MenuItem>, lastEditedTimestamp: number) =>
+    known.map((one) => ({ ...one, ...more, lastEditedTimestamp }));
+  const merged = mergeTree(change({ anchorText: 'Games' }, 5), change({ page: 'fixtures' }, 6), known);
+  expect(merged).toMatchObject([{ anchorText: 'Games', page: 'fixtures', lastEditedTimestamp: 6 }]);
+});
+
 it('leads old addresses to their pages, the longest first, and never away from a live page', () => {
   const page = (url: string, currentSiteUrl = '') => ({ url, currentSiteUrl }) as SitePage;
   const pages = [page('news', 'https://old.example:80/news.php?id=1'), page('about', '/about'), page('/')];
