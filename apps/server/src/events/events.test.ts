@@ -229,8 +229,15 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
     expect(world.outbox.letters[0]?.text).toMatch(/^Can you play vs .+ Please answer now\./);
     expect(await heard(player)).toContain('finalPrompt');
     expect(await heard(manager)).toContain('finalPromptManager');
-    clock.goTo(day.plus({ days: 1 }).toMillis());
+    const late = { startDate: day.toMillis(), matchTime: day.set({ hour: 21, minute: 30 }).toMillis() };
+    change(next('Under 12 Otters'), { ...late, homeScore: '', awayScore: '' });
+    clock.goTo(day.plus({ days: 1, hours: 2 }).toMillis());
     expect(await heard(manager)).toContain('resultPrompt');
+    // Nobody is asked in the night how a late one ended.
+    const asked = async () => (await heard(coach)).filter((name) => name === 'resultPrompt').length;
+    const before = await asked();
+    clock.goTo(day.plus({ days: 1, hours: 10 }).toMillis());
+    expect(await asked()).toBe(before + 1);
     expect(world.outbox.letters).toHaveLength(1);
   } finally {
     vi.useRealTimers();

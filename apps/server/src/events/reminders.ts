@@ -11,6 +11,8 @@ import { EventView } from './view';
 
 /** Reminders count in whole days, and nobody wants one at midnight. */
 const MORNING = 9;
+/** On a weekend on which clocks change, whole days before a midnight end an hour before another one. */
+const NIGHT = 23;
 const HOUR = 3_600_000;
 /** A match is over then; one without a time has been on by the evening of its day. */
 const playedBy = ({ matchTime, startDate }: KeptEvent) =>
@@ -29,7 +31,9 @@ export function remind(world: World, since: number, now: number): void {
     const isTime = (prompt: number | null | undefined) => {
       if (!prompt || prompt < 0) return false;
       const due = DateTime.fromMillis(prompt, { zone });
-      return isDue(due.hour < MORNING ? due.set({ hour: MORNING }).toMillis() : prompt);
+      if (due.hour >= MORNING && due.hour < NIGHT) return isDue(prompt);
+      const morning = due.hour < NIGHT ? due : due.plus({ days: 1 });
+      return isDue(morning.set({ hour: MORNING, minute: 0 }).toMillis());
     };
     for (const event of calendar.events.values()) {
       if (!isLiveEvent(event) || isCancelled(event)) continue;
