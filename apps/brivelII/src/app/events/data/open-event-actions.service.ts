@@ -36,6 +36,8 @@ import { PlayCricketService } from './play-cricket.service';
 
 /** So long the screen is held for the server. */
 const PATIENCE = 5000;
+/** Whoever stands beside a pitch isn't held up for longer. */
+const PATIENCE_WITH_RESULT = 8000;
 
 /** What can be done with the event of a page. Each page provides its own, beside its `EventViewService`. */
 @Injectable()
@@ -200,7 +202,7 @@ export class OpenEventActionsService {
     };
     const saving = this.events.saveEvent(change, { isResult: true });
     const saved = saving.then((event) => event && this.tellOtherScore(event, result));
-    const answer = await orWaits(saved, () => this.loader.isConnected());
+    const answer = await orWaits(saved, () => this.loader.isConnected(), PATIENCE_WITH_RESULT);
     if (answer === 'waits')
       void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, 6000);
     return !!answer;

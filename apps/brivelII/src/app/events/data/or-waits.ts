@@ -1,15 +1,20 @@
 /** What has no answer by then may wait for a network. */
 const SOON = 1500;
 
-/** The answer, or "waits" for what is kept on the device until there is a network: that holds nobody up. */
+/**
+ * The answer, or "waits" for what is kept on the device until there is a network: that holds nobody up. Nor does a server
+ * that is silent for longer than `patience`.
+ */
 export async function orWaits<T>(
   work: Promise<T>,
   isConnected: () => Promise<boolean>,
+  patience = Infinity,
 ): Promise<T | 'waits'> {
   let isDone = false;
+  const since = Date.now();
   const waiting = async () => {
     do await new Promise((later) => setTimeout(later, SOON));
-    while (!isDone && (await isConnected()));
+    while (!isDone && Date.now() - since < patience && (await isConnected()));
     return 'waits' as const;
   };
   try {
