@@ -131,6 +131,9 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await post.locator('lazy-image').scrollIntoViewIfNeeded();
   await expect(post.locator('lazy-image img')).toHaveCount(1);
   expect(server.received('createNewsfeedPost')).toHaveLength(2);
+  await page.reload();
+  await start.click();
+  await expect(composer.getByPlaceholder('What is new')).toHaveValue('');
 });
 
 test('a film starts by itself without its sound, and rests when it is scrolled away', async ({ page }) => {

@@ -112,8 +112,10 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   await child(page, 'Mia');
   await page.getByRole('button', { name: 'Confirm' }).click();
   await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await page.getByLabel('Medical conditions and allergies').fill('Nuts');
   await page.reload();
   await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await expect(page.getByLabel('Medical conditions and allergies')).toHaveValue('Nuts');
 
   const family = world.members('saltmarsh').flatMap(({ userAccountId, roles }) => {
     const { firstName, lastName } = world.accounts.get(userAccountId)!;
