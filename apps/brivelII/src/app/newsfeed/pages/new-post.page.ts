@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AttachmentSheetService } from '@app/chats/data/attachment-sheet.service';
+import { mayNotStay } from '@app/platform/data/reload';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -210,7 +211,8 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   }
 
   protected keepDraft(): void {
-    if (!this.isApart && !this.posting.running()) this.newsfeed.setSavedPost(this.written());
+    if (this.isApart || this.posting.running()) return;
+    this.newsfeed.setSavedPost(mayNotStay() ? undefined : this.written());
   }
 
   protected fileSelected(event: Event): void {

@@ -4,6 +4,7 @@ import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { mayNotStay } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { forgetRegistrationLink } from '@app/session/data/registration-link';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -130,7 +131,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const { userAccountId } = this.user();
     const unsent = begun && club && variables && { ...begun, club: club.club, userAccountId, variables };
     // Until the questions are there again, it is what it was.
-    keepAnswers(unsent ?? this.left);
+    keepAnswers(mayNotStay() ? undefined : (unsent ?? this.left));
   };
 
   async ionViewWillEnter(): Promise<void> {
