@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
@@ -17,6 +18,7 @@ export class ContactUtilsService {
   private readonly user = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
   private readonly roles = inject(RoleNamesService);
 
   /** In whole years, today or on the club's day that decides who is a junior. */
@@ -34,6 +36,8 @@ export class ContactUtilsService {
   teamsNamer(labels: ContactLabel[], addressBookId: number): (contact: Contact) => Contact {
     const shown = shownLabels(labels, addressBookId);
     const known = new WeakMap<Contact, Contact>();
+    // Whoever computes with it gets another one when the person changes the language, in which roles stand.
+    this.language.current();
     return (contact) => {
       const named = known.get(contact) ?? { ...contact, teams: this.teamsText(contact, shown) };
       known.set(contact, named);

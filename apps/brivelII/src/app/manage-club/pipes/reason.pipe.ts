@@ -8,8 +8,8 @@ const words: Record<string, string> = {
   generic: 'other',
 };
 
-/** Why an e-mail didn't arrive, in a word. */
-@Pipe({ name: 'ReasonPipe' })
+/** Why an e-mail didn't arrive, in a word. Not pure, so that a change of language shows at once. */
+@Pipe({ name: 'ReasonPipe', pure: false })
 export class ReasonPipe implements PipeTransform {
   private readonly language = inject(LanguageService);
 

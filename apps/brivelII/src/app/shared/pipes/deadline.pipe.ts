@@ -2,8 +2,11 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { deadlineText } from '../data/deadline';
 
-/** How long until that moment. Pass the time it is now where the text has to follow the clock. */
-@Pipe({ name: 'deadline' })
+/**
+ * How long until that moment. Pass the time it is now where the text has to follow the clock. It isn't pure, so that a
+ * change of language shows at once.
+ */
+@Pipe({ name: 'deadline', pure: false })
 export class DeadlinePipe implements PipeTransform {
   private readonly language = inject(LanguageService);
 
