@@ -1,13 +1,14 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, inject, resource } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { pagePart } from '@app/shared/data/page-part';
 
 /** The way into the club, to share it with members. */
 @Component({
   selector: 'app-invite-holder-pop',
   imports: [NgComponentOutlet],
   template: `
-    @for (panel of panels.value(); track panel) {
+    @for (panel of panels(); track panel) {
       <ng-container [ngComponentOutlet]="panel" />
     }
   `,
@@ -15,7 +16,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 export class InviteHolderPopComponent {
   private readonly slots = inject(AREA_SLOTS);
 
-  protected readonly panels = resource({
-    loader: () => Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? [])),
-  });
+  protected readonly panels = pagePart(() =>
+    Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? [])),
+  );
 }

@@ -1,6 +1,7 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { pageReader } from '@app/website/website.screens';
@@ -58,7 +59,7 @@ export class OnboardingIndexContentComponent {
       }
     );
   });
-  protected readonly readerView = toSignal(from(pageReader()));
+  protected readonly readerView = pagePart(pageReader);
 
   protected setActiveTab(subTab: string): void {
     this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);

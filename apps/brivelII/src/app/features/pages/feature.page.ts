@@ -4,6 +4,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { FilmComponent } from '@app/shared/components/film.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -12,7 +13,7 @@ import { videoOf } from '@app/website/data/site-video';
 import { siteBlocks } from '@app/website/website.screens';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { combineLatest, from, switchMap } from 'rxjs';
+import { combineLatest, switchMap } from 'rxjs';
 import { ArticleComponent } from '../components/article.component';
 import { FaqComponent } from '../components/faq.component';
 import { FeaturesService, type FeatureTab } from '../data/features.service';
@@ -97,7 +98,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     const tabs = this.featureData()?.tabs ?? [];
     return tabs[this.currentSegmentIndex()] ?? tabs[0];
   });
-  protected readonly blocksView = toSignal(from(siteBlocks()));
+  protected readonly blocksView = pagePart(siteBlocks);
   protected readonly film = computed(() => {
     const name = (this.templateData() || undefined)?.videoFileName;
     return name ? videoOf(name) : undefined;

@@ -27,6 +27,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { pagePart } from '@app/shared/data/page-part';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import type { MemberSelections } from '@app/shared/data/selection-changes';
@@ -40,7 +41,7 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from, map, of } from 'rxjs';
+import { map } from 'rxjs';
 import {
   type AdminOption,
   ContactAdminOptionsComponent,
@@ -480,6 +481,6 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   private panel(name: 'payments' | 'stats' | 'fitness') {
     const load: Panel | undefined = this.slots.find((slot) => slot[name])?.[name];
-    return toSignal(load ? from(load()) : of(undefined));
+    return load ? pagePart(load) : signal(undefined).asReadonly();
   }
 }

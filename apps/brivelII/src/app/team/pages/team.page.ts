@@ -38,20 +38,20 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
-import { isCurrent, isLive } from '@common/members';
+import { isCurrent, isLive, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from } from 'rxjs';
 import { StrivoBoxComponent } from '../components/strivo-box.component';
 import { TeamCompetitionsComponent } from '../components/team-competitions.component';
 import { TeamMessagingComponent } from '../components/team-messaging.component';
@@ -158,6 +158,15 @@ export class TeamPage extends ModalScreen<void> {
     const label = this.label();
     return !!label && placesOn(this.currentUser(), label).length > 0;
   });
+  /** A team's calendar tells where its people are, children too: it is for them and their families. */
+  protected readonly canFollow = computed(() => {
+    const label = this.label();
+    if (!label?.displayTeam || this.isManager() || this.isInside()) return !!label?.displayTeam;
+    const family = new Set(relativeIds(this.currentUser().dependants, this.club().addressBookId));
+    return !!this.contacts()?.some(
+      (contact) => family.has(contact.userAccountId) && placesOn(contact, label).length > 0,
+    );
+  });
   protected readonly isGuardian = computed(() => {
     const label = this.label();
     return !!label && isOnlyGuardian(this.currentUser(), label);
@@ -200,8 +209,8 @@ export class TeamPage extends ModalScreen<void> {
     () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : this.hasPlans() ? 'compStats' : 'messaging'),
   );
 
-  protected readonly memberList = toSignal(from(groupMembers()));
-  protected readonly strip = toSignal(from(upcomingEvents()));
+  protected readonly memberList = pagePart(groupMembers);
+  protected readonly strip = pagePart(upcomingEvents);
   /** False when the server refused. */
   protected readonly nextWeeks = resource({
     params: stable(() => {

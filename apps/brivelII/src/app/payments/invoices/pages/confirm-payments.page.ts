@@ -1,11 +1,11 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -19,7 +19,6 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from } from 'rxjs';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -103,7 +102,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly isPaying = signal(false);
   protected readonly payer = computed(() => this.book.getContactSync(this.invoiceToPay().userAccountId));
 
-  protected readonly shop = toSignal(from(productCards()));
+  protected readonly shop = pagePart(productCards);
   protected readonly cardInputs = computed(() => ({
     ...{ promotionType: 'checkout', currentClub: this.currentClub() },
     ...{ gotProductsToShow: this.fixedProducts(), basket: this.lines(), isBusy: this.paymentInProgress() },

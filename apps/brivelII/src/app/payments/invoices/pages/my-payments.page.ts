@@ -23,6 +23,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -32,7 +33,7 @@ import { isWaiting, relativeIds } from '@common/members';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { distinctUntilChanged, filter, from, map, skip } from 'rxjs';
+import { distinctUntilChanged, filter, map, skip } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { paymentMethods } from '../../checkout/checkout.screens';
@@ -152,7 +153,7 @@ export class MyPaymentsPage {
   protected readonly isInClub = signal(!this.wantedClub());
 
   /** What the club sells besides. */
-  protected readonly cards = toSignal(from(productCards()));
+  protected readonly cards = pagePart(productCards);
   protected readonly cardInputs = {
     promotionType: 'paymentPage',
     navToHistory: () => this.segmentChanged('paymentsHistory'),

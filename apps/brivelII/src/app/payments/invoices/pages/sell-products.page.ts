@@ -5,6 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
@@ -13,7 +14,6 @@ import type { Known } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { productCards, productEditor } from '../../products/products.screens';
 import { QuickLinksService } from '../data/quick-links.service';
@@ -66,7 +66,7 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
     const all = this.shelf.hasValue() ? this.shelf.value() : undefined;
     return all && all.filter(({ stripeProductTypeId }) => stripeProductTypeId === this.productTypeId());
   });
-  protected readonly cards = toSignal(from(productCards()));
+  protected readonly cards = pagePart(productCards);
   protected readonly cardInputs = computed(() => ({
     ...{ toSell: true, currentClub: this.club(), gotProductsToShow: this.products() || [] },
   }));

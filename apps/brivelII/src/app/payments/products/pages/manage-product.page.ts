@@ -11,6 +11,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -34,7 +35,6 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { from } from 'rxjs';
 import { optionsOf } from '../../invoices/data/membership-options';
 import { teamsToJoin } from '../../invoices/invoices.screens';
 import { ExplainComponent } from '../components/explain.component';
@@ -135,7 +135,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   );
   protected readonly options = computed(() => orderedOptions(this.product()));
   /** Memberships stand there as members will see them. */
-  protected readonly buyersCard = toSignal(from(teamsToJoin()));
+  protected readonly buyersCard = pagePart(teamsToJoin);
   protected readonly cards = computed(() => {
     const product = this.product();
     const offered = product ? optionsOf(product, true) : [];
