@@ -63,7 +63,8 @@ export class EditClubDetailsPage {
   });
   private readonly specs = resource({ loader: () => this.currencies.getOtherCountrySpecs() });
   protected readonly currencyList = computed(() => {
-    const codes = new Set((this.specs.value() ?? []).flatMap(({ currency }) => currency));
+    const specs = this.specs.hasValue() ? this.specs.value() : [];
+    const codes = new Set(specs.flatMap(({ currency }) => currency));
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
     return [...codes]
       .map((code) => ({ code: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))

@@ -46,7 +46,7 @@ const BRITISH = [1000, 1015, 1002];
       </ion-list>
       @if (available.isLoading()) {
         <ion-spinner [attr.aria-label]="'Loading...' | translate" />
-      } @else if (available.value(); as can) {
+      } @else if (available.hasValue() && available.value(); as can) {
         @if (!can.stripeAvailable && !can.goCardlessAvailable) {
           <p>{{ 'manageClub.confirmCurrency.brivelPayNotAvailable' | translate }}</p>
         }
@@ -96,10 +96,11 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     return this.chosenCountry() || (/^[A-Z]{2}$/.test(code) ? (names.of(code) ?? '') : '');
   });
   protected readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
+  private readonly countries = computed(() => (this.specs.hasValue() ? this.specs.value() : []));
   private readonly ofCountry = computed(() => this.currenciesOf(this.countryCode()));
   protected readonly currencyList = computed(() => {
     const isNear = ({ value }: { value: string }) => Number(this.ofCountry().includes(value));
-    const codes = new Set((this.specs.value() ?? []).flatMap(({ currency }) => currency));
+    const codes = new Set(this.countries().flatMap(({ currency }) => currency));
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
     return [...codes]
       .map((code) => ({ value: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
@@ -142,7 +143,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   }
 
   private currenciesOf(countryCode: string): string[] {
-    const spec = (this.specs.value() ?? []).find(({ cca2 }) => cca2.toLowerCase() === countryCode);
+    const spec = this.countries().find(({ cca2 }) => cca2.toLowerCase() === countryCode);
     return (spec?.currency ?? []).map((code) => code.toLowerCase());
   }
 }

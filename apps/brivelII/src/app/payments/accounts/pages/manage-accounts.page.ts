@@ -70,7 +70,7 @@ export class ManageAccountsPage {
     loader: () => this.setUp.current(),
   });
   protected readonly loadingAutoPay = this.account.isLoading;
-  protected readonly hasAutoPay = computed(() => !!this.account.value());
+  protected readonly hasAutoPay = computed(() => this.account.hasValue() && !!this.account.value());
   protected readonly autoPayHandler = computed(() =>
     this.members()?.find(({ userAccountId }) => userAccountId === this.currentClub().autoPayManagerId),
   );
