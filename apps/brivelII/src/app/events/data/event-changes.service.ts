@@ -60,6 +60,8 @@ export class EventChangesService {
       eventFixtureId,
       updateFields: { ...fieldsOf(event, names), ...news },
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
+      // Somebody else may be noting what happened in the match at the same moment.
+      ...(names.includes('statistics') && { statisticsBefore: this.known(event).statistics ?? [] }),
     };
     return !!(await this.batches.save({ ...change, ...telling }, { timeLimit: PATIENCE }));
   }
