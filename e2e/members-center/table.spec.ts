@@ -88,6 +88,7 @@ test('the way back asks before a message beside the table is lost', async ({ pag
   await text.fill('The pitch is frozen');
   await page.goBack();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect(page.getByRole('alertdialog')).toHaveCount(0);
   await expect(text).toHaveValue('The pitch is frozen');
   await page.goBack();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
