@@ -203,11 +203,9 @@ export class InvoiceOptionsService {
   /** Changes what is asked, and says why. */
   editInvoice(listed: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(listed, async () => {
-      if ((await this.offline.checkNow()).offline) return undefined;
-      const { stripeInvoiceId, contact, userAccountId } = listed;
-      // The form sends all amounts, and another treasurer may have changed one since the list was read.
-      const due = (await this.held(this.invoices.getPaymentsDue([userAccountId], true))) || [];
-      const invoice = due.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? listed;
+      const invoice = await this.latest(listed);
+      if (!invoice) return undefined;
+      const { stripeInvoiceId, contact } = invoice;
       const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
       let updated = false as Invoice | false;
       const save = async ({ cardCost, cashCost, notes }: ChangedAmounts) => {
@@ -329,12 +327,24 @@ export class InvoiceOptionsService {
     return '';
   }
 
+  /** Another treasurer may have changed an amount since the list was read. Nothing without a connection. */
+  private async latest(listed: Invoice): Promise<Invoice | undefined> {
+    if ((await this.offline.checkNow()).offline) return undefined;
+    const { stripeInvoiceId, userAccountId, contact } = listed;
+    const late = new Promise<false>((tooLate) => setTimeout(() => tooLate(false), SHORT));
+    const due = await Promise.race([this.invoices.getPaymentsDue([userAccountId], true), late]);
+    const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    return now ? { ...now, contact } : listed;
+  }
+
   private take(
-    invoice: Invoice,
+    listed: Invoice,
     collector: Collector,
     kind: TakenAs,
   ): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
+    return this.working(listed, async () => {
+      const invoice = await this.latest(listed);
+      if (!invoice) return undefined;
       const { icon, prompt, done } = ways[kind];
       const { amount, amountCash = amount, contact } = invoice;
       const about = {
@@ -344,9 +354,7 @@ export class InvoiceOptionsService {
       if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
       const paid = await this.held(this.note(invoice, collector, kind), SHORT);
       if (!paid) return undefined;
-      // Another treasurer may have changed what it was.
-      const fmtAmount = this.format(paid, amountAsked(paid));
-      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, { ...about, fmtAmount }));
+      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, about));
       return { action: 'paid', invoice: { ...paid, contact } };
     });
   }
