@@ -67,6 +67,8 @@ test.describe('who is remembered', () => {
     await saved(page);
     await saved(page, 'contactLabels');
     await saved(page, 'eventFixtures');
+    // When they came is written after them.
+    await page.waitForTimeout(2500);
 
     await page.reload();
     await expect(page.locator('app-upcoming-events')).toBeVisible();

@@ -102,7 +102,20 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   await expect(poster).toContainText('GUEST');
 });
 
-test('makes a video of the weekend’s matches', async ({ page }) => {
+/** The demo plays as if today were a Thursday; people tell about the weekend of the real week. */
+function playThisWeekend(world: World): void {
+  const saturday = new Date();
+  saturday.setUTCDate(saturday.getUTCDate() + ((13 - (saturday.getUTCDay() || 7)) % 7));
+  const time = saturday.setUTCHours(14, 0, 0, 0);
+  const isNext = ({ eventType, startDate }: Pick<EventFixture, 'eventType' | 'startDate'>) =>
+    eventType === 'Fixture' && startDate > Date.now() && startDate < Date.now() + 7 * 86_400_000;
+  for (const match of [...eventsOf(world)('saltmarsh').values()].filter(isNext)) {
+    Object.assign(match, { startDate: time, matchTime: time });
+  }
+}
+
+test('makes a video of the weekend’s matches', async ({ page, server }) => {
+  playThisWeekend(server.world);
   await page.goto('/app/vimbly');
   await page.locator('app-vimbly-left').getByRole('button', { name: 'Fixtures' }).click();
   const builder = page.locator('app-vimbly-builder');
