@@ -380,7 +380,7 @@ export abstract class AddressBook {
     this.ready.next(false);
     this.fullReady.next(false);
     await this.clubLoaded();
-    if (await this.loadFamily()) await this.firstView.passed();
+    if (this.firstView.isHome && (await this.loadFamily())) await this.firstView.passed();
     const found = await this.stored.load();
     if (found) {
       this.ready.next(true);

@@ -18,7 +18,7 @@ export class FirstViewService {
   readonly shown = new Promise<void>((resolve) => (this.tell = resolve));
 
   /** Home stands on a few rows. Any other page may be about all of them. */
-  private readonly isHome = homePath.test(location.pathname);
+  readonly isHome = homePath.test(location.pathname);
 
   /** Resolves when there is time for long lists. */
   async passed(): Promise<void> {

@@ -10,6 +10,7 @@ import { isCurrent, isLive, labelsById } from '@common/members';
 import { CRICKET, cricketScore, isPlayed } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
 import type { VimblyFixture } from '@common/wire/vimbly';
 
 export interface FoundFixtures {
@@ -22,6 +23,8 @@ export interface FoundFixtures {
 
 /** Days in which a match is looked for. */
 const NEAR = 35;
+/** Nobody waits longer for a suggestion. */
+const PLACES = 3000;
 
 /** The club's matches as graphics list them. */
 @Injectable({ providedIn: 'root' })
@@ -74,7 +77,7 @@ export class GraphicFixturesService {
 
   /** The match that a manager most likely means: the last one of their teams, or the next. */
   async own(isPlayed: boolean): Promise<EventFixture | undefined> {
-    const { addressLabels } = this.account.getCurrentUser();
+    const { addressLabels } = await this.viewer();
     const teams = await firstKnown(this.labels.getTeamsIManage(addressLabels));
     const ids = new Set(teams.map(({ contactLabelId }) => contactLabelId));
     const events = (await firstKnown(this.events.viewEvents)).filter(
@@ -90,7 +93,7 @@ export class GraphicFixturesService {
 
   /** The team that somebody most likely means: one that they manage, or else on which they play. */
   async ownTeam(): Promise<ContactLabel | undefined> {
-    const { addressLabels = [] } = this.account.getCurrentUser();
+    const { addressLabels = [] } = await this.viewer();
     const [managed] = await firstKnown(this.labels.getTeamsIManage(addressLabels));
     if (managed) return managed;
     const places = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
@@ -98,6 +101,12 @@ export class GraphicFixturesService {
     return labels.find(
       (label) => label.displayTeam && isLive(label) && isCurrent(label) && places.has(label.contactLabelId),
     );
+  }
+
+  /** In the first seconds the club may not have said yet what the person is there. Of the product's staff it never does. */
+  private async viewer(): Promise<CurrentUser> {
+    await Promise.race([firstKnown(this.account.member), new Promise((late) => setTimeout(late, PLACES))]);
+    return this.account.getCurrentUser();
   }
 
   private async shape(found: EventFixture[]): Promise<FoundFixtures> {
