@@ -76,6 +76,26 @@ test('a parent pays what two people owe at once, and the club sees it', async ({
   ).toContainText('Card');
 });
 
+test('pays at once what can be paid here, and names what the club takes otherwise', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  clear(world);
+  ask(world, 'Match fee', ['Noor Haddad', 'Sami Haddad']);
+  const ledger = ledgerOf(world)('saltmarsh');
+  for (const { stripeInvoiceId } of ask(world, 'Club hoodie', ['Noor Haddad'])) {
+    ledger.note(stripeInvoiceId, { stripeConnectedAccountId: 0, goCardlessAccountId: 0 });
+  }
+  await page.goto('/app/payments');
+  await expect(page.getByText('Pay the club directly: Club hoodie')).toBeVisible();
+  await page.getByRole('button', { name: /^Pay £/ }).click();
+  await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
+  await agree(page);
+  await expect(page.locator('app-payments-due app-contact-invoice')).toHaveCount(1);
+  expect(ledger.live((one) => one.paidTimestamp === -1)).toHaveLength(1);
+});
+
 test('a card that is refused leaves the payment due, and another card pays it', async ({ page, server }) => {
   const { world } = server;
   clear(world);

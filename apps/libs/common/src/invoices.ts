@@ -27,6 +27,14 @@ export const amountAsked = ({
 }: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number =>
   paymentType === 'CASH' ? amountCash : amount;
 
+/** It costs nothing online, and something in cash: then the club takes it in cash only. */
+export const isCashOnly = ({ amount, amountCash = 0 }: Partial<Pick<Invoice, 'amount' | 'amountCash'>>) =>
+  amount === 0 && amountCash > 0;
+
+/** What is left to pay, online where that is possible. */
+export const amountDue = (invoice: Pick<Invoice, 'amount' | 'amountCash'>): number =>
+  isCashOnly(invoice) ? (invoice.amountCash ?? 0) : invoice.amount;
+
 export const isPaid = ({
   paidTimestamp,
   refundedTimestamp,
@@ -98,11 +106,11 @@ export type ReceivingAccounts = Partial<Record<'stripeConnectedAccountId' | 'goC
  * the club's own account, and what says 0 isn't paid in that way.
  */
 export function receivingAccounts(
-  of: ReceivingAccounts,
+  of: ReceivingAccounts & Partial<Pick<Invoice, 'amount' | 'amountCash'>>,
   club: ReceivingAccounts,
 ): Required<ReceivingAccounts> {
   const find = (kind: keyof ReceivingAccounts) => {
-    const usual = Math.max(0, club[kind] ?? 0);
+    const usual = isCashOnly(of) ? 0 : Math.max(0, club[kind] ?? 0);
     return usual && Math.max(0, of[kind] ?? usual);
   };
   return {

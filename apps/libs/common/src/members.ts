@@ -177,6 +177,10 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
 export const birthdayToDay = (dob: string | null | undefined) => dob?.split('/').reverse().join('-') ?? '';
 export const dayToBirthday = (day: string) => day.split('-').reverse().join('/');
 
+/** For comparing, since some write "1/2/2015" and others "01/02/2015"; empty when it isn't known. */
+export const birthdayOf = (dob: string | null | undefined): string =>
+  ageOf(dob) === 'Unknown' ? '' : (dob ?? '').split('/').map(Number).join('/');
+
 /** In lists, filters and groups by age, who has no known age is an adult. */
 export function isAdult(age: Age): boolean {
   return age === 'Unknown' || age >= 18;

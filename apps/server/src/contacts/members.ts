@@ -20,7 +20,7 @@ import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
-import { keepText } from '../registration/questions';
+import { handOnAnswers, keepText } from '../registration/questions';
 import { clubFor } from '../session/clubs';
 import { checkPassword, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, World } from '../world';
@@ -178,9 +178,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { contact: new View(session).member(invited) };
   },
 
-  deleteContact: ({ targetUserAccountId }, session) => {
+  deleteContact: ({ targetUserAccountId, sameAs }, session) => {
     const gone = member(session, targetUserAccountId, 'remove');
     insist(!isLastAdministrator(session, gone.userAccountId), 'A club needs an administrator');
+    if (!isNone(sameAs)) {
+      handOnAnswers(session, gone.userAccountId, member(session, sameAs, 'decide').userAccountId);
+    }
     const view = new View(session);
     return { deletedContact: view.show(removeMember(session, view.contacts.contact(gone))) };
   },

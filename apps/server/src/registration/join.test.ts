@@ -315,3 +315,18 @@ it('lets nobody skip the waiting room or take over a child by naming somebody as
   const child = person('Sami', '', { userAccountId: sami });
   expect(() => save('two', [child], [proven('Tomasz Quill')])).toThrow(/prove/);
 });
+
+it('has a child wait whom another parent brought before, since only an administrator may join the two', () => {
+  const { world, save } = setUp();
+  const club = world.clubs.get('saltmarsh')!;
+  club.registrationSettings = { ...club.registrationSettings, waitingRoom: false };
+  const sami = world.personNamed('Sami Haddad');
+  const { guardianIds } = world.membership('saltmarsh', sami.userAccountId)!;
+  const waits = (uuid: string, dateOfBirth: string) => {
+    const child = { ...person('SAMI', '', { dateOfBirth }), lastName: 'Haddad' };
+    return save(uuid, [child], [person('Yusuf', `${uuid}@people.example`)]).players[0]?.waiting;
+  };
+  const otherYear = sami.dob!.replace(/\d$/, (digit) => String((Number(digit) + 1) % 10));
+  expect([waits('one', sami.dob!), waits('two', otherYear)]).toEqual([true, false]);
+  expect(world.membership('saltmarsh', sami.userAccountId)?.guardianIds).toEqual(guardianIds);
+});

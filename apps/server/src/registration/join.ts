@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
 import { humanToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
-import { ageOf, fullName, isAdult } from '@common/members';
+import { ageOf, birthdayOf, fullName, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -253,9 +253,11 @@ class Registration {
       const chosen = (teamsOf[place] ?? []).filter((id) => !isGiven(id));
       const isCared = isCaredFor(account) && (!known || this.mayAddGuardians(known));
       const isChild = isCared && isMinor(account);
-      const skipsWaiting = isBroughtIn && isChild;
+      // The other parent may have been quicker. Nobody may claim a child, so an administrator joins the two.
+      const isTwin = isChild && !known && this.isHere(account);
+      const skipsWaiting = isBroughtIn && isChild && !isTwin;
       const groups = chosen.filter((id) => offered.has(id) || (waits && !skipsWaiting && isTeam(id)));
-      const member = known ?? this.enter(userAccountId, waits && !skipsWaiting, groups, 'Player');
+      const member = known ?? this.enter(userAccountId, isTwin || (waits && !skipsWaiting), groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
       if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       // Some groups ask adults for somebody to call, who does nothing in their name.
@@ -415,6 +417,20 @@ class Registration {
     }
   }
 
+  /** Whether the club has a member with the same name and birthday. */
+  private isHere({ userAccountId, firstName, lastName, dob }: Account): boolean {
+    const { world, asked } = this;
+    const child = { firstName, lastName, dateOfBirth: dob ?? '' };
+    return (
+      !!birthdayOf(dob) &&
+      world.members(asked.club).some((member) => {
+        const other = world.accounts.get(member.userAccountId);
+        const isOther = !member.waiting && member.userAccountId !== userAccountId;
+        return isOther && !!other && !!birthdayOf(other.dob) && isSamePerson(other, child);
+      })
+    );
+  }
+
   private enterAs(userAccountId: number): void {
     this.proven.add(userAccountId);
     this.present.add(userAccountId);
@@ -491,14 +507,16 @@ class Registration {
 }
 
 /** By their name, and their birthday as far as it is known. */
-function isSamePerson(account: Account, person: RegistrationPerson): boolean {
+function isSamePerson(
+  account: Account,
+  person: Pick<RegistrationPerson, 'firstName' | 'lastName' | 'dateOfBirth'>,
+): boolean {
   const name = (one: Pick<Account, 'firstName' | 'lastName'>) =>
     fullName(one)
       .normalize('NFD')
       .replace(/\p{M}|\s+/gu, '')
       .toLowerCase();
-  const born = (dob?: string | null) => (ageOf(dob) === 'Unknown' ? '' : dob!.split('/').map(Number).join());
-  const [one, other] = [born(account.dob), born(person.dateOfBirth)];
+  const [one, other] = [birthdayOf(account.dob), birthdayOf(person.dateOfBirth)];
   return name(account) === name(person) && (!one || !other || one === other);
 }
 

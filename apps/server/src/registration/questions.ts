@@ -243,6 +243,17 @@ export function keepText(
   keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 
+/** Of somebody who was entered twice: what was asked of one only holds for the other, too. */
+export function handOnAnswers({ world, club }: Session, from: number, to: number): void {
+  const { questions, answers } = questionsOf(world);
+  for (const question of questions.get(club) ?? []) {
+    const answer = answers.get(`${question.registrationOptionId} ${from}`);
+    if (answer && !answers.has(`${question.registrationOptionId} ${to}`)) {
+      keepAnswer({ world, club }, question, { ...answer, userAccountId: to });
+    }
+  }
+}
+
 /** An answer that tells something medical marks the member: whoever is there when somebody is hurt has to know. */
 export function keepAnswer(
   { world, club }: { world: World; club: string },

@@ -125,9 +125,10 @@ export class AddressBookService extends AddressBook {
     return this.toasts.presentToast(text('inviteResent'));
   }
 
-  /** False when the server refused, which the person was told. */
-  async markAsDeleted(targetUserAccountId: number): Promise<Contact | false> {
-    const answer = await told(this.toasts, this.wss.request('deleteContact', { targetUserAccountId }));
+  /** False when the server refused, which the person was told. `sameAs` is who stays of somebody who is there twice. */
+  async markAsDeleted(targetUserAccountId: number, sameAs?: number): Promise<Contact | false> {
+    const fields = { targetUserAccountId, ...(sameAs && { sameAs }) };
+    const answer = await told(this.toasts, this.wss.request('deleteContact', fields));
     if (!answer) return false;
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const deleted = { ...known, deleted: Date.now() };

@@ -39,7 +39,10 @@ export class RewardsService {
     return defer(() => this.wss.request('rewardsSummary', { fundraisingDate }));
   }
 
-  /** Books money that reached a club by another way. False when it wasn't stored. */
+  /**
+   * Books money that reached a club by another way. False when it wasn't stored. With a `place` it is the member's first,
+   * second and so on of that day, and not booked again when somebody else was quicker.
+   */
   async upsertRewardConversion(
     created: number,
     userAccountId: number,
@@ -48,11 +51,13 @@ export class RewardsService {
     commissionPaid: number | undefined,
     status: string,
     rewardSource: string,
+    place?: number,
   ): Promise<boolean> {
     const rewardConversion = { userAccountId, dravoVoucherId, gbpClubAmount, status, rewardSource, created };
     try {
       await this.wss.request('upsertRewardConversion', {
         rewardConversion: { ...rewardConversion, ...(commissionPaid && { commissionPaid }) },
+        ...(place && { place }),
       });
       return true;
     } catch (error) {

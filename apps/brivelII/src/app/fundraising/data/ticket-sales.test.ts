@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { bookedUnheard, salesOf, validateNames } from './ticket-sales';
+import { bookedUnheard, placesOnDay, salesOf, validateNames } from './ticket-sales';
 
 const row = (name: string, email: string, mobile = '') => {
   const cells = [name, ...Array.from({ length: 17 }, () => '')];
@@ -40,4 +40,9 @@ it('knows what an import booked that was left before it heard so', () => {
   expect(bookedUnheard(sales, monday, [1, 1, 3])).toEqual([second]);
   expect(bookedUnheard(sales, monday, [1])).toEqual([]);
   expect(bookedUnheard(sales, tuesday, [1])).toEqual([second]);
+});
+
+it('counts on from the tickets that somebody has on that day', () => {
+  const sales = [1, 2, 1].map((userAccountId) => ({ cells: [], email: '', userAccountId }));
+  expect([...placesOnDay(sales, [1, 3]).values()]).toEqual([2, 1, 3]);
 });

@@ -74,3 +74,17 @@ export function bookedUnheard(
   sales.filter(({ booked }) => booked === date).forEach(takesOne);
   return sales.filter((sale) => !sale.booked && takesOne(sale));
 }
+
+/** Which of its buyer's tickets of that day each one is, after those that are booked. */
+export function placesOnDay(
+  sales: readonly Sale[],
+  buyers: readonly (number | undefined)[],
+): ReadonlyMap<Sale, number> {
+  const taken = [...buyers];
+  return new Map(
+    sales.map((sale) => {
+      taken.push(sale.userAccountId);
+      return [sale, taken.filter((id) => id === sale.userAccountId).length];
+    }),
+  );
+}

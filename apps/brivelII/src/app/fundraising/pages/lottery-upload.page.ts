@@ -19,7 +19,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { LOTTERY } from '../data/club-rewards';
 import { RewardsService } from '../data/rewards.service';
-import { bookedUnheard, type Sale, salesOf, sortByAttentionFirst, validateNames } from '../data/ticket-sales';
+import {
+  bookedUnheard,
+  placesOnDay,
+  type Sale,
+  salesOf,
+  sortByAttentionFirst,
+  validateNames,
+} from '../data/ticket-sales';
 
 /** What the club gets of each ticket, in pounds. */
 const SHARE = 2.5;
@@ -221,10 +228,12 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     if (!sales) return;
     if (sales.length < all.length) for (const sale of unheard) this.complete(sale, date);
     const { dravoVoucherId } = this.currentClub();
+    const places = placesOnDay(sales, buyers);
     await this.progress.each('lotteryUpload.creating', sales, async (sale) => {
       const { userAccountId = -1 } = sale;
       const done = await this.rewards.upsertRewardConversion(
         ...([date, userAccountId, dravoVoucherId, SHARE, undefined, 'Approved', LOTTERY] as const),
+        places.get(sale),
       );
       if (done) this.complete(sale, date);
       else void this.toasts.presentToast('lotteryUpload.problem');

@@ -1,5 +1,13 @@
 import { foldText } from '@app/shared/data/words';
-import { ageGroupOf, fullName, isDeletedMember, isLive, isWaiting, relativeIds } from '@common/members';
+import {
+  ageGroupOf,
+  birthdayOf,
+  fullName,
+  isDeletedMember,
+  isLive,
+  isWaiting,
+  relativeIds,
+} from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 export interface Applicant {
@@ -51,11 +59,12 @@ export function familyOf(
 export function sameChild(applicant: Contact, members: readonly Contact[]): Contact | undefined {
   const { userAccountId, addressBookId, dob, guardians } = applicant;
   const isBrought = ageGroupOf(applicant) === 'under18' && relativeIds(guardians, addressBookId).length > 0;
-  if (!dob || !isBrought) return undefined;
+  const birthday = birthdayOf(dob);
+  if (!birthday || !isBrought) return undefined;
   const name = foldText(fullName(applicant));
   return members.find(
     (member) =>
-      member.dob === dob &&
+      birthdayOf(member.dob) === birthday &&
       member.userAccountId !== userAccountId &&
       !isDeletedMember(member) &&
       !isWaiting(member) &&

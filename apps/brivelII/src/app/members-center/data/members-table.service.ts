@@ -108,6 +108,12 @@ export class MembersTableService {
     const [all, scope] = [this.allMembers(), this.scope()];
     return all && scope && inScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined });
   });
+  /** The same on a phone, where nobody chooses sections. */
+  readonly placed = computed(() => {
+    const all = this.allLabels() && this.allMembers();
+    const { addressBookId } = this.currentClub();
+    return all && inScope(all, { labels: this.labels(), addressBookId, sectionIds: new Set() });
+  });
   /** False leaves out who is there only as somebody's guardian. */
   readonly showsGuardians = signal(true);
 

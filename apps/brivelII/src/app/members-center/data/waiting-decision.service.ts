@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
+import { sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
 
 export type WaitingDecision = 'accept' | 'decline' | 'return';
@@ -13,6 +15,7 @@ export type WaitingDecision = 'accept' | 'decline' | 'return';
 @Injectable({ providedIn: 'root' })
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly families = inject(FamilyLinksService);
   private readonly labels = inject(ContactLabelService);
@@ -23,6 +26,7 @@ export class WaitingDecisionService {
    * which the person was told.
    */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
+    if (decision === 'accept' && !(await this.isSomebodyNew(applicant))) return false;
     const first = await this.save(applicant, applicant, decision);
     if (!first) return false;
     const decided: [Contact, ...Contact[]] = [first];
@@ -51,13 +55,21 @@ export class WaitingDecisionService {
       const words = relationshipType || this.language.text('waitingRoom.same.guardian');
       if (!(await this.families.add({ ...link, relationshipType: words }))) return false;
     }
-    if (!(await this.book.markAsDeleted(userAccountId))) return false;
+    if (!(await this.book.markAsDeleted(userAccountId, member.userAccountId))) return false;
     const parents = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
     for (const parent of parents.filter(isWaiting)) {
       if (!(await this.save(parent, parent, 'accept'))) return false;
     }
     this.labels.forgetWaiting();
     return parents;
+  }
+
+  /** Two parents may have registered the same child. */
+  private async isSomebodyNew(applicant: Contact): Promise<boolean> {
+    if (!sameChild(applicant, this.book.getViewAddressBook())) return true;
+    const text = (key: string) =>
+      this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
+    return this.alerts.confirm(text('another'), text('anotherText'), text('anotherYes'));
   }
 
   /** Another child may still come in, and the parent along. */

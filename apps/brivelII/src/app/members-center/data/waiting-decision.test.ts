@@ -4,6 +4,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { firstKnown } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
+import { questionsOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { sameChild } from './applicants';
@@ -42,6 +43,12 @@ it('gives a child whom two parents registered both of them, and lets the second 
   const { userAccountId } = world.join('saltmarsh', father.userAccountId, { waiting });
   const twin = world.join('saltmarsh', world.addAccount(again).userAccountId, { waiting });
   twin.guardianIds = [userAccountId];
+  const { answers, questions } = questionsOf(world);
+  const [{ registrationOptionId = 0 } = {}] = questions.get('saltmarsh') ?? [];
+  const answerOf = (id: number) => `${registrationOptionId} ${id}`;
+  answers.delete(answerOf(sami.userAccountId));
+  const answer = { userAccountId: twin.userAccountId, textValue: 'Nut allergy', answered: 1 };
+  answers.set(answerOf(twin.userAccountId), answer);
   const device = await signIn('Gwenllian Prys-Abercrombie', { world });
   const book = TestBed.inject(AddressBookService);
   device.enter('saltmarsh');
@@ -54,6 +61,7 @@ it('gives a child whom two parents registered both of them, and lets the second 
   expect(world.membership('saltmarsh', sami.userAccountId)?.guardianIds).toContain(userAccountId);
   expect(world.membership('saltmarsh', userAccountId)?.waiting).toBeUndefined();
   expect(world.membership('saltmarsh', twin.userAccountId)).toBeUndefined();
+  expect(answers.get(answerOf(sami.userAccountId))?.textValue).toBe('Nut allergy');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: father.email });
 });

@@ -89,9 +89,9 @@ export class MembersCenterSidePage {
   });
   protected readonly currentClub = this.table.currentClub;
 
-  /** As many as the table lists without a search. A phone has no table, and so no sections. */
+  /** As many as the table lists without a search. */
   protected readonly counted = computed(() =>
-    (this.mobile() ? this.table.allMembers() : this.table.everybody())?.filter((member) =>
+    (this.mobile() ? this.table.placed() : this.table.everybody())?.filter((member) =>
       isShown(member, this.currentClub()),
     ),
   );

@@ -14,7 +14,15 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { amountAsked, instalmentNumber, isOwnWish, isPastDue, planTotal } from '@common/invoices';
+import {
+  amountAsked,
+  amountDue,
+  instalmentNumber,
+  isCashOnly,
+  isOwnWish,
+  isPastDue,
+  planTotal,
+} from '@common/invoices';
 import { fullName, isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -90,7 +98,10 @@ export class ContactInvoiceComponent {
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
   protected readonly product = computed(() => this.invoice().invoiceProducts[0]);
   protected readonly kind = computed(() => this.product()?.stripeProductTypeId);
-  protected readonly asked = computed(() => amountAsked(this.invoice()));
+  protected readonly asked = computed(() =>
+    this.isPaid() ? amountAsked(this.invoice()) : amountDue(this.invoice()),
+  );
+  protected readonly isCashOnly = computed(() => !this.isPaid() && isCashOnly(this.invoice()));
   protected readonly status = computed(() => statusKey(this.invoice()));
   protected readonly season = computed(
     () =>
@@ -198,6 +209,7 @@ export class ContactInvoiceComponent {
   private readonly mayPay = computed(
     () =>
       this.isPayable() &&
+      !this.isCashOnly() &&
       !this.isOther() &&
       !this.adminView() &&
       !this.forConfirmPayments() &&

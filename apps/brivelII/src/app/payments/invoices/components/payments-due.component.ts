@@ -16,7 +16,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { receivingAccounts } from '@common/invoices';
+import { amountDue, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -26,6 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
+import { invoiceName } from '../../accounts/data/statements';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
@@ -82,7 +83,7 @@ export class PaymentsDueComponent {
     ),
   );
   protected readonly openCount = computed(() => this.open().length);
-  protected readonly total = computed(() => sumOf(this.open().map(({ amount }) => amount)));
+  protected readonly total = computed(() => sumOf(this.open().map(amountDue)));
   protected readonly names = computed(() => {
     this.members();
     const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
@@ -92,9 +93,22 @@ export class PaymentsDueComponent {
   protected readonly showsDue = computed(
     () => this.dueInvoices().length > 0 && (!this.hasAutoPayPayment() || this.openCount() > 0),
   );
+  /** Without what the club takes only in other ways. */
+  private readonly payable = computed(() =>
+    this.open().filter((invoice) => {
+      const accounts = receivingAccounts(invoice, this.currentClub());
+      return accounts.stripeConnectedAccountId || accounts.goCardlessAccountId;
+    }),
+  );
+  /** What is left when all that can be paid here is paid. */
+  protected readonly left = computed(() => {
+    const left = this.open().filter((invoice) => !this.payable().includes(invoice));
+    return [...new Set(left.map(invoiceName))].join(', ');
+  });
+  protected readonly payableTotal = computed(() => sumOf(this.payable().map(({ amount }) => amount)));
   /** In which ways all of it can go to the club at once. */
   private readonly ways = computed(() => {
-    const open = this.open();
+    const open = this.payable();
     const needsTeams = open.some(
       ({ userTeams, invoiceProducts: [line] }) => !userTeams?.length && line?.boughtContactLabelIds?.length,
     );
@@ -115,7 +129,7 @@ export class PaymentsDueComponent {
   protected readonly payMultiple = new Task(async () => {
     const { userAccountId } = this.currentUser();
     if (!this.sameSeller() || !this.mayPay()) return;
-    const [invoices, { card, debit }] = [this.open(), this.ways()];
+    const [invoices, { card, debit }] = [this.payable(), this.ways()];
     const way = await this.payments.askWay(card, debit);
     if (!way) return;
     const paid =

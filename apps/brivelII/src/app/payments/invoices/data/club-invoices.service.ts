@@ -185,10 +185,27 @@ export class ClubInvoicesService {
         const now = due.find(isSame);
         // A credit that pays all of it takes it off the list.
         if (!before || now) return now && now.amount !== before?.amount ? { stripeInvoice: now } : undefined;
-        const paid = { paymentType: 'CREDIT', paidTimestamp: Date.now() } as const;
-        return { stripeInvoice: { ...before, ...paid } };
+        return this.settledBy(request, before);
       },
     });
+  }
+
+  /** Somebody else may have taken the money or the invoice back in the same moment. */
+  private async settledBy(
+    { existingStripeInvoiceId, notes }: Request<'recordPartPayment'>,
+    { stripeInvoiceId, userAccountId }: Invoice,
+  ): Promise<Reply<'recordPartPayment'> | undefined> {
+    const payer = this.whoPays(userAccountId);
+    const history = this.wss.request('getPaymentHistory', { productTypeKeys: [], ...payer });
+    const answer = await this.requests.quietly(history);
+    if (!answer) return undefined;
+    const stripeInvoice = answer.stripeInvoices.find(
+      (invoice) =>
+        invoice.stripeInvoiceId === stripeInvoiceId &&
+        (invoice.paymentType === 'CREDIT' || existingStripeInvoiceId > 0) &&
+        !!invoice.notes?.includes(notes),
+    );
+    return stripeInvoice && { stripeInvoice };
   }
 
   /** The member has what was ordered, from the target. */
@@ -428,7 +445,7 @@ export class ClubInvoicesService {
 /** By what is due one sees whether something was done whose answer got lost: else it would be asked for twice. */
 interface Traces<M extends Writing> {
   payer: number;
-  find: (due: Invoice[]) => Reply<M> | undefined;
+  find: (due: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
 }
 
 /** So much the clocks of a device and the server may differ. */

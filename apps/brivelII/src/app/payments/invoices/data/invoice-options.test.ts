@@ -132,6 +132,22 @@ it('takes a credit for given whose answer got lost', async () => {
   expect(answers).toEqual([true]);
 });
 
+it('takes no credit for given when an invoice isn’t due any more for another reason', async () => {
+  const { buy, me, options, toasts, world } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const socket = TestBed.inject(WebsocketService);
+  const request = socket.request.bind(socket);
+  vi.spyOn(socket, 'request').mockImplementation(async (method, ...others) => {
+    if (method !== 'recordPartPayment') return request(method, ...others);
+    const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
+    ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, paid, { userId: 1 });
+    throw new RequestError('The answer got lost', 'lost');
+  });
+  types({ amount: invoice.amount, notes: 'Drove the minibus' });
+  expect(await options.applyCreditNote(invoice, me as never)).toBeUndefined();
+  expect(toasts).toHaveBeenCalled();
+});
+
 it('asks for less, and says nothing to the server when the rate stays', async () => {
   const { asked, buy, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];

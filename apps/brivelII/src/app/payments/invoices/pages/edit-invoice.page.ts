@@ -1,10 +1,14 @@
-import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
 import { Task } from '@app/shared/task';
+import { isCashOnly } from '@common/invoices';
 import { isPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -55,6 +59,10 @@ type Field = 'cardCost' | 'cashCost';
   `,
 })
 export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
+
   readonly header = input.required<string>();
   readonly message = input.required<string>();
   readonly invoice = input.required<Invoice>();
@@ -79,13 +87,26 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
   protected readonly confirm = new Task(async () => {
     const { cardCost, cashCost } = this.amounts();
     if (cardCost !== undefined && cashCost !== undefined) {
-      const changed = { cardCost, cashCost, notes: this.notes().trim() };
+      const inCash = await this.confirmedCash(cardCost, cashCost);
+      if (inCash === undefined) return;
+      const changed = { cardCost, cashCost: inCash, notes: this.notes().trim() };
       if (await this.save()(changed)) await this.close(changed);
       return;
     }
     this.wrong.set(cardCost === undefined ? 'cardCost' : 'cashCost');
     setTimeout(() => this.wrong.set(undefined), SHOWN);
   });
+
+  /** Who lets somebody off thinks of the first price, and the second one would stay due. */
+  private async confirmedCash(cardCost: string, cashCost: string): Promise<string | undefined> {
+    if (!isCashOnly({ amount: Number(cardCost), amountCash: Number(cashCost) })) return cashCost;
+    const amount = this.money.format(Number(cashCost), this.invoice().currency);
+    const way = await this.alerts.ask('teamPayments.free.header', 'teamPayments.free.message', {
+      nothing: 'teamPayments.free.nothing',
+      cash: this.language.text('teamPayments.free.cash', { amount }),
+    });
+    return way && (way === 'cash' ? cashCost : '0.00');
+  }
 }
 
 /** As the person's language writes it. Nothing for what is no amount, and 0.00 for an empty field. */

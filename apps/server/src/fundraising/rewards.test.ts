@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { at } from '../demo/tools';
+import { administrator, setUp, treasurer } from '../testing/club-money';
+
+it('books a ticket once that two treasurers import in the same moment', async () => {
+  const { ask, id } = await setUp();
+  const [userAccountId, created] = [id('Wren Ito'), at(0)];
+  const ticket = { userAccountId, created, gbpClubAmount: 2.5, status: 'Approved', rewardSource: 'LOTTERY' };
+  const rewardConversion = { ...ticket, dravoVoucherId: -1 };
+  const book = (name: string, place?: number) =>
+    ask(name, 'upsertRewardConversion', { rewardConversion, place });
+  await Promise.all([book(treasurer, 1), book(administrator, 1), book(treasurer, 2)]);
+  const booked = async () =>
+    (await ask(treasurer, 'rewardsSummary', { fundraisingDate: created })).rewardConversions.filter(
+      (one) => one.userAccountId === userAccountId && one.rewardSource === 'LOTTERY',
+    );
+  expect(await booked()).toHaveLength(2);
+  await book(treasurer);
+  expect(await booked()).toHaveLength(3);
+});
