@@ -26,6 +26,15 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
   expect(server.received('sendMessageMkII')).toHaveLength(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
+
+  // Where it is kept nobody else reads, so the next one goes the same way.
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await page
+    .getByRole('alertdialog', { name: 'Open' })
+    .getByRole('button', { name: 'Ok', exact: true })
+    .click();
+  await page.getByRole('button', { name: 'Write to many' }).click();
+  await expect(composer.getByRole('textbox', { name: 'Message' })).toHaveValue('');
 });
 
 test('a notification leads each reader to their own profile', async ({ page, pageOf, server }) => {

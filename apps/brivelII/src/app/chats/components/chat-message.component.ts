@@ -43,6 +43,7 @@ import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '
 import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
+import { isOutbox } from '../data/conversation-display';
 import { linkTargets } from '../data/link-targets';
 import { plainText } from '../data/message-text';
 import {
@@ -173,9 +174,10 @@ export class ChatMessageComponent {
     const own = this.conversation().userConversationData;
     return !!own && isInConversation(own);
   });
-  private readonly mayAnswer = computed(
-    () => this.isIn() && mayWriteIn(this.conversation(), this.currentUser().userAccountId),
-  );
+  private readonly mayAnswer = computed(() => {
+    const chat = this.conversation();
+    return this.isIn() && mayWriteIn(chat, this.currentUser().userAccountId) && !isOutbox(chat);
+  });
   private hasOptions = false;
   private lastTap = -DOUBLE_CLICK_THRESHOLD;
   protected readonly isPicture = isPicture;
@@ -216,7 +218,12 @@ export class ChatMessageComponent {
   protected readonly deletedByMe = computed(
     () => this.message().deletorId === this.currentUser().userAccountId,
   );
-  protected readonly mayViewDeleted = computed(() => this.deletedByMe() || this.rights().clubAdmin);
+  private readonly isWithSupport = computed(
+    () => this.conversation().addressBookId === this.clubs.SUPPORT_USER.addressBookId,
+  );
+  /** What the product's support writes is no business of the club. */
+  private readonly looksAfter = computed(() => this.rights().clubAdmin && !this.isWithSupport());
+  protected readonly mayViewDeleted = computed(() => this.deletedByMe() || this.looksAfter());
   protected readonly statusMessageText = computed(() => {
     const { statusMessage, message } = this.message();
     if (!statusMessage || !message) return '';
@@ -227,10 +234,7 @@ export class ChatMessageComponent {
   /** Only the support and its assistant send cards, in the chat with them: their buttons act in the app. */
   private readonly answer = computed(() => {
     const { message, userAccountId } = this.message();
-    const { SUPPORT_USER } = this.clubs;
-    const isFromSupport =
-      userAccountId === SUPPORT_USER.userAccountId &&
-      this.conversation().addressBookId === SUPPORT_USER.addressBookId;
+    const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId && this.isWithSupport();
     return isFromSupport && message?.includes('<!--') ? botAnswer(message) : undefined;
   });
   protected readonly isDisputeMessage = computed(() => !!disputeIdOf(this.message()));
@@ -430,13 +434,11 @@ export class ChatMessageComponent {
 
   private options(): MessageOption[] {
     const message = this.message();
-    const { addressBookId } = this.conversation();
-    const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId;
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
-    const mayDelete = isOwn || this.rights().clubAdmin;
+    const mayDelete = isOwn || this.looksAfter();
     const offered: [MessageOption, boolean][] = [
-      ['testBot', this.isSupport() && isSent && isWithSupport],
+      ['testBot', this.isSupport() && isSent && this.isWithSupport()],
       ['pollDetails', !!message.poll],
       ['quote', isSent && this.mayAnswer()],
       ['copy', this.hasText()],

@@ -45,6 +45,24 @@ it('tells a parent’s own chat from the one about their child', async () => {
   expect(list().map(({ title }) => title)).toContain('Sami · Wren Ito');
 });
 
+it('opens a chat of their own for a parent who writes to their child, not that with the coach', async () => {
+  const world = new World();
+  const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map((name) =>
+    world.personNamed(name),
+  );
+  const people = [wren!, sami!, noor!].map(({ userAccountId }) => userAccountId);
+  const aboutSami = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
+  for (const member of aboutSami.members) {
+    member.primaryUser = member.userAccountId === sami!.userAccountId;
+  }
+  const { chats } = await open('Noor Haddad', { world });
+  const found = vi.fn();
+  void chats.standardChat(sami!.userAccountId).then(found);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(found).toHaveBeenCalled();
+  expect(found.mock.calls[0]?.[0]?.conversationId).not.toBe(aboutSami.record.conversationId);
+});
+
 it('shows the chats of the current club and with the support, by the names that people know', async () => {
   const { list, chats } = await open('Noor Haddad');
   expect(list().map(({ title }) => title)).toContain('Women’s 2nds');
@@ -167,6 +185,20 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   await chats.viewedMessage(await known(chats, bo.conversationId), conversationMessageId);
   await chats.toggleArchiveChat(await known(chats, support.conversationId), 1);
   expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
+});
+
+it('keeps how far somebody has read when another device of theirs is behind', async () => {
+  const { world, chats, list, userAccountId } = await open('Noor Haddad');
+  const { conversationId, messages } = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  const bo = world.personNamed('Bo Li').userAccountId;
+  const newest = messages.at(-1)?.conversationMessageId ?? 0;
+  for (const conversationMessageId of [newest, newest - 1]) {
+    const receipt = { conversationId, conversationMessageId, userAccountId: bo, viewedTimestamp: Date.now() };
+    world.push('viewedMessage', 'saltmarsh', receipt, [userAccountId]);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  const { conversationUsers } = await known(chats, conversationId);
+  expect(conversationUsers.find((user) => user.userAccountId === bo)?.viewedId).toBe(newest);
 });
 
 it('shows each of two new chats that begin shortly after one another', async () => {

@@ -20,6 +20,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
+import { partnerIn } from './conversation-display';
 import { keyOf } from './conversations';
 import { Sending } from './sending';
 
@@ -278,10 +279,9 @@ export class ChatService extends Sending {
     const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
     return this.stored.list.find((chat) => {
       const isStandard = chat.conversationType === 'Standard' && !chat.broadcast && chat.conversationId > 0;
-      const present = chat.conversationUsers.filter(isInConversation);
-      const other = present.find((user) => user.userAccountId === userAccountId);
-      const isAboutIt = present.length === 2 || !!other?.primaryUser;
-      return isStandard && chat.addressBookId === addressBookId && !!other && isAboutIt;
+      if (!isStandard || chat.addressBookId !== addressBookId) return false;
+      const other = partnerIn(chat, this.user.getCurrentUser());
+      return other?.userAccountId === userAccountId && isInConversation(other);
     });
   }
 

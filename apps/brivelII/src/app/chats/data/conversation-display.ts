@@ -62,6 +62,18 @@ function counterpart(conversation: Conversation, user: CurrentUser): Conversatio
   return others.find(({ userAccountId }) => !own.has(userAccountId)) ?? others[0];
 }
 
+/** The other one in a chat of the person's own. Parents read along in those of their children. */
+export function partnerIn(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
+  const other = counterpart(conversation, user);
+  const child = ownChild(conversation, user);
+  return child && child !== other ? undefined : other;
+}
+
+/** What somebody sent to many at once. Nobody else is in it, so what is written there reaches nobody. */
+export function isOutbox({ broadcast, labels, conversationUsers }: Conversation): boolean {
+  return !!broadcast && !labels?.length && conversationUsers.filter(isInConversation).length === 1;
+}
+
 /** A chat of two with a child is read by who answers for it, too. */
 export function readersAlong(conversation: Conversation, user: CurrentUser): ConversationUser[] {
   const others = othersIn(conversation, user);

@@ -21,6 +21,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RequestError } from '@app/session/data/request-error';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
@@ -60,7 +61,7 @@ import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
-import { readersAlong } from '../data/conversation-display';
+import { isOutbox, readersAlong } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { keyOfMessage, type MessageBlock, MessageBlocks } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
@@ -229,6 +230,10 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     return !!chat && !mayWriteIn(chat, this.currentUser().userAccountId);
   });
+  protected readonly isOutbox = computed(() => {
+    const chat = this.conversation();
+    return !!chat && isOutbox(chat);
+  });
   /** Who sends the news that others only read. */
   protected readonly sender = computed(() =>
     this.members().find(({ userAccountId }) => userAccountId === this.conversation()?.creatorId),
@@ -388,6 +393,10 @@ export class ChatPage extends NoAlertBannerPage {
     await this.opening.findAndOpenStandardChat(userAccountId, this.isModal);
   }
 
+  protected async writeToMany(): Promise<void> {
+    await this.utils.startNew(ChatType.BROADCAST, this.currentUser());
+  }
+
   /** For support staff. */
   protected showVersions(): Promise<void> {
     return this.chats.conversationsUsersAppVersions(this.id());
@@ -441,7 +450,12 @@ export class ChatPage extends NoAlertBannerPage {
     // The latest message alone would be a strange beginning, but better than none without a connection.
     if (stored.messages.length > 1) this.show(stored);
     const patience = setTimeout(() => this.show(stored), PATIENCE);
-    await this.chats.catchUp(id);
+    try {
+      await this.chats.catchUp(id);
+    } catch (error) {
+      // It can be read all the same, and what is new comes with the next message.
+      if (!(error instanceof RequestError)) throw error;
+    }
     clearTimeout(patience);
     // Who left before anything was there hasn't read it.
     if (this.destroyed.destroyed) return;

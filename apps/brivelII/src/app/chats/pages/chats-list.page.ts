@@ -228,6 +228,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected toggleIsArchive(): void {
     this.wantsArchive.set(!this.isArchiveView());
     this.filterOn.set(false);
+    this.searched.set('');
   }
 
   protected filterUnRead(event: Event): void {
