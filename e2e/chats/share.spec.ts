@@ -36,6 +36,8 @@ async function shareInto(page: Page, shared: string) {
       find: (isWanted: (method: { name: string }) => boolean) =>
         isWanted({ name: 'addListener' }) ? { rtype: 'callback' } : { rtype: 'promise' },
     };
+    // The phone keeps a link until the app asks for it.
+    const shares = new Promise((happened) => addEventListener('shared', happened));
     const Capacitor = {
       PluginHeaders: Object.keys(answers).map((name) => ({ name, methods })),
       nativePromise: async (plugin: string, method: string, asked: Asked) => answers[plugin]?.(method, asked),
@@ -46,7 +48,7 @@ async function shareInto(page: Page, shared: string) {
         tell: (link: object) => void,
       ) => {
         const link = { url: 'brivelshareto://mobileclipper?' };
-        if (eventName === 'appUrlOpen') addEventListener('shared', () => tell(link));
+        if (eventName === 'appUrlOpen') void shares.then(() => tell(link));
       },
     };
     Object.assign(window, { Capacitor, CapacitorCustomPlatform: { name: 'ios', plugins: {} } });

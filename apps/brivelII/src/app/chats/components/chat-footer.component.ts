@@ -124,8 +124,9 @@ export class ChatFooterComponent {
       if (this.polls.toShowPrompt()) untracked(() => void this.showPollsPrompt());
     });
     // An answer is written at once.
+    const quoted = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
     effect(() => {
-      if (this.chat().pendingQuotedMessage) this.field().nativeElement.focus();
+      if (quoted()) this.field().nativeElement.focus();
     });
   }
 

@@ -96,6 +96,7 @@ export class ChatAttachmentsService {
   /** Takes away a message that never went out, with its files. */
   async removeUnsent(message: ConversationMessage): Promise<void> {
     await this.chats.removeUnsent(message);
+    for (const { id } of this.picker.taken(message.sentLocal)) this.picker.removeFile(id);
     await this.forget(message.sentLocal);
   }
 

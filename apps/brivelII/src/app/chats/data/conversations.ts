@@ -237,11 +237,15 @@ export abstract class Conversations {
   async reSyncAll(news?: News): Promise<void> {
     try {
       await firstValueFrom(this.ready.pipe(filter(Boolean)));
+      // One that begins meanwhile isn't gone.
+      const before = new Set(this.stored.list.map(({ conversationId }) => conversationId));
       const conversations = await this.sync(-1, false);
       const there = new Set(conversations?.map(({ conversationId }) => conversationId));
       const gone = this.stored.list.filter(
         ({ conversationId, messages }) =>
-          !there.has(conversationId) && messages.every((message) => message.conversationMessageId > 0),
+          before.has(conversationId) &&
+          !there.has(conversationId) &&
+          messages.every((message) => message.conversationMessageId > 0),
       );
       if (conversations) await this.stored.remove(gone.map(({ conversationId }) => conversationId));
       news?.(conversations ?? []);

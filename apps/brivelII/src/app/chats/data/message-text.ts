@@ -1,11 +1,8 @@
-import { markupNodes } from '@app/platform/data/markup';
+import { markupNodes, withTypedSigns } from '@app/platform/data/markup';
 
 /** What is no text to be marked: comments, web addresses, e-mail addresses and names such as www.club.org. */
 const addresses =
   /(<!--[^]*?-->|https?:\/\/\S+|\b[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}\b|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/gi;
-
-/** Markup that messages carry. Any other "<" was typed, and means itself. */
-const known = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
 
 /** What a person typed, as the markup that messages are: it reads as it was written. */
 export function typedText(text: string): string {
@@ -14,8 +11,7 @@ export function typedText(text: string): string {
 
 /** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
 export function replaceItalicsIfNotUrlOrEmail(text: string): string {
-  return text
-    .replace(known, '&lt;')
+  return withTypedSigns(text)
     .split(addresses)
     .map((piece, at) => (at % 2 ? piece : marked(marked(piece, '_', 'i'), '*', 'b')))
     .join('');

@@ -603,14 +603,16 @@ export abstract class Sending extends Messages {
     const marks = viewedTimestamp
       ? { viewedId: id, viewedDateTimestamp: viewedTimestamp }
       : { deliveredId: id, deliveredDateTimestamp: deliveredTimestamp ?? -1 };
+    // Another device of theirs may be behind.
+    const marked = (user: ConversationUser) =>
+      (viewedTimestamp ? user.viewedId : user.deliveredId) > id ? user : { ...user, ...marks };
     await this.stored.change(conversationId, (chat) => ({
       ...chat,
       // Seen on another device.
       ...(isOwn && viewedTimestamp && { newMessages: this.leftToResolve(chat) }),
-      ...(isOwn &&
-        chat.userConversationData && { userConversationData: { ...chat.userConversationData, ...marks } }),
+      ...(isOwn && chat.userConversationData && { userConversationData: marked(chat.userConversationData) }),
       conversationUsers: chat.conversationUsers.map((user) =>
-        user.userAccountId === userAccountId ? { ...user, ...marks } : user,
+        user.userAccountId === userAccountId ? marked(user) : user,
       ),
     }));
   }

@@ -315,7 +315,9 @@ export class AddressBookService extends AddressBook {
   }
 
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
-    const answer = await told(this.toasts, this.wss.request('userActivity', { userAccountIds }));
+    // Nobody waits for it.
+    const quiet = { presentToast: async () => undefined };
+    const answer = await told(quiet, this.wss.request('userActivity', { userAccountIds }));
     if (!answer) return [];
     const lastActive = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
     this.stored.show((contact) => {
