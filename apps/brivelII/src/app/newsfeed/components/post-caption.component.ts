@@ -1,4 +1,5 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
+import { withTypedSigns } from '@app/platform/data/markup';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -10,7 +11,7 @@ const LONG = 280;
   selector: 'app-post-caption',
   imports: [LinkTextPipe, SafePipe, TranslatePipe],
   template: `
-    <p [class.short]="isLong() && !expand()" [innerHTML]="text() | linkText: 'b4r' | safe: 'html'"></p>
+    <p [class.short]="isLong() && !expand()" [innerHTML]="markup() | linkText: 'b4r' | safe: 'html'"></p>
     @if (isLong() && !expand()) {
       <button type="button" (click)="showAll($event)">{{ 'home.newsfeed.more' | translate }}</button>
     }
@@ -42,6 +43,7 @@ export class PostCaptionComponent {
   readonly text = input.required<string>();
   readonly showFull = input(false);
 
+  protected readonly markup = computed(() => withTypedSigns(this.text()));
   protected readonly expand = linkedSignal(() => this.showFull());
   protected readonly isLong = computed(() => this.text().length > LONG);
 

@@ -31,6 +31,12 @@ it.each([
   ]);
 });
 
+it('shows a comment once that the feed brought before the answer to it came', () => {
+  const place = { postItemId: -1, commentId: 1 };
+  const twice = withComment(withComment(post, comment(9), place), comment(9), place);
+  expect(ids(twice.comments)).toEqual([[1, [2, 9]]]);
+});
+
 it('hides a flagged answer from all but administrators, until that is taken back', () => {
   const { changed, before } = changeComment(post, 2, { flaggedInappropriate: '5' });
   expect([countComments(changed.comments, false), countComments(changed.comments, true)]).toEqual([1, 2]);

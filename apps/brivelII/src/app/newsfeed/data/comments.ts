@@ -27,10 +27,15 @@ export function withComment(
   comment: NewsfeedComment,
   { postItemId, commentId }: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
 ): NewsfeedPost {
+  // The feed may have brought it already.
+  const behind = (list: readonly NewsfeedComment[] = []) => [
+    ...list.filter((known) => known.commentId !== comment.commentId),
+    comment,
+  ];
   const add = (list: readonly NewsfeedComment[] = []) => {
-    if (commentId < 1) return [...list, comment];
+    if (commentId < 1) return behind(list);
     return list.map((known) =>
-      known.commentId === commentId ? { ...known, replies: [...(known.replies ?? []), comment] } : known,
+      known.commentId === commentId ? { ...known, replies: behind(known.replies) } : known,
     );
   };
   if (postItemId < 1) return { ...post, comments: add(post.comments) };

@@ -31,6 +31,11 @@ export function unescapeMarkup(text: string): string {
   return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (name) => names.get(name) as string);
 }
 
+/** Markup that texts of people carry. Any other "<" was typed, and means itself. */
+const known = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
+
+export const withTypedSigns = (text: string) => text.replace(known, '&lt;');
+
 /** For markup from outside: no forms, and nothing that could lie over the app. */
 const outside: Config = {
   USE_PROFILES: { html: true },
