@@ -63,6 +63,8 @@ test('the club’s matches stand on another website, until that changes', async 
   await snippetFor('new.club.example');
   await visitor.reload();
   await expect(visitor).toHaveURL(/\/not-authed$/);
+  await visitor.getByRole('button', { name: 'Try again' }).click();
+  await expect(visitor).toHaveURL(/\/widgets\//);
 });
 
 test.describe('the treasurer', () => {

@@ -9,6 +9,7 @@ import { expect, it } from 'vitest';
 import { Contacts, labelsOf } from '../contacts/records';
 import type { PathRequest } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
+import { marksOf } from '../sign-up/marks';
 import { World } from '../world';
 import { joinPaths } from './join';
 
@@ -45,6 +46,17 @@ it('puts a family into the waiting room once, however often it is sent', () => {
   expect(member?.waiting).toBeDefined();
   expect(member?.guardianIds).toEqual([reply.userAccountId]);
   expect(world.ownerOf(reply.userHash)).toBe(reply.userAccountId);
+});
+
+it('notes that who registers has told the club about themselves, since nobody is signed in there yet', () => {
+  const { world, save } = setUp();
+  const ana = save('one', [person('Ana', 'ana@people.example', { gender: 'FEMALE' })]);
+  const leo = save('two', [person('Leo', 'leo@people.example')]);
+  const { actions } = marksOf(world);
+  expect([ana, leo].map((one) => !!actions.get(one.userAccountId)?.has('hasCompletedProfile'))).toEqual([
+    true,
+    false,
+  ]);
 });
 
 it('takes what a family changed after a lost answer in the place of what it sent first', () => {

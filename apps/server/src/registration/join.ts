@@ -34,6 +34,7 @@ import {
   waysInto,
 } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
+import { noteAction } from '../sign-up/marks';
 import { type Account, areaState, type KeptClub, type Member, type World } from '../world';
 import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
@@ -313,6 +314,8 @@ class Registration {
     });
     const link = `${world.origin}/welcome?club=${club.club}`;
     if (registrant) writeTo(sender, [registrant.userAccountId], welcomeLetter, { link }, choice);
+    // Who registers in a browser isn't signed in by it, and so can't note that themselves.
+    if (registrant?.gender) noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
     const registered = players.map(({ userAccountId }) => ({
       ...placeOf(userAccountId),
       waiting: !!world.membership(asked.club, userAccountId)?.waiting,

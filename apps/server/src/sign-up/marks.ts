@@ -65,13 +65,18 @@ function privacyOf(world: World, club: KeptClub): UserAttribute[] {
   }));
 }
 
+export function noteAction(world: World, userAccountId: number, name: string): void {
+  const { actions } = marksOf(world);
+  const done = new Map(actions.get(userAccountId)).set(name, { name, latestDate: Date.now() });
+  actions.set(userAccountId, done);
+}
+
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
 export const marks: Handlers<SignUpMethods> = {
   recordAction: allow('waiting', ({ name }, { world, userId }) => {
-    const { actions } = marksOf(world);
-    actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
+    noteAction(world, userId, name);
     return {};
   }),
   getUserActions: allow('waiting', ({ targetUserAccountId }, { world, club, userId, user }) => {

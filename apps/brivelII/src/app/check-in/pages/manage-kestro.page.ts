@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
@@ -27,6 +27,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
@@ -101,10 +102,9 @@ export class ManageKestroPage {
   );
 
   protected readonly eventId = computed(() => Number(this.eventFixtureId()) || 0);
-  private readonly asked = signal(0);
 
   private readonly venues = resource({
-    params: () => ({ club: this.currentClub().club, asked: this.asked() }),
+    params: stable(() => this.currentClub().club),
     loader: () => this.events.getEventFixtureAddresses(),
   });
   private readonly coded = computed(() => {
@@ -113,7 +113,7 @@ export class ManageKestroPage {
   });
   /** Who came stays on the list also after the last code was taken away. */
   private readonly hadCheckIns = resource({
-    params: () => (this.coded()?.length === 0 ? this.currentClub().club : undefined),
+    params: stable(() => (this.coded()?.length === 0 ? this.currentClub().club : undefined)),
     loader: async () => {
       const found = await this.kcs.getCheckInData('', -1, -1);
       // The list says itself that it couldn't be loaded.
@@ -133,7 +133,6 @@ export class ManageKestroPage {
     if (locations.length < 2) return [...locations, all];
     return [all, ...locations];
   });
-  protected readonly venuesFailed = computed(() => !this.venues.isLoading() && this.venues.value() === false);
   protected readonly currentLocation = linkedSignal<EventVenue[] | undefined, EventVenue | undefined>({
     source: this.kestroLocations,
     computation: (locations, previous) =>
@@ -155,6 +154,12 @@ export class ManageKestroPage {
       return event || undefined;
     },
   });
+  /** Nobody could tell what this page is about. */
+  protected readonly isLost = computed(() =>
+    this.eventId()
+      ? !this.event.isLoading() && !this.event.value()
+      : !this.venues.isLoading() && this.venues.value() === false,
+  );
   protected readonly teams = computed(() => {
     const labels = (this.contactLabels() ?? []).filter(isLive);
     const ids = this.event.value()?.contactLabelIds ?? [];
@@ -172,17 +177,16 @@ export class ManageKestroPage {
   );
 
   private readonly loaded = resource({
-    params: () => {
+    params: stable(() => {
       const [location, eventId] = [this.currentLocation(), this.eventId()];
       if (!eventId && !location) return undefined;
       const { start, end } = this.applied();
-      return { kestroUrl: location?.kestroUrl ?? '', eventId, start, end, asked: this.asked() };
-    },
-    loader: async ({ params: { kestroUrl, eventId, start, end, asked } }) => {
-      if (!eventId) return this.kcs.getCheckInData(kestroUrl, start, this.endOf(end));
-      if (asked) this.kcs.forget(eventId);
-      return this.kcs.getCheckInData('', -1, -1, eventId);
-    },
+      return { kestroUrl: location?.kestroUrl ?? '', eventId, start, end };
+    }),
+    loader: ({ params: { kestroUrl, eventId, start, end } }) =>
+      eventId
+        ? this.kcs.getCheckInData('', -1, -1, eventId)
+        : this.kcs.getCheckInData(kestroUrl, start, this.endOf(end)),
   });
   protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
   /** The latest first. In an event who was invited is marked. */
@@ -229,10 +233,6 @@ export class ManageKestroPage {
     }
   });
 
-  constructor() {
-    effect(() => this.kcs.setRefreshTrigger(this.asked()));
-  }
-
   ionViewWillEnter(): void {
     this.actions.record('viewedKestro');
   }
@@ -248,8 +248,11 @@ export class ManageKestroPage {
     await this.fms.openTutorial('kestro', '');
   }
 
+  /** What is shown stays until there is something newer, and so does the chosen venue. */
   protected refresh(event?: RefresherCustomEvent): void {
-    this.asked.set(Date.now());
+    if (this.eventId()) this.kcs.forget(this.eventId());
+    for (const part of [this.venues, this.event, this.loaded]) part.reload();
+    this.kcs.setRefreshTrigger(Date.now());
     void event?.target.complete();
   }
 

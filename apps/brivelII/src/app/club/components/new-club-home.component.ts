@@ -60,7 +60,11 @@ export class NewClubHomeComponent {
   protected readonly lacksTeams = toSignal(this.basics.labels.pipe(map((known) => known === false)));
   /** The place of the results among the news: after the first one, when there is one. */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
-  readonly isEmpty = computed(() => this.reports()?.length === 0 && this.fixSections()?.length === 0);
+  /** Whether there is any news, nobody could tell. */
+  protected readonly failed = signal(false);
+  readonly isEmpty = computed(
+    () => !this.failed() && this.reports()?.length === 0 && this.fixSections()?.length === 0,
+  );
 
   constructor() {
     void this.loadReports();
@@ -81,13 +85,20 @@ export class NewClubHomeComponent {
     this.calendar.emit((this.fixSections() ?? []).map(({ contactLabel }) => contactLabel.contactLabelId));
   }
 
+  protected async loadAgain(): Promise<void> {
+    this.reports.set(undefined);
+    await this.loadReports();
+  }
+
   private async loadReports(): Promise<void> {
+    this.failed.set(false);
     const club = this.account.clubService.getCurrentClub();
     const found = await this.pages.findSitesPages({ template: 'News article' });
     const reports = publishedNews(found || []);
     if (reports.some(({ bannerImageUrl }) => !bannerImageUrl)) {
       this.siteSettings.set(await this.reader.getSettings(club));
     }
+    this.failed.set(!found);
     this.reports.set(reports);
     this.ready.emit('GO');
     await this.rewards.checkRewards(club);

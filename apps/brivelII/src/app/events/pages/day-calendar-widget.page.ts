@@ -1,4 +1,5 @@
 import { Component, inject, type OnInit, signal } from '@angular/core';
+import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { ClubService } from '@app/session/data/club.service';
 import { GuestSignInService } from '@app/session/data/guest-sign-in.service';
 import { ionic } from '@app/shared/ionic';
@@ -32,6 +33,7 @@ export class DayCalendarWidgetPage implements OnInit {
 
   constructor() {
     document.documentElement.classList.add('day-cal-brivel-widget');
+    inject(WidgetTypeService).address = location.pathname + location.hash;
   }
 
   async ngOnInit(): Promise<void> {

@@ -3,6 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationCancel, NavigationEnd, NavigationError, NavigationStart, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AppStateService } from '@app/platform/data/app-state.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -55,6 +56,7 @@ export class TabShellService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
   private readonly counts = inject(BadgesService);
+  private readonly dates = inject(DateTimeService);
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
 
@@ -133,7 +135,7 @@ export class TabShellService {
   /** The club's notice of the day. */
   readonly ticker = computed(() => {
     const { alertTicker } = this.club().partnerData ?? {};
-    const live = alertTicker && alertTicker.inApp !== false && alertTicker.expiry > Date.now();
+    const live = alertTicker && alertTicker.inApp !== false && alertTicker.expiry > this.dates.now();
     return live ? alertTicker.text : '';
   });
 

@@ -175,7 +175,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async reviewEmail(): Promise<void> {
-    const user = this.user();
+    const user = await this.member();
     const inputs = { targetContact: user, isAdmin: false };
     const changed = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
     if (changed) await this.book.getMissingContact(user.userAccountId, true);

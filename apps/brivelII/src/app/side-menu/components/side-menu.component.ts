@@ -21,6 +21,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
 import { Environment } from '@common/environment';
@@ -81,8 +82,11 @@ export class SideMenuComponent {
   private readonly products = inject(ClubProductsService);
   private readonly sellsMemberships = resource({
     // Who signs up has none yet.
-    params: () => (this.user().address && this.club().addressBookId > 0 ? this.club() : undefined),
-    loader: ({ params: club }) => this.products.hasMembership(club).catch(() => false),
+    params: stable(() =>
+      this.user().address && this.club().addressBookId > 0 ? this.club().dravoVoucherId : undefined,
+    ),
+    loader: ({ params: dravoVoucherId }) =>
+      this.products.hasMembership({ dravoVoucherId }).catch(() => false),
   });
   /** Who has a number, and everybody where people can become members for money. */
   protected readonly hasCard = computed(
@@ -140,6 +144,8 @@ export class SideMenuComponent {
 
   /** The root calls it when the menu is about to open. */
   onWillOpen(): void {
+    // The club may have begun to sell them since.
+    this.sellsMemberships.reload();
     void this.version.look();
     void this.push.permissionChecker();
   }

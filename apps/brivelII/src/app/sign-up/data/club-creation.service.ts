@@ -581,7 +581,7 @@ export class ClubCreation {
     return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
   }
 
-  /** Then the club wears what the preview showed, not the grey in which it was made. Typed handles are kept, too. */
+  /** Then the club wears what the preview showed, not the grey in which it was made. What was typed is kept, too. */
   async customiseLater(): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
@@ -593,10 +593,12 @@ export class ClubCreation {
     const socialHandles = this.handles(club);
     const { twitter = '', instagram = '' } = club.socialHandles ?? {};
     const isTyped = socialHandles.twitter !== twitter || socialHandles.instagram !== instagram;
-    if (!isGrey && !isTyped) return;
+    const websiteDomain = this.websiteDomain();
+    if (!isGrey && !isTyped && !websiteDomain) return;
     const changes = {
       ...(isGrey && { branding: { ...branding, ...look } }),
       ...(isTyped && { socialHandles }),
+      ...(websiteDomain && { websiteDomain }),
     };
     const saved = await this.session.updateClubWS(changes, club.club, 'below');
     if (typeof saved !== 'string') this.currentClub.set(saved);

@@ -88,6 +88,11 @@ it('dresses a club whose colours are left for later as the preview showed it', a
   creation.currentClub.set({ ...club, branding: { ...grey, bgColor: '#0b234e' }, socialHandles: {} });
   await creation.customiseLater();
   expect(saving).not.toHaveBeenCalled();
+
+  // Its website was typed all the same.
+  creation.websiteDomain.set('https://saltmarsh.example');
+  await creation.customiseLater();
+  expect(saving.mock.lastCall?.[0]).toEqual({ websiteDomain: 'https://saltmarsh.example' });
 });
 
 it('signs out who leaves the setup without another club, also when their clubs came anew meanwhile', async () => {

@@ -30,7 +30,7 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
   });
   protected readonly sendAgain = new Task(async () => {
     this.check.showError('');
-    await this.codes.sendAgain({ email: this.email(), purpose: 'login', remember: false }, '');
+    await this.codes.sendAgain({ email: this.email(), purpose: 'login', remember: true }, '');
     this.boxes().clear();
     await this.toast.presentToast('signUp.code.sentAgain');
   });

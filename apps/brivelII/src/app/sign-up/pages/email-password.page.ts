@@ -41,7 +41,7 @@ export class EmailPasswordPage extends ModalScreen<PasswordProof> {
   });
   protected readonly byCode = new Task(async () => {
     const email = this.email();
-    const sent = await this.codes.send({ email, purpose: 'login', remember: false }, '');
+    const sent = await this.codes.send({ email, purpose: 'login', remember: true }, '');
     if (sent !== 'sent_email') throw new RequestError(this.language.text('signUp.emailError'));
     const proof = await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' });
     if (proof) await this.close({ ...proof, password: '' });

@@ -1,5 +1,7 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
+import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { ionic } from '@app/shared/ionic';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Shown in the calendar that other sites embed, when nobody is signed in there. */
@@ -10,7 +12,18 @@ import { TranslatePipe } from '@ngx-translate/core';
   styleUrl: './not-authed.page.css',
 })
 export class NotAuthedPage {
-  refresh(): void {
-    location.reload();
+  private readonly navigation = inject(NavController);
+
+  private readonly calendar = inject(WidgetTypeService).address;
+  protected readonly isEmbedded = !!this.calendar || window.top !== window.self;
+
+  /** The club may have been out of reach, or something in the calendar is for members. */
+  protected refresh(): void {
+    if (this.calendar) location.assign(this.calendar);
+    else history.back();
+  }
+
+  protected async logIn(): Promise<void> {
+    await this.navigation.navigateRoot('/welcome');
   }
 }

@@ -82,7 +82,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   }
 
   private async doOneTimeEmailVerification(email: string): Promise<void> {
-    const sent = await this.codes.send({ email, purpose: 'login', remember: false }, '');
+    const sent = await this.codes.send({ email, purpose: 'login', remember: true }, '');
     if (sent !== 'sent_email') {
       void this.toast.presentToast('signUp.emailError');
       return this.close(notValid);
