@@ -111,6 +111,16 @@ it('gets the changes whose answer was lost with the next sync', async () => {
   expect(await book.wsSyncAddressBook(true)).toEqual([]);
 });
 
+it('asks again for the members of a club until they come', async () => {
+  const device = await signIn('Noor Haddad');
+  device.trouble('syncAddressBook', { refuse: 'The server is tired' });
+  device.trouble('syncAddressBook', { refuse: 'The server is tired' });
+  const book = await open(device);
+  expect(book.getViewAddressBook()).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(book.getViewAddressBook().length).toBeGreaterThan(100);
+});
+
 it('shows each club its own members, however quickly one switches', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device, 'saltmarsh', 5100);

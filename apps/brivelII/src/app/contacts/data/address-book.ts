@@ -43,6 +43,8 @@ const START_UP = 60_000;
 const ASK_AGAIN = 60_000;
 /** Between two looks at what changed in the club while it is open. */
 const LOOK_AGAIN = 60_000;
+/** How long after a failure the club's members are asked for again, while nobody has them yet. */
+const TRY_AGAIN = 10_000;
 /** So many missing members are asked for together. */
 const BATCH = 50;
 
@@ -103,6 +105,9 @@ export abstract class AddressBook {
   private readonly arrived = new Map<number, Contact>();
   private readonly arrivals = new Subject<void>();
 
+  /** A first whole sync failed, of the club with this name. */
+  private readonly failures = new Subject<string>();
+
   private readonly askedSupport = new Set<number>();
   private loadedAdministrators = false;
 
@@ -121,6 +126,12 @@ export abstract class AddressBook {
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.quietly(this.mergeArrived()));
     this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
+    this.failures
+      .pipe(
+        switchMap((club) => timer(TRY_AGAIN).pipe(map(() => club))),
+        filter((club) => club === this.currentClub.club && !this.complete.value),
+      )
+      .subscribe(() => this.quietly(this.sync(-1)));
     // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
     merge(this.appState.resumed, isRefused)
@@ -444,6 +455,7 @@ export abstract class AddressBook {
 
   private async sync(syncTimestamp: number): Promise<Contact[] | undefined> {
     const sent = Date.now();
+    const { club } = this.currentClub;
     try {
       const { contacts, updatedClub } = await this.wss.request(
         'syncAddressBook',
@@ -466,6 +478,7 @@ export abstract class AddressBook {
     } catch (error) {
       const isOut = error instanceof RequestError && error.message.includes('no active address link');
       if (isOut) this.quietly(this.user.getFreshUserDetails());
+      else if (club === this.currentClub.club && !this.complete.value) this.failures.next(club);
       return this.giveUp(error);
     }
   }
