@@ -1,6 +1,7 @@
 import { Location } from '@angular/common';
 import { inject, Injectable } from '@angular/core';
-import { type CanDeactivate, Router } from '@angular/router';
+import { type CanDeactivate, NavigationCancel, NavigationStart, Router } from '@angular/router';
+import { first } from 'rxjs';
 
 /** A page that wants a say before it is left, such as one with unsaved changes. */
 export interface AsksBeforeLeaving {
@@ -22,7 +23,10 @@ export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeavi
 
   /** After a refused way back the router names the entry before this page like this page. */
   private keepHistory(here: string, before: string): void {
-    setTimeout(() => {
+    // At once: who goes back again in between would leave the app.
+    const isOver = (event: unknown) => event instanceof NavigationCancel || event instanceof NavigationStart;
+    this.router.events.pipe(first(isOver)).subscribe((event) => {
+      if (event instanceof NavigationStart) return;
       this.location.replaceState(before);
       this.location.go(here);
     });

@@ -9,6 +9,8 @@ export class RightPaneService {
   readonly isOpen = signal(false);
   /** Of the page on top, when it asks before it is left, or somebody waits for its end. */
   wayOut?: () => Promise<unknown>;
+  /** Who presses twice quickly is asked once. */
+  private leaving?: Promise<unknown>;
   private nav?: IonNav;
   private top?: unknown;
   /** One step after the other: a stack that still moves takes no other page. */
@@ -55,13 +57,18 @@ export class RightPaneService {
 
   /** For the browser's way back. */
   async turnBack(): Promise<void> {
-    await (this.wayOut ?? (() => this.clear()))();
+    await (this.wayOut ? this.leave() : this.clear());
   }
 
   /** For who leaves the table: false when the page beside it has asked, and the person wants to stay. */
   async mayGo(): Promise<boolean> {
-    await this.wayOut?.();
+    await this.leave();
     return !this.wayOut;
+  }
+
+  private leave(): Promise<unknown> {
+    this.leaving ??= Promise.resolve(this.wayOut?.()).finally(() => (this.leaving = undefined));
+    return this.leaving;
   }
 
   /** Whether only the first page is there, once nothing moves any more. */
