@@ -17,7 +17,11 @@ import { faultKey, uploadFault, uploadKind } from '@common/uploads';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import { BehaviorSubject, distinctUntilChanged, firstValueFrom, map, type Observable, Subject } from 'rxjs';
+import { ImageCompressionService } from '../images/image-compression.service';
 import { type PickedFile, UploaderService } from './uploader.service';
+
+/** What a photo needs to fill the screen of a phone. */
+const small = { type: 'image/jpeg', quality: 0.8, longest: 1600, target: 400_000 } as const;
 
 /** What a file is meant for. */
 export interface TargetIds {
@@ -48,6 +52,7 @@ export class AttachmentPickerService {
   private readonly background = inject(BackgroundUploader);
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
+  private readonly images = inject(ImageCompressionService);
   private readonly language = inject(LanguageService);
   private readonly uploader = inject(UploaderService);
   private readonly videos = inject(VideoService);
@@ -218,10 +223,27 @@ export class AttachmentPickerService {
     return arrived;
   }
 
+  /** For who chose fast uploads. The club's documents stay as they are. */
+  private async makeSmaller({ id, ids, name, type, data, brivelAttachment }: PendingFile): Promise<void> {
+    const wants = this.account.getCurrentUser().brivelSettings?.quickUpload && !ids.sessionFolderId;
+    if (!wants || type !== small.type || data.size <= small.target) return;
+    const picture = await this.images.compress({ picture: data, ...small });
+    if (!picture || picture.size >= data.size) return;
+    const lighter = new File([picture], data.name ?? name, { type });
+    this.change(id, {
+      data: lighter,
+      brivelAttachment: { ...brivelAttachment, fileSize: lighter.size },
+    });
+  }
+
   /** The server makes a record of the file and says where it goes. What was set up before goes on from there. */
   private async setUp(id: string, folderId?: number): Promise<void> {
+    const picked = this.find(id);
+    if (!picked || picked.setUpResult) return;
+    await this.makeSmaller(picked);
     const file = this.find(id);
-    if (!file || file.setUpResult) return;
+    // The person took it out meanwhile.
+    if (!file) return;
     const setUpResult = await this.uploader.setupAWSObj(
       file.brivelAttachment,
       undefined,
