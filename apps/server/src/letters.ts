@@ -1,7 +1,9 @@
 import { ageOf, isAdult } from '@common/members';
 import { languageOf } from '@common/site-pages';
+import type { MailStops } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
+import { directoryOf } from './contacts/state';
 import { type News, notificationsOf } from './newsfeed/notifications';
 import { sponsorsInMail } from './website/mail-sponsors';
 import { type Account, areaState, type World } from './world';
@@ -102,6 +104,8 @@ interface Choice {
   invites?: boolean;
   /** As a text message, too, to who has no e-mail address. */
   texts?: boolean;
+  /** Leaves out who doesn't want this kind of mail, or not about a child. */
+  unless?: keyof MailStops;
 }
 
 /** Somebody who reads what a club writes to them, and to the children for whom they answer. */
@@ -163,11 +167,15 @@ export class Reader {
 export function readersOf(
   sender: Sender,
   people: Iterable<number>,
-  { invites, texts }: Choice = {},
+  { invites, texts, unless }: Choice = {},
 ): Reader[] {
   const { world, club } = sender;
+  const { addresses } = directoryOf(world);
+  const isUnwanted = (id: number) =>
+    !!unless && (addresses.get(world.membership(club, id)?.addressId ?? 0)?.[unless] ?? -1) > 0;
   const concerned = new Map<number, Set<number>>();
   for (const id of people) {
+    if (isUnwanted(id)) continue;
     const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
     const age = ageOf(world.personIn(club, id)?.dob);
     // Adults may name somebody to be called, who reads nothing in their place.
@@ -181,7 +189,7 @@ export function readersOf(
   return [...concerned].flatMap(([id, about]) => {
     const member = world.membership(club, id);
     const account = world.personIn(club, id);
-    if (!member || !account) return [];
+    if (!member || !account || isUnwanted(id)) return [];
     const isInvited = !!member.entered || account.lastActive < 0;
     return isInvited && !invites ? [] : new Reader(sender, account, [...about], isInvited, texts);
   });

@@ -263,7 +263,7 @@ function postToEach(
 
 function mailCopies(session: Session, userIds: readonly number[], message = ''): void {
   const copy = { from: asName(session.user.firstName), text: markupToText(message) };
-  writeTo(session, userIds, copyLetter, copy);
+  writeTo(session, userIds, copyLetter, copy, { unless: 'stopBrivelNewMessageTimestamp' });
 }
 
 /** What somebody sent to many people at once. */

@@ -202,6 +202,36 @@ it('tells the invited people what has changed, and reminds only those who have n
   });
 });
 
+it('spares who switched off prompts, or all news of a team they look after', async () => {
+  const { ask, id, next, team, world } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds', 'Training');
+  const told = async (fields: Partial<Request<'saveEvent'>>) => {
+    const before = world.outbox.letters.length;
+    await ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
+      eventFixtureId,
+      localId: 1,
+      sendPrompts: true,
+      ...fields,
+    });
+    const sent = new Set(world.outbox.letters.slice(before).map(({ to }) => to));
+    return [player, manager].map((name) => sent.has(world.accounts.get(id(name))!.email));
+  };
+  const { addressId } = world.membership('saltmarsh', id(player))!;
+  const stops = { stopBrivelMailTimestamp: -1, stopBrivelNewMessageTimestamp: -1 };
+  const own = { ...stops, id: addressId, stopBrivelSummaryEmailTimestamp: -1, stopEventPrompts: Date.now() };
+  const asked = { stopBrivelMarketing: false, stopBrivelNotification: false, singleClub: true };
+  const addresses = { [addressId]: own };
+  await ask(player, 'updateSubscribe', { ...asked, addresses, targetUserAccountId: id(player) });
+  expect(await told({ updateFields: { notificationText: 'Bring a torch' } })).toEqual([false, true]);
+  const change = {
+    contactLabelId: team('Women’s 2nds'),
+    type: 'EVENT_NOTIFICATIONS',
+    disable: true,
+  } as const;
+  await ask(manager, 'updateTeamNotifications', { ...change, targetUserAccountId: id(manager) });
+  expect(await told({ updateFields: { matchTime: Date.now() + 3_600_000 } })).toEqual([true, false]);
+});
+
 it('reminds by itself who has not answered, in the morning, and tells managers who else is missing', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');

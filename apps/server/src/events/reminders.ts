@@ -6,7 +6,7 @@ import { readersOf } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import type { World } from '../world';
 import { type Calendar, type KeptEvent, knownCalendars } from './state';
-import { tell } from './tell';
+import { isSwitchedOff, tell } from './tell';
 import { EventView } from './view';
 
 /** Reminders count in whole days, and nobody wants one at midnight. */
@@ -61,7 +61,8 @@ function tellManagers(calendar: Calendar, event: KeptEvent, name: string): void 
   const { world, club } = calendar;
   // Nobody's doing, but the club's.
   const sender = { world, club, userId: 0 };
-  for (const reader of readersOf(sender, managersOf(calendar, event))) reader.notify(name, aboutEvent(event));
+  for (const reader of readersOf(sender, managersOf(calendar, event)))
+    if (!isSwitchedOff(sender, event, reader)) reader.notify(name, aboutEvent(event));
 }
 
 /** Who planned it, and who looks after its teams. Administrators would hear of every match. */

@@ -1,7 +1,8 @@
 import { isCancelled, isLiveEvent, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
+import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
-import { readersOf, Wording } from '../letters';
+import { type Reader, readersOf, type Sender, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { changedWords, eventLetters, meetAt } from './letters';
@@ -65,8 +66,10 @@ export function tell(
     [...asked].some((child) => world.membership(club, child)?.guardianIds.includes(id));
   const about = lines(view, session, event);
   const concerned = [...asked].filter((id) => !isForChild(id));
-  for (const reader of readersOf(session, concerned, { texts: true })) {
-    if (reader.id === userId && !isDue) continue;
+  const isPrompt = news === 'invited' || news === 'lastCall';
+  const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
+  for (const reader of readersOf(session, concerned, choice)) {
+    if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
     const write = (events: string[]) =>
       reader.write(eventLetters[news], {
         ...{ title: event.title, events, reason, paid: paid?.([reader.id, ...reader.people]) },
@@ -77,6 +80,21 @@ export function tell(
     const notificationText = news === 'changed' && reason ? changedWith(session, event, reason) : undefined;
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
+}
+
+/** Who looks after a team may want no news of its events. For their children they still get them. */
+export function isSwitchedOff(
+  { world, club }: Sender,
+  { contactLabelIds }: KeptEvent,
+  { id, dependants }: Reader,
+): boolean {
+  if (dependants.length) return false;
+  const { stopped } = directoryOf(world);
+  const places = world.membership(club, id)?.roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
+  return (
+    !!places?.length &&
+    places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.stopEventNotifications ?? -1) > 0)
+  );
 }
 
 /** In the app, words that come with a notification take the place of its own. */

@@ -18,7 +18,8 @@ export const messageHandlers: Pick<
     insist(session.administrator, 'Only administrators can do this');
     insist(subject.trim() && text.trim(), 'An e-mail needs a subject and a text');
     const readers = membersAmong(userAccountIds, session);
-    const emailedUserAccountIds = writeTo(session, readers, asWritten, { subject, text });
+    const choice = { unless: 'stopBrivelMailTimestamp' } as const;
+    const emailedUserAccountIds = writeTo(session, readers, asWritten, { subject, text }, choice);
     for (const to of emailedUserAccountIds) keepLetter(session, { to, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
