@@ -304,6 +304,32 @@ it('tells once that somebody is in the team, and nothing of what was taken back 
   }
 });
 
+it('tells nobody that they are in the team for a match that they can’t see yet', async () => {
+  const { ask, id, next, world, change } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId } = match;
+  const later = Date.now() + 20 * 86_400_000;
+  const hidden = { startDate: later, matchTime: later, publishOptions: { draftEvent: true } };
+  change(match, hidden);
+  const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: true, position: '' };
+  const { email } = world.accounts.get(id(player))!;
+  const heard = () => world.outbox.letters.filter(({ to }) => to === email).length;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    for (const method of ['dropFromEvent', 'selectForEvent'] as const) {
+      await ask(manager, method, who);
+      vi.advanceTimersByTime(10_000);
+    }
+    await ask(manager, 'teamConfirmed', { eventFixtureId });
+    expect(heard()).toBe(0);
+    change(match, { publishOptions: { draftEvent: false } });
+    await ask(manager, 'teamConfirmed', { eventFixtureId });
+    expect(heard()).toBe(1);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('asks nobody any more to what a team plans that they have left, or that has ended', async () => {
   const { ask, id, next, world, change, team } = setUp();
   const [match, training] = [next('Under 12 Otters'), next('Under 12 Otters', 'Training')];

@@ -49,7 +49,7 @@ interface Choice {
   paid?: (people: readonly number[]) => string | undefined;
 }
 
-/** Writes to people about an event, and notes it in their app. */
+/** Writes to people about an event, and notes it in their app. Nobody hears of one that they can't see yet. */
 export function tell(
   view: EventView,
   session: Session,
@@ -57,6 +57,7 @@ export function tell(
   news: keyof typeof eventLetters,
   { userIds, isNew = false, isDue = false, reason, paid }: Choice = {},
 ): void {
+  if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return;
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = new Set([...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id)));
@@ -127,7 +128,8 @@ export function tellOfPick(
     const event = view.calendar.events.get(eventFixtureId);
     if (!event || !isLiveEvent(event) || isCancelled(event)) return;
     const news = isSelected(view.calendar.placesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
-    const known = heardOf(session.world).get(key) ?? (wasIn ? 'selected' : 'dropped');
+    const knew = wasIn && view.calendar.isAnnounced(event);
+    const known = heardOf(session.world).get(key) ?? (knew ? 'selected' : 'dropped');
     if (news !== known) tell(view, session, event, news, { userIds: [userAccountId] });
   }, SECOND_THOUGHTS);
   timer.unref();
