@@ -44,7 +44,11 @@ export class EventSelectionService {
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
-  readonly selectingCount = computed(() => this.checked().size);
+  /** Another manager may have picked or removed some of them since. */
+  private readonly ticked = computed(() =>
+    this.view.viewListData().filter(({ eventUser }) => this.checked().has(eventUser.userAccountId)),
+  );
+  readonly selectingCount = computed(() => this.ticked().length);
   private lastPick?: { at: number; userAccountId: number; x?: number; y?: number };
 
   readonly drafts = computed(() => this.view.selectedTeam().filter(({ eventUser }) => isDraft(eventUser)));
@@ -139,9 +143,7 @@ export class EventSelectionService {
 
   /** Puts those who are ticked into the draft. True once all of them are there, without a network too. */
   async confirmSelection(): Promise<boolean> {
-    const ticked = this.view
-      .viewListData()
-      .filter(({ eventUser }) => this.checked().has(eventUser.userAccountId));
+    const ticked = this.ticked();
     const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
     await Promise.race([answers, new Promise((later) => setTimeout(later, WAITS))]);
     const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));

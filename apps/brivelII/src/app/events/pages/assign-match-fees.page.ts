@@ -1,5 +1,6 @@
 import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -59,6 +60,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
@@ -167,7 +169,11 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   protected async findPeople(): Promise<void> {
     this.lacksPeople.set(false);
-    const isTold = this.event()?.eventUsersData ?? (await this.events.getInviteData(this.eventFixtureId()));
+    // Who has no name yet would pay nothing, and another manager may have changed the team since.
+    const [isTold] = await Promise.all([
+      this.events.getInviteData(this.eventFixtureId(), true),
+      this.book.whole(),
+    ]);
     this.lacksPeople.set(!isTold || !(await this.setUpView()));
   }
 

@@ -93,6 +93,9 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
       .sortContacts(members.map(({ contact }) => contact))
       .flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
   });
+  protected readonly chosenCount = computed(
+    () => this.teamMembers().filter(({ contact }) => this.checked().has(contact.userAccountId)).length,
+  );
   protected readonly summary = computed(() =>
     this.theDates().map((_, at) => {
       const places = this.teamMembers().map(({ eventsData }) => eventsData[at]);
