@@ -66,7 +66,7 @@ import { ChatService } from '../data/chat.service';
 import { attachmentOf } from '../data/club-document';
 import { internalLink, type LinkTarget, linkTargets, notificationLink } from '../data/link-targets';
 import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
-import { isPerson, personRecipient, type Recipient } from '../data/recipients';
+import { isChat, isPerson, personRecipient, type Recipient } from '../data/recipients';
 import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/sharing-item';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
@@ -223,6 +223,11 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   protected readonly copyViaEmail = signal(false);
   protected readonly saveList = signal(false);
   protected readonly saveListName = signal('');
+  /** Chats are there already. */
+  protected readonly toChatsOnly = computed(
+    () => this.recipients().length > 0 && this.recipients().every(isChat),
+  );
+  private readonly savesList = computed(() => this.saveList() && !this.toChatsOnly());
   protected readonly attachments = signal<Attachment[]>([]);
   /** How far the message is that was sent. */
   protected readonly step = signal<'' | 'uploading' | 'sending'>('');
@@ -281,7 +286,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
       (this.recipients().length > 0 || this.listed().length > 0) &&
       !this.isUnsoundAddress() &&
       (this.selectedLink().value !== 'joinTeam' || !!this.teamToJoin()) &&
-      (!this.saveList() || !!this.saveListName().trim()),
+      (!this.savesList() || !!this.saveListName().trim()),
   );
 
   /** Who is asked to join a team is one who plays. */
@@ -518,7 +523,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     };
     this.step.set('sending');
     const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
-      listName: this.saveList() && !isTest ? this.saveListName().trim() : undefined,
+      listName: this.savesList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
     });
     this.hasSent ||= !isTest;
