@@ -182,9 +182,14 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
   }
 
-  protected nameMail(text: string): void {
+  protected nameMail(field: HTMLIonInputElement): void {
     this.touchedMailName = true;
-    this.valueChanged({ emailUserName: text.toLowerCase().replace(/[^a-z\d._-]/g, '') });
+    const emailUserName = String(field.value)
+      .toLowerCase()
+      .replace(/[^a-z\d._-]/g, '');
+    // What can't be in an address doesn't stay in sight.
+    field.value = emailUserName;
+    this.valueChanged({ emailUserName });
   }
 
   protected exclude(excludeFromClubFixtures: boolean): void {

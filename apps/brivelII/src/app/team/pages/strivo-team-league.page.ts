@@ -63,7 +63,7 @@ import { ShareLeagueService } from '../data/share-league.service';
             [attr.aria-label]="'strivo.filter.title' | translate"
             (click)="filterTeam()"
           >
-            <ion-icon slot="icon-only" name="funnel-outline" />
+            <ion-icon slot="icon-only" [name]="filter() ? 'funnel' : 'funnel-outline'" />
           </ion-button>
         }
         @if (showShare && week.section() === 'weeks') {
@@ -137,7 +137,7 @@ export class StrivoTeamLeaguePage {
 
   protected readonly week = new FitnessWeek(this.startOfWeek);
   protected readonly chartType = signal<ChartType>('steps');
-  private readonly filter = linkedSignal(() => this.shownFilter());
+  protected readonly filter = linkedSignal(() => this.shownFilter());
   protected readonly hasMix = computed(() => hasMixOfPlayers(this.contacts() ?? [], this.contactLabel()));
   private readonly members = computed(() => {
     const contacts = this.contacts();

@@ -129,7 +129,10 @@ export class TeamPage extends ModalScreen<void> {
     const given = this.contactLabel();
     const id = Number(this.contactLabelId() ?? given?.contactLabelId ?? 0);
     const live = this.allLabels()?.filter((label) => isLive(label) && isCurrent(label)) ?? [];
-    if (!this.noBack()) return live.find(({ contactLabelId }) => contactLabelId === id) ?? given;
+    if (!this.noBack()) {
+      const found = live.find(({ contactLabelId }) => contactLabelId === id);
+      return found ?? (this.allLabels() ? undefined : given);
+    }
     return (
       live.find(({ displayTeam }) => displayTeam) ??
       live.find(({ displayManagement }) => displayManagement) ??
