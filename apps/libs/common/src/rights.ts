@@ -41,6 +41,10 @@ export const editsProducts = (person: Person): boolean =>
 export const keepsFixtures = (person: Person): boolean =>
   isAdministrator(person) || has(person, 'clubFixtures');
 
+/** The matches of all teams stand in their calendar. */
+export const seesFixtures = (person: Person): boolean =>
+  keepsFixtures(person) || has(person, 'clubFixturesReadOnly');
+
 export const editsWebsite = (person: Person): boolean =>
   isAdministrator(person) || !!person.address?.isWebmaster;
 

@@ -225,7 +225,7 @@ function postToEach(
     (one) => one.administrator || one.treasurer || one.roles.some(({ teamId }) => teams.has(teamId)),
   );
   insist(
-    session.managesSomething || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
+    session.plansEvents || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
     'Only managers may write to many people outside their teams',
   );
 

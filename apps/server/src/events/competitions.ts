@@ -73,7 +73,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   saveAddress: ({ address: sent }, session) => {
     const { world, club, clubRecord, rights } = session;
     const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
-    insist(session.managesSomething || keepsCodes, 'Only managers can do this');
+    insist(session.plansEvents || keepsCodes, 'Only managers can do this');
     const { venues } = calendarOf(world, club);
     const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
     // One that is live comes without this field.

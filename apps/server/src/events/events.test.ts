@@ -1,10 +1,12 @@
 import { deadlinePassed } from '@common/events';
+import type { ClubAccess } from '@common/wire/contacts';
 import type { EventFixture, EventVenue, MatchStatistic } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
 import { clockOf } from '../clock';
+import { directoryOf } from '../contacts/state';
 import type { File, PathRequest } from '../handlers';
 import { asking } from '../testing/asking';
 import { World } from '../world';
@@ -561,6 +563,38 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   const toTraining = { ...change, updateFields: { eventType: 'Training' as const } };
   await expect(ask(manager, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
   await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('no time');
+});
+
+it('lets who was appointed for it see, or plan, the matches of every team', async () => {
+  const { world, ask, id, team, next } = setUp();
+  const wren = 'Wren Ito';
+  const appoint = (access: ClubAccess) => {
+    const { addressId } = world.membership('saltmarsh', id(wren))!;
+    directoryOf(world).addresses.set(addressId, { clubAccesses: { access: { [access]: true } } });
+  };
+  const others = next('Men’s 1sts');
+  const { eventFixtureId, startDate } = others;
+  const calendar = async () => (await ask(wren, 'syncEvents', { syncTimestamp: -1 })).eventFixtures;
+  const hasIt = async () => (await calendar()).some((event) => event.eventFixtureId === eventFixtureId);
+  const moved = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { kit: 'Red' } };
+  const match = {
+    ...{ eventFixtureId: -1, localId: 2, sendPrompts: false, contactLabelIds: [team('Men’s 1sts')] },
+    updateFields: { eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', startDate } as const,
+  };
+  expect(await hasIt()).toBe(false);
+
+  appoint('clubFixturesReadOnly');
+  expect(await hasIt()).toBe(true);
+  expect(
+    (await calendar()).some(({ eventType, contactLabelIds }) => {
+      return eventType === 'Training' && contactLabelIds.includes(team('Men’s 1sts'));
+    }),
+  ).toBe(false);
+  await expect(ask(wren, 'saveEvent', moved)).rejects.toThrow('Only managers');
+
+  appoint('clubFixtures');
+  expect((await ask(wren, 'saveEvent', moved)).eventFixture.kit).toBe('Red');
+  expect((await ask(wren, 'saveEvent', match)).eventFixture.opponent).toBe('Oxley');
 });
 
 it('leaves a ground with a printed check-in code to who keeps the check-in', async () => {

@@ -14,7 +14,7 @@ import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { writable } from '../writing';
 import { plainEvent } from './demo';
-import { membersOn, placeOf, runs, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
+import { follows, membersOn, placeOf, runs, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
@@ -84,7 +84,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       contactLabelIds: teams ?? known.contactLabelIds,
       editedDate: now(view),
     };
-    if (isNew) insist(session.managesSomething, 'Only managers of a team can do this');
+    if (isNew) insist(session.plansEvents, 'Only managers of a team can do this');
     insistMayInvite(view, event, known);
     insist(event.title?.trim(), 'An event needs a title');
     insist(event.startDate > 0, 'An event needs a time');
@@ -246,15 +246,16 @@ export function now({ calendar }: EventView): number {
   return Math.max(Date.now(), latest + 1);
 }
 
-/** Who has the event in their calendar: invited people, their guardians, and those who manage it. */
+/** Who has the event in their calendar: invited people, their guardians, and those who manage it or follow all matches. */
 export function concerned({ calendar }: EventView, session: Session, event: KeptEvent): number[] {
   const places = calendar.placesOf(event);
   const isAnnounced = calendar.isAnnounced(event);
   return session.world
     .members(session.club)
     .filter(
-      ({ userAccountId }) =>
-        runs(session, event, userAccountId) || (isAnnounced && places.has(userAccountId)),
+      (member) =>
+        runs(session, event, member.userAccountId) ||
+        (isAnnounced && (places.has(member.userAccountId) || follows(session.world, member, event))),
     )
     .flatMap(({ userAccountId, guardianIds }) => [
       userAccountId,

@@ -9,7 +9,7 @@ const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 /** What the real server reads from the pages of a side. It goes to no other sites, and this one to none. */
 export const scrapeHandlers: Handlers<EventsMethods> = {
   matchScrape: ({ type, website, teamId }, session) => {
-    insist(session.managesSomething, 'Only managers can do this');
+    insist(session.plansEvents, 'Only managers can do this');
     const site = `${session.world.origin}${sites[type]}`;
     const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
     insist(isKnown, 'This is no page of that league');

@@ -1,8 +1,10 @@
 import { isAhead, isAnnounced, isLiveEvent, isSelected } from '@common/events';
 import { isLive } from '@common/members';
+import { keepsFixtures, seesFixtures } from '@common/rights';
 import type { Unseen } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { labelsOf } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
 import { soldPlaces } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { areaState } from '../world';
@@ -181,15 +183,24 @@ export function withdrawFromPlanned(
   }
 }
 
-/** Whether somebody manages it, as an administrator, as who made it or with one of its teams. */
-export const runs = (
-  { world, club }: Place,
-  { creatorId, contactLabelIds }: KeptEvent,
-  userId: number,
-): boolean =>
-  !!world.membership(club, userId)?.administrator ||
-  creatorId === userId ||
-  contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
+/** Whether somebody manages it: as who runs the club or its fixtures, as who made it, or with one of its teams. */
+export function runs({ world, club }: Place, event: KeptEvent, userId: number): boolean {
+  const member = world.membership(club, userId);
+  return (
+    (!!member && keepsFixtures(officeOf(world, member))) ||
+    event.creatorId === userId ||
+    event.contactLabelIds.some((teamId) => world.manages(club, userId, teamId))
+  );
+}
+
+/** Whether they have it in their calendar without any part in it. */
+export const follows = (world: World, member: Member, { eventType }: KeptEvent): boolean =>
+  eventType === 'Fixture' && seesFixtures(officeOf(world, member));
+
+const officeOf = (world: World, { administrator, addressId }: Member) => ({
+  voucherAdministrator: administrator,
+  address: directoryOf(world).addresses.get(addressId),
+});
 
 const managersOf = (world: World, club: string, event: KeptEvent): number[] =>
   world

@@ -8,6 +8,7 @@ import {
   sellsPlaces,
 } from '@common/events';
 import { labelsById } from '@common/members';
+import { seesFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
@@ -101,7 +102,12 @@ export class EventView {
 
   /** Whether it belongs into the person's own calendar. */
   concerns(event: KeptEvent): boolean {
-    return this.isAsked(event) || this.manages(event);
+    return this.isAsked(event) || this.manages(event) || this.follows(event);
+  }
+
+  /** Some see the matches of every team, without a part in them. */
+  private follows({ eventType }: KeptEvent): boolean {
+    return this.isPerson && eventType === 'Fixture' && seesFixtures(this.view.me);
   }
 
   private isAsked(event: KeptEvent): boolean {

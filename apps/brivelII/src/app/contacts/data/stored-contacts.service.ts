@@ -16,7 +16,7 @@ import {
   readPosition,
   relativeIds,
 } from '@common/members';
-import { seesAllDetails } from '@common/rights';
+import { keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
 import { shownWith } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -288,5 +288,8 @@ function family(viewer: Contact | CurrentUser): Set<number> {
 
 function rightsOf(viewer: Contact | CurrentUser): string {
   const managed = [...managerLabelIds(viewer.addressLabels)].sort();
-  return JSON.stringify([isWaiting(viewer), seesAllDetails(viewer), managed, [...family(viewer)].sort()]);
+  return JSON.stringify([
+    ...[isWaiting(viewer), seesAllDetails(viewer), keepsFixtures(viewer), seesFixtures(viewer)],
+    ...[managed, [...family(viewer)].sort()],
+  ]);
 }

@@ -172,8 +172,9 @@ export class SectionEventsListComponent {
     });
   }
 
-  /** The page is shown again: what was loaded long ago is looked up anew. */
+  /** The page is shown again: what was loaded long ago is looked up anew, and the month beside it turns here. */
   checkDates(): void {
+    this.setCurrentDay(this.currentDate());
     if (this.section.isStale()) void this.loadNow.run();
   }
 

@@ -5,6 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { managesEvent } from '@common/events';
 import { labelsById, managerLabelIds } from '@common/members';
+import { keepsFixtures } from '@common/rights';
 import type { EventFixture } from '@common/wire/events';
 
 /** What the signed-in person may do with events, as screens ask it. */
@@ -23,11 +24,10 @@ export class EventRightsService {
   readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   /** Read it where members are looked up, to look again when the address book has changed. */
   readonly members = toSignal(inject(AddressBookService).viewAddressBook);
-  /** Whether there is anything that the person manages. */
-  readonly isManager = computed(() => {
-    const { voucherAdministrator, addressLabels } = this.currentUser();
-    return !!voucherAdministrator || managerLabelIds(addressLabels).size > 0;
-  });
+  /** Whether there is anything that the person manages: their own teams, or all as who looks after the fixtures. */
+  readonly isManager = computed(
+    () => keepsFixtures(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
+  );
   private readonly labels = computed(() => labelsById(this.allLabels() ?? []));
 
   manages(event: EventFixture): boolean {

@@ -1,4 +1,5 @@
 import { isCurrent, isLabelManager, isLive, labelsById } from '@common/members';
+import { seesFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 
@@ -12,9 +13,11 @@ export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactL
   );
 }
 
-/** Those to which an administrator can turn. */
-export const clubSections = (labels: readonly ContactLabel[]) =>
-  labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
+/** Those to which a member can turn: all of them for who runs the club or sees the fixtures of every team. */
+export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
+  if (!seesFixtures(user)) return clubSectionsIManage(user, labels);
+  return labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
+}
 
 const hasCalendar = (label: ContactLabel) =>
   (label.displayAddressBook || label.displayTeam) && isLive(label) && isCurrent(label);

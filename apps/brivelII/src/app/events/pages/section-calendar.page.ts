@@ -15,7 +15,7 @@ import { filter, map, startWith } from 'rxjs';
 import { SectionEventsListComponent, type SectionToolbar } from '../components/section-events-list.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventPickersService } from '../data/event-pickers.service';
-import { clubSections } from '../data/section-calendars';
+import { calendarsFor } from '../data/section-calendars';
 import { ShownCalendar } from '../data/shown-calendar';
 import { calendarOptions } from '../events.screens';
 
@@ -114,8 +114,8 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   }
 
   private async changeCalendar(anchor: Event): Promise<void> {
-    const { contactLabels = [], clubSectionsIManage = [] } = this.toolbar() ?? {};
-    const sections = this.isAdministrator() ? clubSections(contactLabels) : clubSectionsIManage;
+    const toolbar = this.toolbar();
+    const sections = toolbar ? calendarsFor(toolbar.currentUser, toolbar.contactLabels) : [];
     await this.pickers.openClubSectionMenu(sections, { current: this.id(), anchor });
   }
 }
