@@ -1,7 +1,8 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, linkedSignal, resource, untracked } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
 import { PassService } from '@app/payments/products/data/pass.service';
@@ -183,8 +184,17 @@ export class EventTicketsComponent {
   constructor() {
     const bought = toSignal(inject(PassProductUpdateService).passProductPurchase);
     effect(() => {
-      if (bought()) untracked(() => this.tickets.reload());
+      if (bought()) untracked(() => this.lookAgain());
     });
+    // They may have paid on a page that lay over this one.
+    inject(ClubInvoicesService)
+      .invoicesSettled.pipe(takeUntilDestroyed())
+      .subscribe(() => this.lookAgain());
+  }
+
+  /** Prices and places change while the event is open. */
+  lookAgain(): void {
+    this.tickets.reload();
   }
 
   /** By person, the pass that they have. False when that can't be found out. */

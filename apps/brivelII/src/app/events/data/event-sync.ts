@@ -29,6 +29,7 @@ import {
   type Observable,
   of,
   pairwise,
+  race,
   skip,
   startWith,
   switchMap,
@@ -43,6 +44,8 @@ import { type Merge, StoredEventsService } from './stored-events.service';
 const FRESH = 300_000;
 /** So long home has the line and the device for itself. */
 const AFTER_START = 2000;
+/** So long a sync waits for what is stored. */
+const PATIENCE = 10_000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
 /** Answers from before a restart are asked about together. */
@@ -299,6 +302,9 @@ export abstract class EventSync {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
       const { club } = this.clubs.getCurrentClub();
       if (this.headless || this.crs.isRegForm()) return false;
+      // Else all that the device has would come again at every start.
+      await firstValueFrom(race(this.loaded.pipe(filter(Boolean)), timer(PATIENCE)));
+      if (club !== this.clubs.getCurrentClub().club) return false;
       // Who waits to be let in has none.
       if (isWaiting(this.user.getCurrentUser())) {
         if (!this.stored.isKnown) await this.stored.replace([]);

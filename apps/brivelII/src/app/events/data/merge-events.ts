@@ -30,6 +30,10 @@ export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixtur
   // What is pushed to everybody names nobody's place.
   const { eventUserStatus = event.eventUserStatus } = fresh;
   const merged: Stored<EventFixture> = { ...fresh, eventUserStatus };
+  // The forecast is the device's own, and holds as long as the event takes place there and then.
+  if (event.weatherNearGame && !fresh.weatherNearGame && isThereAndThen(event, fresh)) {
+    merged.weatherNearGame = event.weatherNearGame;
+  }
   if (event.rowId !== undefined) merged.rowId = event.rowId;
   if (event.meta !== undefined) merged.meta = event.meta;
   const { eventUsersData } = event;
@@ -37,6 +41,10 @@ export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixtur
   const data = withUser(eventUsersData.data, eventUserStatus);
   return { ...merged, eventUsersData: { ...eventUsersData, data } };
 }
+
+const isThereAndThen = (event: EventFixture, fresh: EventFixture) =>
+  event.matchTime === fresh.matchTime &&
+  event.locationAddress?.addressId === fresh.locationAddress?.addressId;
 
 /** The list with a newer record of one person. What only the app knows of them stays. */
 export function withUser(users: EventUser[], user: EventUser | null | undefined): EventUser[] {

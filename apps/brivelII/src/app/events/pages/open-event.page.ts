@@ -243,8 +243,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   private readonly forecast = resource({
     params: stable(() => {
-      const { eventFixtureId = 0, matchTime = -1 } = this.view.event() ?? {};
-      return `${eventFixtureId} ${matchTime}`;
+      const { eventFixtureId = 0, matchTime = -1, locationAddress } = this.view.event() ?? {};
+      return `${eventFixtureId} ${matchTime} ${locationAddress?.addressId}`;
     }),
     loader: () => {
       const event = this.view.event();
@@ -264,6 +264,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return `${this.visits()} ${eventFixtureId} ${this.view.isManager()}`;
   });
 
+  private readonly tickets = viewChild(EventTicketsComponent);
   private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
   private readonly shareEvent = viewChild('shareEvent', { read: ElementRef<HTMLElement> });
 
@@ -371,6 +372,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   async doRefresh(refresher?: RefresherCustomEvent): Promise<void> {
     const id = this.view.event()?.eventFixtureId;
+    this.products.reload();
+    this.tickets()?.lookAgain();
     if (id && (await this.events.getEventFixture(id))) await this.view.tapToLoad.run(true);
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
