@@ -67,11 +67,18 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
 
 export type Missing = 'opponent' | 'title' | 'teams' | 'price';
 
-/** What an event still needs before it can be saved. `isSold` is one for which people shall pay. */
-export function missingIn(event: EventFixture, isSold: boolean): Missing | undefined {
+/** Of a match on a day that was only kept free nobody knows the opponent yet. */
+export const isOpenMatch = ({ eventFixtureId, eventType, opponent }: EventFixture): boolean =>
+  eventFixtureId > 0 && eventType === 'Fixture' && !opponent.trim();
+
+/**
+ * What an event still needs before it can be saved; `known` is how everybody has it. `isSold` is one for which people
+ * shall pay.
+ */
+export function missingIn(event: EventFixture, known: EventFixture, isSold: boolean): Missing | undefined {
   const { eventType, opponent, title, contactLabelIds, stripeProductIds, spacesAvailable } = event;
   const isMatch = eventType === 'Fixture';
-  if (isMatch && !opponent.trim()) return 'opponent';
+  if (isMatch && !opponent.trim() && !isOpenMatch(known)) return 'opponent';
   if (!title.trim()) return 'title';
   if (!contactLabelIds.length) return 'teams';
   // Without a price or a number of places it would be free for everybody.

@@ -115,7 +115,14 @@ it.each<[string, Partial<EventFixture>, string | undefined]>([
   ['places that are paid for at the gate', { eventType: 'Social', spacesAvailable: 40 }, undefined],
   ['a match with a fee that depends on the player', {}, undefined],
 ])('says what an event still needs: %s', (_, fields, missing) => {
-  expect(missingIn(match(fields), true)).toBe(missing);
+  expect(missingIn(match(fields), match(), true)).toBe(missing);
+});
+
+it('lets the opponent of a match wait that was only a day kept free', () => {
+  const kept = match({ opponent: '', title: 'Match' });
+  expect(missingIn({ ...kept, kit: 'Red' }, kept, false)).toBeUndefined();
+  const made = match({ eventFixtureId: -1, opponent: '' });
+  expect(missingIn(made, made, false)).toBe('opponent');
 });
 
 it('sends only what changed, as it travels', () => {
@@ -159,11 +166,13 @@ it('gives a change to the others of a batch, each on its own day and with its ow
     },
   });
 
-  // Each match has an opponent of its own, whom its title names.
+  // Each match has a team and an opponent of its own, whom its title names.
   const derby = match({ eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' });
-  const renamed = { title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' };
-  expect(sameChangeFor(other, derby, renamed, dates).updateFields).toEqual({
-    kit: 'Red',
+  const renamed = { title: 'vs Oxley', opponent: 'Oxley', contactLabelIds: [2], kit: 'Red' };
+  expect(sameChangeFor(other, derby, renamed, dates)).toEqual({
+    eventFixtureId: 8,
+    sendPrompts: false,
+    updateFields: { kit: 'Red' },
   });
 });
 

@@ -68,11 +68,13 @@ const shared = [
   ...['matchTime', 'endDate', 'firstPromptDuration', 'finalPromptDuration', 'contactLabelIds'],
 ];
 
-/** The title of a match is its opponent, who is another one each time. */
+/** Each match has a team of its own, and its title is the opponent, who is another one each time. */
+const ofMatch = ['title', 'contactLabelIds'];
+
 export const isSharedBy =
   ({ eventType }: Pick<EventFixture, 'eventType'>) =>
   (name: string) =>
-    shared.includes(name) && (name !== 'title' || eventType !== 'Fixture');
+    shared.includes(name) && !(eventType === 'Fixture' && ofMatch.includes(name));
 
 /** The change that was made to one event, for another of the same batch: on its own day, with what else it has of its own. */
 export function sameChangeFor(
@@ -90,11 +92,10 @@ export function sameChangeFor(
   return {
     eventFixtureId: other.eventFixtureId,
     updateFields: fieldsOf(own, changed),
-    ...(changed.includes('contactLabelIds') &&
-      event.eventType !== 'Fixture' && {
-        contactLabelIds: event.contactLabelIds,
-        includeSubContactLabels: false,
-      }),
+    ...(changed.includes('contactLabelIds') && {
+      contactLabelIds: event.contactLabelIds,
+      includeSubContactLabels: false,
+    }),
     sendPrompts: false,
   };
 }

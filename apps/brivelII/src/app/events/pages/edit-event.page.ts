@@ -15,6 +15,7 @@ import {
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
@@ -53,6 +54,7 @@ import {
   type EventEdits,
   type EventTime,
   firstTime,
+  isOpenMatch,
   type Missing,
   missingIn,
   movedTo,
@@ -197,7 +199,7 @@ export class EditEventComponent extends ModalScreen<void> {
   protected readonly decodedNotes = computed(() => this.typed().notes ?? noteText(this.event()?.notes));
   protected readonly image = computed(() => {
     const { imageData, imageUrl } = this.event() ?? {};
-    return imageData ?? (imageUrl && imageUrl !== '-1' ? imageUrl : '');
+    return imageData ?? (imageUrl && imageUrl !== '-1' ? mediaAddress(imageUrl) : '');
   });
 
   /** What other people changed since the form was opened. */
@@ -223,6 +225,7 @@ export class EditEventComponent extends ModalScreen<void> {
   /** The last try to save failed. */
   protected readonly unsaved = signal(false);
   protected readonly save = new Task(async () => {
+    this.freePlaces();
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
     if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
@@ -285,7 +288,9 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   protected updateOpponent(opponent: string): void {
-    this.change({ opponent, title: opponent && `vs ${opponent}` });
+    const known = this.base();
+    const open = known && isOpenMatch(known) ? known.title : '';
+    this.change({ opponent, title: opponent ? `vs ${opponent}` : open });
   }
 
   /** Only what is another: the rest may be changed by others meanwhile. */
@@ -303,7 +308,9 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected addTime(field: EventTime): void {
     const event = this.event();
-    if (event) this.change({ [field]: firstTime(event, field, this.dates) });
+    if (!event) return;
+    const time = firstTime(event, field, this.dates);
+    this.change({ [field]: this.utils.fixTimes({ ...event, [field]: time }, true)[field] });
   }
 
   protected updateTime(field: EventTime, text: string): void {
@@ -385,6 +392,13 @@ export class EditEventComponent extends ModalScreen<void> {
     const spaces = spacesAvailable || responseOptions?.spaces || 0;
     this.switched.set({ payment: isOn, spaces: !isOn && spaces > 0 });
     this.change({ spacesAvailable: isOn ? spaces : 0, responseOptions: { spaces: isOn ? 0 : spaces } });
+  }
+
+  /** Where there are places and nothing to buy, whoever says yes takes one: no ticket would ever count. */
+  private freePlaces(): void {
+    const { spacesAvailable, stripeProductIds } = this.event() ?? {};
+    const isChanged = ['spacesAvailable', 'stripeProductIds'].some((name) => name in this.edits());
+    if (isChanged && spacesAvailable && !stripeProductIds?.length) this.switchPayment(false);
   }
 
   protected switchSpaces(isOn: boolean): void {
@@ -500,7 +514,7 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   private isComplete(event: EventFixture): boolean {
-    const missing = missingIn(event, this.requiresPayment());
+    const missing = missingIn(event, this.base() ?? event, this.requiresPayment());
     this.missing.set(missing);
     if (!missing) return true;
     void this.toasts.presentToast(

@@ -12,6 +12,7 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { GeocodingService } from '@app/sign-up/data/geocoding.service';
+import { isLiveEvent } from '@common/events';
 import type { EventType, EventVenue, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VenueMapComponent } from '../components/venue-map.component';
@@ -78,7 +79,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     const { addressId } = this.location();
     if (addressId === -1) return 0;
     const count = this.all()?.filter(
-      ({ locationAddress }) => locationAddress?.addressId === addressId,
+      (event) => isLiveEvent(event) && event.locationAddress?.addressId === addressId,
     ).length;
     return count && count > 1 ? count : 0;
   });
