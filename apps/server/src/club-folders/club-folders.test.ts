@@ -73,6 +73,19 @@ it('lets administrators and managers change what they may open, and nobody else'
   expect(await ask(administrator, 'findFolder', old)).toEqual({});
 });
 
+it('keeps a folder shut that is open to a team that has ended', async () => {
+  const { ask, committee } = await setUp();
+  const folder = { sessionFolderId: committee };
+  const { contactLabelIds = [] } = (await ask(administrator, 'findFolder', folder)).folder ?? {};
+  for (const contactLabelId of contactLabelIds) {
+    await ask(administrator, 'deleteContactLabel', { contactLabelId });
+  }
+  const named = { ...folder, folderName: 'Old committee', contactLabelIds };
+  const saved = await ask(administrator, 'updateFolder', named);
+  expect(saved.folder).toMatchObject({ folderName: 'Old committee', contactLabelIds });
+  await expect(ask(player, 'getFolder', folder)).rejects.toThrow('can’t open');
+});
+
 it('names only the club of a folder that belongs to another one', async () => {
   const { ask, committee } = await setUp();
   const asked = { sessionFolderId: committee };

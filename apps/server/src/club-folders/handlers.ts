@@ -49,7 +49,9 @@ export default (): Handlers<ClubFoldersMethods> => ({
     }
     if (contactLabelIds) {
       const teamIds = session.world.teamsOf(session.club).map(({ teamId }) => teamId);
-      changed.contactLabelIds = teamIds.filter(anyOf(contactLabelIds));
+      // A team that has ended since stays named: without any, the folder would be open to everybody.
+      const known = [...new Set([...teamIds, ...folder.contactLabelIds])];
+      changed.contactLabelIds = known.filter(anyOf(contactLabelIds));
       insist(changed.contactLabelIds.length === new Set(contactLabelIds).size, 'There is no such team');
       changed.isEncrypted = contactLabelIds.length > 0;
       insist(desk.opens(changed), 'Choose a team of yours, too: you could not open the folder yourself');

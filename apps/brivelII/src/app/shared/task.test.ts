@@ -47,3 +47,20 @@ it('says that something failed, and lets a fault be reported', async () => {
   expect(presentToast).toHaveBeenCalledWith('platform.failed');
   expect(task.running()).toBe(false);
 });
+
+it('runs anew for the latest wish, once what runs has ended', async () => {
+  const done: string[] = [];
+  const task = TestBed.runInInjectionContext(
+    () =>
+      new Task(async (list: string) => {
+        await new Promise((later) => setTimeout(later, 100));
+        done.push(list);
+      }),
+  );
+  void task.run('club');
+  void task.run('ignored');
+  void task.runAnew('vimbly');
+  void task.runAnew('personal');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(done).toEqual(['club', 'personal']);
+});

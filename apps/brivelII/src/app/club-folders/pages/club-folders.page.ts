@@ -247,7 +247,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
         filter((id) => id > 0 && id === this.currentFolderId()),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.search.run());
+      .subscribe(() => void this.search.runAnew());
 
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };

@@ -144,7 +144,7 @@ export class SectionEventsListComponent {
       this.section.eventTypes.set(this.isClubFixtures() ? ['Fixture'] : []);
       if (!this.club()) return;
       this.section.window.set(undefined);
-      untracked(() => void this.loadNow.run());
+      untracked(() => void this.loadNow.runAnew());
     });
     effect(() => {
       const [labels, currentUser] = [this.labels(), this.rights.currentUser()];

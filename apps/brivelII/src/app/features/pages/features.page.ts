@@ -84,7 +84,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
         skip(1),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.loading.run());
+      .subscribe(() => void this.loading.runAnew());
   }
 
   async ngOnInit(): Promise<void> {

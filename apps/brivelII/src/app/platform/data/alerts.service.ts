@@ -4,6 +4,7 @@ import { AlertController } from '@ionic/angular/alert-controller';
 import { typesWithKeys } from './keyboard-at-hand';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
+import { openOnce } from './open-once';
 
 /** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */
 export type Alert = Omit<AlertOptions, 'message'> & { message?: string | Markup };
@@ -94,17 +95,11 @@ export class AlertsService {
     no = 'Cancel',
     manner: Omit<Manner, 'back'> = {},
   ): Promise<boolean> {
-    const alert = await this.create({
-      ...manner,
-      header,
-      message,
-      buttons: [
-        { text: no, role: 'cancel', cssClass: 'secondary' },
-        { text: yes, role: 'confirm' },
-      ],
-    });
-    await alert.present();
-    return (await alert.onDidDismiss()).role === 'confirm';
+    const buttons = [
+      { text: no, role: 'cancel', cssClass: 'secondary' },
+      { text: yes, role: 'confirm' },
+    ];
+    return (await this.answer({ ...manner, header, message, buttons })).role === 'confirm';
   }
 
   /** Says what the person has to know before they go on. */
@@ -114,9 +109,20 @@ export class AlertsService {
     ok = 'Ok',
     manner: Omit<Manner, 'back'> = {},
   ): Promise<void> {
-    const alert = await this.create({ ...manner, header, message, buttons: [ok] });
-    await alert.present();
-    await alert.onDidDismiss();
+    await this.answer({ ...manner, header, message, buttons: [ok] });
+  }
+
+  /** Does what browsers allow only right after a tap, when the last one was too long ago. */
+  async tapFor<T>(header: string, message: string, yes: string, work: () => Promise<T>): Promise<T> {
+    let done: Promise<T> | undefined;
+    const handler = () => {
+      done = work();
+      // Who waits hears of it once the question is gone.
+      done.catch(() => undefined);
+    };
+    const buttons = [{ text: yes, handler }];
+    await this.answer({ header, message, buttons, backdropDismiss: false });
+    return done ?? work();
   }
 
   /** Which way the person goes on; nothing when they turn back. */
@@ -132,9 +138,7 @@ export class AlertsService {
     const cancel = { role: 'cancel', text: back };
     // Two stand side by side. Of more, one below the other, the last is the way out.
     if (!('cancel' in ways)) buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
-    const alert = await this.create({ ...manner, header, message, buttons });
-    await alert.present();
-    const { role = '' } = await alert.onDidDismiss();
+    const { role = '' } = await this.answer({ ...manner, header, message, buttons });
     return role !== 'cancel' && role in ways ? (role as Exclude<Way, 'cancel'>) : undefined;
   }
 
@@ -168,7 +172,7 @@ export class AlertsService {
     yes = 'Ok',
     { back = 'Cancel', ...manner }: Manner = {},
   ): Promise<string | undefined> {
-    const alert = await this.create({
+    const { role, data } = await this.answer<{ values?: { text?: string } }>({
       ...manner,
       header,
       message,
@@ -180,8 +184,6 @@ export class AlertsService {
         { text: yes, role: 'confirm' },
       ],
     });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { text?: string } }>();
     return role === 'confirm' ? String(data?.values?.text ?? '').trim() : undefined;
   }
 
@@ -193,6 +195,13 @@ export class AlertsService {
   dismissAllAlerts(): void {
     for (const alert of this.alerts) void alert.dismiss();
     this.alerts = [];
+  }
+
+  /** What the person chose, and what stands in the fields. */
+  private async answer<T>(question: Alert): Promise<{ role?: string; data?: T }> {
+    const { header, subHeader, message } = question;
+    const alert = await openOnce([header, subHeader, message], () => this.create(question));
+    return alert?.onDidDismiss<T>() ?? { role: 'cancel' };
   }
 
   private async pick<T>(
@@ -209,7 +218,7 @@ export class AlertsService {
       // One of a list has to be chosen first.
       htmlAttributes: { disabled: type === 'radio' && !list.some(({ checked }) => checked) },
     };
-    const alert = await this.create({
+    const { role, data } = await this.answer<{ values?: number | number[] }>({
       ...manner,
       header,
       message,
@@ -224,8 +233,6 @@ export class AlertsService {
       })),
       buttons: [{ text: back, role: 'cancel' }, confirm],
     });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number | number[] }>();
     if (role !== 'confirm') return undefined;
     return [data?.values ?? []]
       .flat()

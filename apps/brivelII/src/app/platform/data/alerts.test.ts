@@ -7,12 +7,19 @@ import { AlertsService } from './alerts.service';
 
 let shown: AlertOptions;
 let answer: { role?: string; data?: { values?: unknown } };
+/** What the person does while it is open. */
+let whileOpen: () => unknown;
 
 beforeEach(() => {
+  whileOpen = () => undefined;
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
   const create = async (options: AlertOptions) => {
     shown = options;
-    return { present: async () => {}, addEventListener: () => {}, onDidDismiss: async () => answer };
+    return {
+      present: async () => void whileOpen(),
+      addEventListener: () => {},
+      onDidDismiss: async () => answer,
+    };
   };
   TestBed.configureTestingModule({
     providers: [provideTranslateService(), { provide: AlertController, useValue: { create } }],
@@ -76,4 +83,24 @@ it('tells an empty text from none', async () => {
   expect(await alerts.type('Why?')).toBe('');
   answer = { role: 'cancel', data: { values: { text: 'So' } } };
   expect(await alerts.type('Why?')).toBeUndefined();
+});
+
+it('does with one more tap what the browser allows only then', async () => {
+  const alerts = TestBed.inject(AlertsService);
+  const work = vi.fn(async () => 'copied');
+  answer = {};
+  whileOpen = () => buttons()[0]?.handler?.(undefined);
+  expect(await alerts.tapFor('Copy', 'https://example.org', 'Copy now', work)).toBe('copied');
+  expect(work).toHaveBeenCalledOnce();
+});
+
+it('asks once though the person taps twice, and again later', async () => {
+  const alerts = TestBed.inject(AlertsService);
+  const opened = vi.fn();
+  whileOpen = opened;
+  answer = { role: 'confirm' };
+  const ask = () => alerts.confirm('Delete it?');
+  expect(await Promise.all([ask(), ask()])).toEqual([true, false]);
+  expect(await ask()).toBe(true);
+  expect(opened).toHaveBeenCalledTimes(2);
 });

@@ -1,9 +1,14 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from './alerts.service';
 import { PlatformService } from './platform.service';
 import { ToastService } from './toast.service';
 
+/** More of a text says nothing more about it. */
+const LONG = 200;
+
 @Injectable({ providedIn: 'root' })
 export class ClipboardService {
+  private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly toast = inject(ToastService);
 
@@ -11,10 +16,17 @@ export class ClipboardService {
   async write(content: { string: string }, toastText?: string): Promise<void> {
     // Browsers only allow it right after a tap, so nothing is loaded first.
     if (this.isNative) await (await import('@capacitor/clipboard')).Clipboard.write(content);
-    else await navigator.clipboard.writeText(content.string);
+    else await this.copy(content.string);
     if (!toastText) return;
     const beginning = `${toastText.slice(0, 55)}...`;
     void this.toast.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
+  }
+
+  /** A link may have come from the server since the tap: then it takes another one. */
+  private async copy(text: string): Promise<void> {
+    const write = () => navigator.clipboard.writeText(text);
+    const shown = text.length > LONG ? `${text.slice(0, LONG)}…` : text;
+    await write().catch(() => this.alerts.tapFor('platform.copy', shown, 'platform.copyNow', write));
   }
 
   async read(): Promise<{ value: string; type: string }> {

@@ -1,11 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { outsideAddress } from './addresses';
+import { AlertsService } from './alerts.service';
 import { FilesService } from './files.service';
 import { PlatformService } from './platform.service';
 
 /** Opens addresses outside the app. What isn't a web, mail or telephone address stays shut. */
 @Injectable({ providedIn: 'root' })
 export class SafariViewControllerService {
+  private readonly alerts = inject(AlertsService);
   private readonly files = inject(FilesService);
   private readonly platform = inject(PlatformService);
 
@@ -29,6 +31,8 @@ export class SafariViewControllerService {
   async browserOpenUrl(address: string): Promise<void> {
     const url = outsideAddress(address);
     if (!url) return this.refuse(address);
+    // Browsers open a window only right after the tap, and to load something takes too long.
+    if (!this.platform.isNative) return this.sysOpenUrl(url);
     try {
       const { Browser } = await import('@capacitor/browser');
       await Browser.open({ url });
@@ -48,8 +52,13 @@ export class SafariViewControllerService {
 
   private open(address: string, target: string): void {
     const url = outsideAddress(address);
-    if (url) window.open(url, target, 'noopener,location=yes');
-    else this.refuse(address);
+    if (!url) return this.refuse(address);
+    const work = async () => void window.open(url, target, 'noopener,location=yes');
+    // The browser would open nothing, without a word, for who had to wait for the address.
+    const isLate = !this.platform.isNative && navigator.userActivation?.isActive === false;
+    const { host, pathname } = new URL(url);
+    if (isLate) void this.alerts.tapFor('platform.open', host || pathname, 'platform.openNow', work);
+    else void work();
   }
 
   private refuse(address: string): void {

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from './alerts.service';
 import { ClipboardService } from './clipboard.service';
 import { PlatformService } from './platform.service';
 
@@ -11,6 +12,7 @@ export interface SharedLink {
 /** The device's own share sheet. A browser without one copies the link instead. */
 @Injectable({ providedIn: 'root' })
 export class ShareService {
+  private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly isNative = inject(PlatformService).isNative;
 
@@ -42,8 +44,14 @@ export class ShareService {
   }
 
   private async inBrowser(shared: ShareData): Promise<boolean> {
+    const share = () => navigator.share(shared);
+    const { title = '', url = title } = shared;
     try {
-      await navigator.share(shared);
+      await share().catch((error: Error) => {
+        // What is shared may have come from the server since the tap.
+        if (error.name !== 'NotAllowedError') throw error;
+        return this.alerts.tapFor('platform.share', url, 'Share', share);
+      });
       return true;
     } catch (error) {
       if ((error as Error).name === 'AbortError') return false;

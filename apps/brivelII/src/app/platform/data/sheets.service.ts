@@ -3,6 +3,7 @@ import type { ActionSheetButton, ActionSheetOptions } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import type { Choice } from './alerts.service';
 import { LanguageService } from './language.service';
+import { openOnce } from './open-once';
 
 interface Sheet<T> extends Omit<ActionSheetOptions, 'buttons'> {
   buttons: ActionSheetButton<T>[];
@@ -78,8 +79,8 @@ export class SheetsService {
 
   private async show<T>(options: Sheet<T>): Promise<T | undefined> {
     const buttons = [...options.buttons, { text: 'Cancel', role: 'cancel' }];
-    const sheet = await this.create({ ...options, buttons });
-    await sheet.present();
-    return (await sheet.onDidDismiss<T | undefined>()).data;
+    const words = [options.header, options.subHeader, ...buttons.map(({ text }) => text)];
+    const sheet = await openOnce(words, () => this.create({ ...options, buttons }));
+    return (await sheet?.onDidDismiss<T | undefined>())?.data;
   }
 }

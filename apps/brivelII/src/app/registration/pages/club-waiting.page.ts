@@ -127,7 +127,7 @@ export class ClubWaitingPage {
       .pushes('acceptedUser')
       .pipe(takeUntilDestroyed(inject(DestroyRef)))
       .subscribe(({ contact }) => {
-        if (this.isMe(contact)) void this.refreshing.run();
+        if (this.isMe(contact)) void this.refreshing.runAnew();
       });
   }
 

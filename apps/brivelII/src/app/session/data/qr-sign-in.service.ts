@@ -3,7 +3,7 @@ import { inAppPath } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { CodeProof } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
-import { first, type Subscription } from 'rxjs';
+import { filter, first, firstValueFrom, type Subscription } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
@@ -72,7 +72,10 @@ export class QrSignInService {
     const goal = inAppPath(this.targetUrl);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     await this.session.login(details, this.qrRememberMe, !goal);
-    if (goal) await this.navigation.navigateRoot(goal, { replaceUrl: true });
+    if (!goal) return;
+    // Until then the page would take them for a visitor.
+    await firstValueFrom(this.session.isAuthenticated.pipe(filter(Boolean)));
+    await this.navigation.navigateRoot(goal, { replaceUrl: true });
   }
 
   /** From a phone: signs in the browser that shows the scanned code. Fails when it is another kind of code. */

@@ -2,6 +2,7 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, ReactiveFormsModule, Validators } from '@angular/forms';
 import { ChatService } from '@app/chats/data/chat.service';
+import { typedText } from '@app/chats/data/message-text';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
@@ -53,7 +54,7 @@ export class RatingModalComponent extends ModalScreen<void> {
 
   protected async sendFeedback(text?: string): Promise<void> {
     const { conversationId, conversationHash } = this.conversation();
-    const words = text ?? `${this.rating()} Star Review <br><br>${this.commentText.value}`;
+    const words = text ?? `${this.rating()} Star Review <br><br>${typedText(this.commentText.value)}`;
     const message = { ...this.chats.newMessage(words), conversationId, conversationHash };
     // It waits for a connection, and the chat shows what becomes of it.
     void this.chats.sendMessageMkII(message, this.conversation(), true, false);

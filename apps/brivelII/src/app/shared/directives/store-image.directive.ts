@@ -25,6 +25,7 @@ export class StoreImageDirective {
 
   private async show(url = ''): Promise<void> {
     const turn = ++this.turn;
+    if (!url && turn > 1) this.clear();
     if (!url || url.includes('data:image')) return;
     const address = mediaAddress(url);
     const larger = largerThumbnail(address);
@@ -36,6 +37,11 @@ export class StoreImageDirective {
       return;
     }
     if (turn === this.turn) this.set(larger);
+  }
+
+  private clear(): void {
+    if (this.element instanceof HTMLImageElement) this.element.removeAttribute('src');
+    else this.element.style.backgroundImage = '';
   }
 
   private set(source: string): void {

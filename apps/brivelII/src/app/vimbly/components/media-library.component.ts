@@ -116,7 +116,7 @@ export class MediaLibraryComponent {
       observer.observe(area);
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
-    this.clubs.eachClub.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.run());
+    this.clubs.eachClub.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runAnew());
     // Nobody looks on at what was deleted elsewhere.
     toObservable(this.media)
       .pipe(takeUntilDestroyed())
@@ -148,7 +148,7 @@ export class MediaLibraryComponent {
   protected segmentChanged(list: unknown): void {
     this.service.mediaSearch = String(list);
     this.cancelMultiple();
-    void this.refresh.run();
+    void this.refresh.runAnew();
   }
 
   protected async filterOptions(): Promise<void> {

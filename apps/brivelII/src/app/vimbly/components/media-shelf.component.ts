@@ -79,7 +79,7 @@ export class MediaShelfComponent {
   protected segmentChanged(list: unknown): void {
     if (list === this.service.mediaSearch) return;
     this.service.mediaSearch = String(list);
-    void this.refresh.run();
+    void this.refresh.runAnew();
   }
 
   protected aboutMediaSegments(event: Event): void {

@@ -155,6 +155,11 @@ export class StoreWorkerAdapterService {
     return this.write('updateStore', write, { rowId, doClean: clean });
   }
 
+  /** Writes one field of the row with that key, if it is there. */
+  setField(collectionName: Collection, key: Key, field: string, value: unknown): Promise<unknown> {
+    return this.call(collectionName, 'setField', { key, field, value });
+  }
+
   /** Writes one row and answers the one that it replaced. */
   upsertStore<C extends Collection>(
     write: StoreWrite<C> & { row: StoreRows[C] },

@@ -101,6 +101,14 @@ export class StoreWorker {
     }
   }
 
+  /** Writes one field of a row that is there, and leaves the others as they are by now. */
+  async setField(needs: Place & { key: Key; field: string; value: unknown }): Promise<void> {
+    const { collectionName, key, field, value } = needs;
+    const db = await this.database(needs);
+    const row = db?.get(collectionName, key);
+    if (row) db?.put(collectionName, key, JSON.stringify({ ...JSON.parse(row.text), [field]: value }), row);
+  }
+
   /** Writes a row and answers the one that it replaced. */
   async upsertStore(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
     const db = await this.database(needs);

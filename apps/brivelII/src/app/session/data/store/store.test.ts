@@ -108,6 +108,15 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(ids(await store.getCollectionData(CONTACTS))).toEqual([5]);
   });
 
+  it('writes one field of a row, and keeps what was written meanwhile', async () => {
+    const store = await start();
+    await store.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2)] });
+    const synced = store.updateStore({ collectionName: CONTACTS, row: contact(1, { email: 'new' }) });
+    await Promise.all([synced, ...[1, 9].map((key) => store.setField(CONTACTS, key, 'phone', '07'))]);
+    expect(await store.getCollectionRowPk(CONTACTS, 1)).toMatchObject({ email: 'new', phone: '07' });
+    expect(ids(await store.getCollectionData(CONTACTS)).sort()).toEqual([1, 2]);
+  });
+
   it('merges a row field by field, without the many invitees and what only screens need', async () => {
     const store = await start();
     const event = (fields: object) => ({ eventFixtureId: 1, ...fields }) as EventFixture;

@@ -8,6 +8,7 @@ import {
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
+import { guardPage } from '@app/platform/data/reload';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -65,6 +66,10 @@ export class AttachmentPickerService {
   /** Ids of folders into which something was uploaded. */
   readonly filled = new Subject<number>();
   private readonly transfers = new Map<string, Transfer>();
+
+  constructor() {
+    guardPage(() => this.pendingFiles.value.some(isOnlyHere));
+  }
 
   /** Adds the files of a file input, or those that were dropped. What isn't taken is named in an alert. */
   fileSelected(ids: TargetIds, picked: Event | Iterable<File>): PendingFile[] {
@@ -341,6 +346,10 @@ export class AttachmentPickerService {
     this.pendingFiles.next(files.map((file) => (file.id === id ? { ...file, ...change } : file)));
   }
 }
+
+/** On its way, and gone with the page. Those of a chat's messages go on after a restart. */
+const isOnlyHere = ({ sendIdent, ids: { currentChatId } }: PendingFile) =>
+  !!sendIdent && (!currentChatId || currentChatId === BROADCAST_CHAT_ID);
 
 /** A file of a chat or a folder belongs to no post, even when it names the club. */
 function isFor(

@@ -222,16 +222,15 @@ export class FileStoreService {
       throw new Error(`Nasty switch error, need case for ${collectionName}`);
     }
     const key = (row as Record<string, Key>)[collections[collectionName].key];
-    const stored = key && (await this.store.getCollectionRowPk(collectionName, key));
-    if (!stored) return;
+    if (!key) return;
+    if (!subRow) return void (await this.store.setField(collectionName, key, updateField, relativePath));
+    const stored = await this.store.getCollectionRowPk(collectionName, key);
     const changed =
-      collectionName === StoreCollection.CONVERSATIONS && subRow
-        ? withAttachment(stored as unknown as Conversation, subRow, updateField, relativePath)
-        : { ...stored, [updateField]: relativePath };
+      stored && withAttachment(stored as unknown as Conversation, subRow, updateField, relativePath);
     if (!changed) return;
     await this.store.updateStore<Collection>({
       collectionName,
-      row: changed as StoreRows[Collection],
+      row: changed as unknown as StoreRows[Collection],
       updateField,
     });
   }

@@ -18,12 +18,14 @@ const day = 86_400_000;
 const item = (clubMediaId: number, more: Partial<ClubMedia> = {}) =>
   ({ clubMediaId, created: Date.now() - day, mediaDirectory: 'x', tags: null, ...more }) as ClubMedia;
 
-function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = true } = {}) {
+function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = true, isSlow = false } = {}) {
   const asked: [string, object, { club?: string }?][] = [];
+  const answers: ((list: ClubMedia[]) => void)[] = [];
   const request = async (method: string, fields: { clubMediaId: number }, options?: { club?: string }) => {
     asked.push(options?.club ? [method, fields, options] : [method, fields]);
     if (method === 'uploadSuccess') return { clubMedia: item(fields.clubMediaId) };
-    return { clubMedia: list, userClubMedia: list, removedAssets: true };
+    const sent = isSlow ? await new Promise<ClubMedia[]>((answer) => answers.push(answer)) : list;
+    return { clubMedia: sent, userClubMedia: sent, removedAssets: true };
   };
   const socketConnected = new Subject<string>();
   const user = { userAccountId: 7, voucherAdministrator, addressBookId: 0 };
@@ -42,7 +44,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
       { provide: ClubMediaUploaderService, useValue: uploads },
     ],
   });
-  return { service: TestBed.inject(ClubMediaService), asked, pending, socketConnected };
+  return { service: TestBed.inject(ClubMediaService), asked, answers, pending, socketConnected };
 }
 
 it('registers forgotten uploads, and deletes only those that will never come', async () => {
@@ -91,6 +93,21 @@ it('gives a member without rights their own items, whatever list is chosen', asy
     await service.refreshMedia();
   }
   expect(new Set(asked.map(([method]) => method))).toEqual(new Set(['getUserClubMedia']));
+});
+
+it('shows the list that was chosen last, whichever answer comes first', async () => {
+  const own = [item(2)];
+  const { service, answers } = setUp([item(1)], { isSlow: true });
+  const club = service.refreshMedia();
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  service.mediaSearch = 'personal';
+  const personal = service.refreshMedia();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]?.(own);
+  await personal;
+  answers[0]?.([item(1)]);
+  await club;
+  expect(await firstValueFrom(service.allMediaSub())).toMatchObject(own);
 });
 
 it('empties a caption that was cleared, and leaves out what is not given', async () => {

@@ -38,6 +38,8 @@ export class ClubMediaService extends MediaUploads {
   private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
   private readonly search = signal('club');
   private fixedMedia = false;
+  /** Counts how often the list was asked for: only the latest answer is shown. */
+  private round = 0;
   /** Items that somebody waits for until the server has done its work. */
   private readonly awaited = new Set<number>();
 
@@ -74,6 +76,7 @@ export class ClubMediaService extends MediaUploads {
   }
 
   async refreshMedia(): Promise<{ clubMedia: ClubMedia[] }> {
+    const round = ++this.round;
     this.media.next(undefined);
     // What the person is in this club comes a moment after a change of clubs.
     await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isHere(user))));
@@ -87,20 +90,22 @@ export class ClubMediaService extends MediaUploads {
       const thumb = `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`;
       return generatedClubMedia ? [{ ...this.sortPreviewFiles(generatedClubMedia), thumb }] : [];
     });
-    this.publish(clubMedia);
+    if (round === this.round) this.publish(clubMedia);
     return { clubMedia };
   }
 
   async getClubMedia(): Promise<{ clubMedia: ClubMedia[] }> {
+    const { round } = this;
     const { clubMedia } = await this.wss.request('getClubMedia', { excludeCreatomate: true });
-    this.loaded(clubMedia);
+    if (round === this.round) this.loaded(clubMedia);
     return { clubMedia };
   }
 
   async getUserClubMedia(userAccountId: number): Promise<{ clubMedia: ClubMedia[] }> {
+    const { round } = this;
     const asked = { userAccountId, excludeCreatomate: true } as const;
     const { userClubMedia } = await this.wss.request('getUserClubMedia', asked);
-    this.loaded(userClubMedia);
+    if (round === this.round) this.loaded(userClubMedia);
     return { clubMedia: [...userClubMedia] };
   }
 
@@ -263,11 +268,15 @@ export class ClubMediaService extends MediaUploads {
     const list = this.media.value;
     if (!list || isProduct(item)) return;
     const isKnown = list.some(({ clubMediaId }) => clubMediaId === item.clubMediaId);
-    this.media.next(
-      isKnown
-        ? list.map((other) => (other.clubMediaId === item.clubMediaId ? item : other))
-        : [item, ...list],
-    );
+    if (isKnown) {
+      this.media.next(list.map((other) => (other.clubMediaId === item.clubMediaId ? item : other)));
+    } else if (this.isListed(item)) this.media.next([item, ...list]);
+  }
+
+  /** Whether something new belongs into the list that is shown. */
+  private isListed({ userAccountId }: ClubMedia): boolean {
+    const list = this.hasClubMediaOption ? this.mediaSearch : 'personal';
+    return list === 'club' || (list !== 'vimbly' && userAccountId === Number(this.user().userAccountId));
   }
 
   /** Follows the server's work on videos. */

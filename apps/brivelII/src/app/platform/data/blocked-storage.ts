@@ -1,0 +1,32 @@
+/** Lasts as long as the page. */
+class PageStorage implements Storage {
+  private readonly items = new Map<string, string>();
+
+  get length(): number {
+    return this.items.size;
+  }
+  key(at: number): string | null {
+    return [...this.items.keys()][at] ?? null;
+  }
+  getItem(key: string): string | null {
+    return this.items.get(key) ?? null;
+  }
+  setItem(key: string, value: string): void {
+    this.items.set(key, value);
+  }
+  removeItem(key: string): void {
+    this.items.delete(key);
+  }
+  clear(): void {
+    this.items.clear();
+  }
+}
+
+// Who has forbidden pages to keep anything can use the app all the same: there, even to look fails.
+for (const name of ['localStorage', 'sessionStorage'] as const) {
+  try {
+    window[name].getItem('');
+  } catch {
+    Object.defineProperty(window, name, { value: new PageStorage() });
+  }
+}
