@@ -38,6 +38,12 @@ test('a player moves up into another team, and is told once it is saved', async 
 }) => {
   await open(page, isMobile);
   const [from, to] = [column(page, 'Men’s 2nds'), column(page, 'Men’s 1sts')];
+  if (isMobile) {
+    // The match covers most of a phone, and the way back leads from there to the teams.
+    await to.getByRole('button').first().click(late);
+    await expect(page.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
+    await page.goBack();
+  }
   const player = from.getByRole('button', { name: 'Benedict Diallo' }).first();
   await player.click(late);
   await page.getByRole('button', { name: 'Change selections', exact: true }).click(late);

@@ -20,6 +20,7 @@ import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
+import { handOnPayments } from '../payments/invoices/ledger';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { clubFor } from '../session/clubs';
 import { checkPassword, plain } from '../sign-up/accounts';
@@ -182,7 +183,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const gone = member(session, targetUserAccountId, 'remove');
     insist(!isLastAdministrator(session, gone.userAccountId), 'A club needs an administrator');
     if (!isNone(sameAs)) {
-      handOnAnswers(session, gone.userAccountId, member(session, sameAs, 'decide').userAccountId);
+      insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
+      const { userAccountId } = member(session, sameAs, 'decide');
+      handOnAnswers(session, gone.userAccountId, userAccountId);
+      handOnPayments(session, gone.userAccountId, userAccountId);
     }
     const view = new View(session);
     return { deletedContact: view.show(removeMember(session, view.contacts.contact(gone))) };

@@ -662,3 +662,13 @@ it('goes on in the season that runs, also when the next one can be seen already'
   await ask(treasurer, 'archiveSeason', change);
   expect(await latest()).toBe(next.clubSeason.clubSeasonId);
 });
+
+it('keeps what was paid for a member who was in the club twice', async () => {
+  const { ask, charge, named, id, world } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: id(treasurer) });
+  const [targetUserAccountId, sameAs] = [id('Wren Ito'), id('Noor Haddad')];
+  await ask(administrator, 'deleteContact', { targetUserAccountId, sameAs });
+  const paid = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
+  expect([paid.userAccountId, paid.stripeInvoiceItems[0]?.userAccountId]).toEqual([sameAs, sameAs]);
+});

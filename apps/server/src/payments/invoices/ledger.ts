@@ -254,3 +254,23 @@ export const isForMember = (
   stripeInvoiceItems.length
     ? stripeInvoiceItems.some((item) => item.userAccountId === userAccountId)
     : payer === userAccountId;
+
+/** Of somebody who is in the club twice: what was paid for one is paid for the other. */
+export function handOnPayments(
+  { world, club, userId }: Pick<Session, 'world' | 'club' | 'userId'>,
+  from: number,
+  to: number,
+): void {
+  const ledger = ledgerOf(world)(club);
+  const other = (id: number) => (id === from ? to : id);
+  for (const invoice of ledger.live((one) => isPaid(one) && isForMember(one, from))) {
+    const fields = {
+      userAccountId: other(invoice.userAccountId),
+      stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
+        ...item,
+        userAccountId: other(item.userAccountId),
+      })),
+    };
+    ledger.change(invoice.stripeInvoiceId, fields, { userId });
+  }
+}

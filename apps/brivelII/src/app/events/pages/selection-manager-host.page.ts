@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -18,7 +19,7 @@ const TAP = 6;
 /** The selection manager and its pane: beside it, or on a narrow window a sheet at its foot. */
 @Component({
   selector: 'app-selection-manager',
-  imports: [ionic, SelectionManagerPage, StandardHeaderComponent, TranslatePipe],
+  imports: [CoversPageDirective, ionic, SelectionManagerPage, StandardHeaderComponent, TranslatePipe],
   templateUrl: './selection-manager-host.page.html',
   styleUrl: './selection-manager-host.page.css',
 })
