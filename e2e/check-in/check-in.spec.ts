@@ -42,6 +42,10 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   await expect(page.getByRole('heading', { name: 'Thank you', exact: true })).toBeVisible();
   const told = rows.slice(before).map(({ name, number, checkInType }) => [name, number, checkInType]);
   expect(told).toEqual(['Tom', 'Ann'].map((name) => [name, '07700 900358', 'WEB']));
+  // What is done can't be confirmed again.
+  await page.goBack();
+  await expect(page.getByRole('button', { name: 'Someone else', exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Confirm', exact: true })).toHaveCount(0);
 });
 
 test.describe('a parent', () => {

@@ -5,7 +5,8 @@ import type { IonNav } from '@ionic/angular/ion-nav';
 @Injectable({ providedIn: 'root' })
 export class CheckInStackService {
   async push(stack: IonNav, page: Type<unknown>, inputs?: Record<string, unknown>): Promise<void> {
-    history.pushState({ ...history.state, checkInStep: true }, '');
+    // What lay over the step before has an entry of its own, and this one isn't it.
+    history.pushState({ ...history.state, modal: undefined, checkInStep: true }, '');
     await stack.push(page, inputs);
   }
 

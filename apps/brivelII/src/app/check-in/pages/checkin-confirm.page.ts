@@ -132,6 +132,8 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     }
     this.checkIns.saveCurrentRecord(undefined);
     await this.modals.open(thankYou, {}, { backdropDismiss: false, canDismiss: true });
+    // Also for who went back: this one is done.
+    await this.stack?.popToRoot();
   });
 
   constructor() {

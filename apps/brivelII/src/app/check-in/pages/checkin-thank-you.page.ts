@@ -70,7 +70,6 @@ export class CheckinThankYouPage extends ModalScreen<void> {
 
   protected async another(): Promise<void> {
     await this.close();
-    await document.querySelector<HTMLIonNavElement>('#checkNav')?.popToRoot();
   }
 
   protected async goToBrivel(): Promise<void> {
