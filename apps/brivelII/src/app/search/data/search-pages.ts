@@ -39,42 +39,102 @@ const page = (
 
 /** What the app offers to everybody and to managers. What isn't there yet is left out. */
 export const appPages: readonly PageRecord[] = [
-  page('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio'),
-  page('tabs.notifications', '/app/notifications', 'notifications-outline', 'alerts bell avisos'),
-  page('tabs.club', '/app/club', 'shield-outline', 'news results fixtures teams noticias'),
-  page('tabs.chats', '/app/chats', 'chatbubbles-outline', 'messages talk write mensajes'),
-  page('tabs.calendar', '/app/events', 'calendar-outline', 'events fixtures training matches partidos'),
-  page('tabs.contacts', '/app/contacts', 'people-outline', 'address book members people miembros', {
+  page('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio noticias'),
+  page(
+    'tabs.notifications',
+    '/app/notifications',
+    'notifications-outline',
+    'alerts bell avisos notificaciones',
+  ),
+  page('tabs.club', '/app/club', 'shield-outline', 'news results fixtures teams noticias resultados equipos'),
+  page('tabs.chats', '/app/chats', 'chatbubbles-outline', 'messages talk write mensajes escribir'),
+  page(
+    'tabs.calendar',
+    '/app/events',
+    'calendar-outline',
+    'events fixtures training matches partidos entrenamientos eventos',
+  ),
+  page('tabs.contacts', '/app/contacts', 'people-outline', 'address book members people miembros agenda', {
     managerOnly: true,
   }),
-  page('search.documents', '/app/club/documents', 'folder-outline', 'files folders drills archivos'),
-  page('search.waitingRoom', '', 'hourglass-outline', 'join requests new members', {
-    funcName: 'waitingRoom',
-    managerOnly: true,
-  }),
-  page('tabs.funds', '/app/fundraising', 'gift-outline', 'fundraising lottery rewards gift aid'),
-  page('rewards.title', '/app/rewards', 'gift-outline', 'shopping discounts kindred extension compras'),
-  page('tabs.manage', '/app/manage', 'construct-outline', 'admin tools administration', {
-    for: (rights) => administrationRights.some((right) => rights[right]),
-  }),
+  page(
+    'search.documents',
+    '/app/club/documents',
+    'folder-outline',
+    'files folders drills archivos carpetas ejercicios',
+  ),
+  page(
+    'search.waitingRoom',
+    '',
+    'hourglass-outline',
+    'join requests new members solicitudes nuevos miembros',
+    {
+      funcName: 'waitingRoom',
+      managerOnly: true,
+    },
+  ),
+  page(
+    'tabs.funds',
+    '/app/fundraising',
+    'gift-outline',
+    'fundraising lottery rewards gift aid recaudar lotería',
+  ),
+  page(
+    'rewards.title',
+    '/app/rewards',
+    'gift-outline',
+    'shopping discounts kindred extension compras descuentos',
+  ),
+  page(
+    'tabs.manage',
+    '/app/manage',
+    'construct-outline',
+    'admin tools administration administrar herramientas',
+    {
+      for: (rights) => administrationRights.some((right) => rights[right]),
+    },
+  ),
   page(
     'adminMenu.products',
     '/app/manage/products',
     'pricetags-outline',
-    'memberships fees tickets shop precios',
+    'memberships fees tickets shop precios cuotas entradas',
     { for: (rights) => mayUse('products', rights) },
   ),
-  page('search.payments', '/app/payments', 'card-outline', 'pay owe invoice fees card pagar'),
-  page('search.teamPayments', '/app/teamPayments', 'card-outline', 'money fees owed match', {
-    managerOnly: true,
+  page(
+    'search.payments',
+    '/app/payments',
+    'card-outline',
+    'pay owe invoice fees card pagar deber factura cuotas carné',
+  ),
+  page(
+    'search.teamPayments',
+    '/app/teamPayments',
+    'card-outline',
+    'money fees owed match dinero cuotas partido',
+    {
+      managerOnly: true,
+    },
+  ),
+  page(
+    'search.settings',
+    '/app/settings',
+    'settings-outline',
+    'preferences notifications email preferencias avisos correo',
+  ),
+  page(
+    'search.desktopLogin',
+    '/app/desktopLogin',
+    'desktop-outline',
+    'computer browser qr code sign in navegador código',
+  ),
+  page('search.changeClub', '', 'swap-horizontal-outline', 'switch other clubs otro', {
+    funcName: 'switchClub',
   }),
-  page('search.settings', '/app/settings', 'settings-outline', 'preferences notifications email ajustes'),
-  page('search.desktopLogin', '/app/desktopLogin', 'desktop-outline', 'computer browser qr code sign in'),
-  page('search.changeClub', '', 'swap-horizontal-outline', 'switch other clubs', { funcName: 'switchClub' }),
-  page('search.myProfile', '', 'person-outline', 'me photo address details perfil', {
+  page('search.myProfile', '', 'person-outline', 'me photo address details yo foto dirección datos', {
     funcName: 'myProfile',
   }),
-  page('achievements.title', '', 'trophy-outline', 'badges done', {
+  page('achievements.title', '', 'trophy-outline', 'badges done insignias', {
     funcName: 'achievements',
     managerOnly: true,
   }),
