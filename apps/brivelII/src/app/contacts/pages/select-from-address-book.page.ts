@@ -148,7 +148,10 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   );
   /** Nobody can be reached before the club has let them in. */
   protected readonly inWaitingRoom = computed(() => !this.isSupport() && isWaiting(this.known().user));
-  protected readonly begins = computed(() => this.administrator() && this.action() === 'newGroup');
+  /** Administrators reach everybody, so who finds nobody to write to is alone in the club. */
+  protected readonly begins = computed(
+    () => this.administrator() && ['newChat', 'newGroup'].includes(this.action()),
+  );
 
   protected readonly typed = signal('');
   protected readonly entries = computed(() =>
