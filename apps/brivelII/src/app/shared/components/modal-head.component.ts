@@ -35,7 +35,7 @@ import { turnBack } from '../data/way-out';
         <ng-content />
         <ion-title>
           @if (title(); as title) {
-            <h1 class="clip" [class.long]="title.length > 22">{{ title }}</h1>
+            <h1 class="clip" [class.long]="title.length > (cancels() ? 12 : 22)">{{ title }}</h1>
           }
           <ng-content select="h1" />
         </ion-title>
