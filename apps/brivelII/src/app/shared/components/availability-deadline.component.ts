@@ -50,6 +50,7 @@ const DAY = 24 * HOUR;
       font-weight: 700;
     }
     .left {
+      position: relative;
       margin-inline-start: auto;
       color: var(--ink-soft);
     }
@@ -57,6 +58,7 @@ const DAY = 24 * HOUR;
     @container (max-width: 420px) {
       .word {
         position: absolute;
+        inset-inline-end: 0;
         clip-path: inset(50%);
         white-space: nowrap;
       }
