@@ -106,6 +106,19 @@ it('starts with who was remembered, in their last club', async () => {
   expect((await start()).account.getCurrentUser().userAccountId).toBe(0);
 });
 
+it('starts in a club that is newer than what the device has kept', async () => {
+  const before: FakeServer['answer'] = (asked) =>
+    asked.method === 'initUser'
+      ? { responseData: { user: { userAccountId: 7 }, dravoVouchers: clubs.slice(0, 1) } }
+      : answer(asked);
+  const { account } = await start('/welcome', before);
+  await account.login(login(7), true);
+  await wait(3000);
+  localStorage.setItem('brivel.lastClubCode', 'tern');
+  const next = await start();
+  expect(next.account.clubService.getCurrentClub().club).toBe('tern');
+});
+
 it('leaves a person in the club that they choose while the server still answers', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7, 'saltmarsh'), true);

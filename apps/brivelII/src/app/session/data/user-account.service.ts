@@ -424,7 +424,10 @@ export class UserAccountService {
       this.welcome(forward);
     }
     try {
-      await this.syncUser(known ? this.invitedTo : this.details.lastClubCode || this.invitedTo);
+      const { lastClubCode } = this.details;
+      // Who has just made or joined their last club may have closed the page before the device noted it.
+      const isLastKnown = known?.clubs.some(({ club }) => club === lastClubCode);
+      await this.syncUser(isLastKnown ? this.invitedTo : lastClubCode || this.invitedTo);
       if (!known && turn === this.turn) this.welcome(forward);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

@@ -236,13 +236,14 @@ export class ClubCreation {
     this.firstName.update((name) => name || (this.user?.firstName ?? ''));
     this.lastName.update((name) => name || (this.user?.lastName ?? ''));
     this.email.update((email) => email || (this.user?.email ?? ''));
+    const left = read<Left>(leftKey);
+    if (left) await this.isIn(left.club);
     const pending = this.session.clubService.getClubs().length ? await this.ncos.pendingStep() : undefined;
     if (pending === undefined) {
       this.signUpStep.set(this.draft?.step || 1);
       return;
     }
     if (!(await this.checkStepClubAttribute(pending))) return;
-    const left = read<Left>(leftKey);
     const club = this.currentClub();
     const first = pending === SetupStep.Customise ? 6 : (await this.hasTeams(club)) ? 5 : 4;
     const isLeft = !!left && left.club === club?.club;
@@ -267,6 +268,16 @@ export class ClubCreation {
     const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
     const labels = await firstKnown(known);
     return labels.some((label) => label.displayTeam && isLive(label));
+  }
+
+  /** After a reload the server's answer may bring a club that the device hasn't kept yet. */
+  private isIn(code: string): Promise<unknown> {
+    return firstValueFrom(
+      this.session.clubService.currentClub.pipe(
+        filter(({ club }) => club === code),
+        timeout({ first: 3000, with: () => of(undefined) }),
+      ),
+    );
   }
 
   private signedIn(): Promise<CurrentUser | undefined> {
@@ -586,7 +597,7 @@ export class ClubCreation {
     const club = this.currentClub();
     if (!club) return;
     const { branding } = club;
-    const isGrey = branding.bgColor === brandPresets[0]?.bgColor;
+    const isGrey = isUndressed(branding);
     const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
     const { textColor = appPalette.primaryContrast, tabBarLinks = textColor } = this.branding();
     const look = { bgColor, highlight, textColor, tabBarLinks, logo: this.logoOf(club, bgColor) };
@@ -673,7 +684,7 @@ export class ClubCreation {
 
   /** What was settled before the person left stays as it is. */
   private takeOver({ branding, socialHandles, registrationSettings }: ClubRecord): void {
-    this.branding.set(branding);
+    if (!isUndressed(branding)) this.branding.set(branding);
     this.twitter.set(socialHandles?.twitter ?? '');
     this.instagram.set(socialHandles?.instagram ?? '');
     this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
@@ -720,6 +731,9 @@ export class ClubCreation {
     this.countryId.set(id);
   }
 }
+
+/** Every club is made in grey. */
+const isUndressed = ({ bgColor }: Branding) => bgColor === brandPresets[0]?.bgColor;
 
 function read<Kept>(key: string): Kept | undefined {
   try {

@@ -4,6 +4,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { readPhone } from '@app/shared/data/phone-value';
 import { brandPresets } from '@common/branding';
 import { countryOf } from '@common/countries';
+import type { ClubRecord } from '@common/wire/session';
 import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
@@ -93,6 +94,23 @@ it('dresses a club whose colours are left for later as the preview showed it', a
   creation.websiteDomain.set('https://saltmarsh.example');
   await creation.customiseLater();
   expect(saving.mock.lastCall?.[0]).toEqual({ websiteDomain: 'https://saltmarsh.example' });
+});
+
+it('shows a club that has no colours yet as before once the page is loaded again', async () => {
+  const { enter } = await signIn('Gwenllian Prys-Abercrombie');
+  enter('saltmarsh');
+  const setup = TestBed.inject(NewClubSetupService);
+  setup.pendingStep = async () => SetupStep.Customise;
+  setup.checkStepClubAttribute = async () => [];
+  const { clubService, updateClub } = TestBed.inject(UserAccountService);
+  const branding = async (look: ClubRecord['branding']) => {
+    updateClub({ ...clubService.getCurrentClub(), branding: look }, 'saltmarsh');
+    const creation = TestBed.runInInjectionContext(() => new ClubCreation());
+    await creation.resume();
+    return creation.branding();
+  };
+  expect(await branding({ ...brandPresets[0] })).toEqual({});
+  expect(await branding({ bgColor: '#0b234e' })).toEqual({ bgColor: '#0b234e' });
 });
 
 it('signs out who leaves the setup without another club, also when their clubs came anew meanwhile', async () => {
