@@ -391,8 +391,11 @@ export abstract class AddressBook {
     this.ready.next(false);
     this.fullReady.next(false);
     await this.clubLoaded();
-    if (this.firstView.isHome && (await this.loadFamily())) await this.firstView.passed();
-    const found = await this.stored.load();
+    const { club } = this.currentClub;
+    const isMeKnown = this.firstView.isHome && (await this.loadFamily());
+    if (isMeKnown) await this.firstView.passed();
+    if (club !== this.currentClub.club) return;
+    const found = await this.stored.load(isMeKnown);
     if (found) {
       this.ready.next(true);
       this.basics.family.next(true);

@@ -67,12 +67,15 @@ export class StoredContactsService {
     return contact?.addressBookId === this.clubs.getCurrentClub().addressBookId ? contact : undefined;
   }
 
-  /** Publishes what is stored of the current club. False when that is nothing. */
-  async load(): Promise<boolean> {
+  /**
+   * Publishes what is stored of the current club. False when that is nothing. With `isMeKnown` the person's own record was
+   * taken from it already.
+   */
+  async load(isMeKnown = false): Promise<boolean> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const stored = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
     if (stored.some((contact) => contact.addressBookId === addressBookId)) {
-      this.user.processContactIsMe(stored);
+      if (!isMeKnown) this.user.processContactIsMe(stored);
       this.held.next(stored);
       return true;
     }

@@ -18,8 +18,8 @@ export function loadedPanels(panels: Panel[]): Type<unknown>[] {
 }
 
 /**
- * Home is made once what was asked for ahead is there: to draw its shape, then its frame
- * and then its events takes a slow phone half a second longer.
+ * Home is made once what was asked for ahead is there: to draw its shape, then its frame and then its events takes a slow
+ * phone half a second longer.
  */
 export async function readHome(app: Injector): Promise<void> {
   if (!globalThis.ahead) return;
@@ -27,8 +27,9 @@ export async function readHome(app: Injector): Promise<void> {
     const store = app.get(StoreWorkerAdapterService);
     app.get(FamilyService);
     for (const { home } of app.get(AREA_SLOTS)) {
+      // Home says itself what it couldn't load.
+      home?.readEvents?.(app).catch(() => undefined);
       if (home?.events) loaded.set(home.events, await home.events());
-      void home?.readEvents?.(app);
     }
     await firstValueFrom(store.clubIsLoaded.pipe(filter(Boolean)));
     // With the children, who can't be asked for ahead.

@@ -21,8 +21,6 @@ export class StoreWorker {
   private readonly clubDatabases = new Map<string, Promise<Database>>();
   /** By name: read before anybody opened them. */
   private readonly early = new Map<string, Promise<Database>>();
-  /** What nobody could hear yet. */
-  private untold?: Trouble[] = [];
 
   constructor(private readonly tell: (trouble: Trouble) => void) {}
 
@@ -33,8 +31,6 @@ export class StoreWorker {
   }
 
   async initMasterDB({ rememberUser }: { rememberUser: boolean }): Promise<string> {
-    this.untold?.forEach(this.tell);
-    this.untold = undefined;
     await this.closeDatabases();
     this.rememberUser = rememberUser;
     this.db = this.open(MASTER_DB);
@@ -200,18 +196,15 @@ export class StoreWorker {
     else db?.put(StoreCollection.SYNC_LOGS, name, JSON.stringify({ name, timeStamp: time }));
   }
 
-  private readonly report = (trouble: Trouble) =>
-    this.untold ? void this.untold.push(trouble) : this.tell(trouble);
-
   private async open(name: string): Promise<Database> {
     const early = this.early.get(name);
     this.early.delete(name);
-    if (!this.rememberUser) return new Database(name, this.report);
+    if (!this.rememberUser) return new Database(name, this.tell);
     return early ?? this.read(name);
   }
 
   private async read(name: string): Promise<Database> {
-    const db = new Database(name, this.report);
+    const db = new Database(name, this.tell);
     await db.load();
     return db;
   }
