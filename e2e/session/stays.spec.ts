@@ -73,6 +73,8 @@ test.describe('who is remembered', () => {
     await page.reload();
     await expect(page.locator('app-upcoming-events')).toBeVisible();
     await expect.poll(() => asked()[0]).toBe(2);
+    // What is asked too often is asked a little later.
+    await page.waitForTimeout(1500);
     expect(asked().slice(0, 3)).toEqual([2, 1, 1]);
   });
 

@@ -139,6 +139,12 @@ export abstract class EventSync {
 
   /** Brings what changed, since `time` if one is given. False when the server couldn't be asked. */
   async wsEventFixtures(time?: number): Promise<boolean> {
+    // Before the device's own events are read, everything would seem to be missing.
+    if (!this.loaded.value) {
+      await firstValueFrom(this.loaded.pipe(filter(Boolean)));
+      const isFresh = await this.freshUntil().catch((error: unknown) => this.giveUp(error));
+      if (time === undefined && isFresh) return true;
+    }
     const { club } = this.clubs.getCurrentClub();
     const { lastSync } = this;
     const isRecent = lastSync?.isRunning || Date.now() - (lastSync?.at ?? 0) < SYNC_PAUSE;
@@ -253,13 +259,12 @@ export abstract class EventSync {
       await this.stored.load();
     }
     this.loaded.next(true);
-    const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
-    const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
-    if (!isFresh) return void (await this.wsEventFixtures());
+    const until = await this.freshUntil();
+    if (!until) return void (await this.wsEventFixtures());
     const syncHere = () => {
       if (isHere()) this.quietly(this.wsEventFixtures());
     };
-    setTimeout(syncHere, last + FRESH - Date.now());
+    setTimeout(syncHere, until - Date.now());
     // A match may have moved since: what home shows is asked for by itself once it stands, all else when its time comes.
     await firstValueFrom(timer(AFTER_START));
     if (!isHere()) return;
@@ -269,6 +274,13 @@ export abstract class EventSync {
     // Each merge draws the whole calendar anew.
     const found = answers.flatMap((one) => (one.status === 'fulfilled' ? one.value.eventFixture : []));
     if (found.length) await this.mergeEvents(found, { knownOnly: true });
+  }
+
+  /** Until when the stored events need no sync; undefined when one is due. */
+  private async freshUntil(): Promise<number | undefined> {
+    const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+    const until = (last ?? 0) + FRESH;
+    return this.stored.list.length && until > Date.now() ? until : undefined;
   }
 
   /** Of the family, the next ones. */
