@@ -1,8 +1,15 @@
-import { afterNextRender, type Signal, signal } from '@angular/core';
+import { afterRenderEffect, type Signal, signal } from '@angular/core';
 
-/** Whether the page is on the screen. A slow phone draws that first and its long list then: the tab answers at once. */
-export function drawn(): Signal<boolean> {
+/**
+ * Whether the page, or what it waits for, is on the screen. A slow phone draws that first and its long list then: the tab
+ * answers at once.
+ */
+export function drawn(isReady = () => true): Signal<boolean> {
   const isDrawn = signal(false);
-  afterNextRender(() => requestAnimationFrame(() => setTimeout(() => isDrawn.set(true))));
+  const watch = afterRenderEffect(() => {
+    if (!isReady()) return;
+    requestAnimationFrame(() => setTimeout(() => isDrawn.set(true)));
+    watch.destroy();
+  });
   return isDrawn.asReadonly();
 }

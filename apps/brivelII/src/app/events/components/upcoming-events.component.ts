@@ -26,6 +26,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
+import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -48,6 +49,8 @@ import { EventItemComponent } from './event-item.component';
 
 /** So many stand there at once; a button shows the rest. */
 const SHOWN = 4;
+/** So many fit into a phone's window. */
+const AT_FIRST = 3;
 const DAY = 86_400_000;
 const WEEK = 7 * DAY;
 const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
@@ -185,6 +188,11 @@ export class UpcomingEventsComponent {
       joinsNext: joins(index),
     }));
   });
+  /** What lies below a phone's window is drawn after what the person sees. */
+  protected readonly isWhole = drawn(() => !this.isLoading());
+  protected readonly cards = computed(() =>
+    this.isWhole() ? this.shown() : this.shown().slice(0, AT_FIRST),
+  );
   protected readonly hidden = computed(() =>
     this.expanded() || this.noCap() ? 0 : Math.max(0, (this.upcoming()?.near.length ?? 0) - SHOWN),
   );

@@ -12,6 +12,7 @@ import { MobileHeaderComponent } from '@app/shared/components/mobile-header.comp
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { coverOf } from '@common/branding';
@@ -83,6 +84,7 @@ export class DashboardComponent {
   /** On a phone the club's band has it. */
   protected readonly hasCover = computed(() => !this.isMobile && !!coverOf(this.currentClub()));
   protected readonly search = viewChild(MobileHeaderSearchComponent);
+  protected readonly isDrawn = drawn();
   /** Who is yet to be let in sees nothing of the club but that. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);

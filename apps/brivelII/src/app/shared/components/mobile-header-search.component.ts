@@ -23,6 +23,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { everyWord } from '../data/texts';
+import { drawn } from '../drawn';
 import { SafePipe } from '../pipes/safe.pipe';
 import { BrivelLogoComponent } from './brivel-logo.component';
 
@@ -76,6 +77,9 @@ export class MobileHeaderSearchComponent {
   });
 
   readonly canSearch = !!this.loadPanel;
+  private readonly isDrawn = drawn();
+  /** What isn't in sight yet comes after the page. */
+  protected readonly isDue = computed(() => !this.bare() || this.isDrawn());
   /** A wide window has the search in the strip above. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isOpen = signal(false);
