@@ -3,12 +3,13 @@ const reaction = 400;
 
 /** A bar that opens or closes above the pages doesn't move what somebody reads, and no tap hits what came beneath it. */
 export function keepPlace(pages: HTMLElement): ResizeObserver {
-  let top = pages.offsetTop;
+  let top: number | undefined;
   let held: ReturnType<typeof setTimeout>;
+  // It tells at once, too, when the page has been laid out anyway.
   const observer = new ResizeObserver(() => {
-    const moved = pages.offsetTop - top;
+    const moved = pages.offsetTop - (top ?? pages.offsetTop);
+    top = pages.offsetTop;
     if (!moved) return;
-    top += moved;
     for (const list of pages.querySelectorAll<HTMLElement>('.ion-content-scroll-host')) scroll(list, moved);
     for (const content of pages.querySelectorAll('ion-content')) {
       void content.getScrollElement().then((element) => scroll(element, moved));
