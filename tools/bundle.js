@@ -254,7 +254,7 @@ export async function bundle(app, folder) {
       home: ofHome,
       tabs: chunksOf('tabs').filter((file) => !ofHome.includes(file)),
       words: { en, es },
-      allWords: { en: withImports(holding(wordsIn('en'))), es: withImports(holding(wordsIn('es'))) },
+      allWords: { en: withImports(holding(wordsIn('en'))), es: withImports(holding(wordsIn('es-whole'))) },
       socketWorker: worker('socket-worker'),
       storeWorker: worker('store-worker'),
     });
