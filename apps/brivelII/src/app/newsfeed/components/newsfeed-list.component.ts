@@ -1,5 +1,6 @@
 import { NgComponentOutlet } from '@angular/common';
 import {
+  afterRenderEffect,
   Component,
   computed,
   DestroyRef,
@@ -79,6 +80,9 @@ export class NewsfeedListComponent {
     this.window().club === this.currentClub().club ? this.window().size : FIRST,
   );
   protected readonly brivelNewsFeed = computed(() => this.localNewsFeed().slice(0, this.windowSize()));
+  /** A slow phone draws them one after another, so that no tap waits for all of them. */
+  private readonly drawn = signal(1);
+  protected readonly cards = computed(() => this.brivelNewsFeed().slice(0, this.drawn()));
   /** All that there was is deleted. */
   protected readonly doneLoading = computed(
     () => this.view().feedPosts.length > 2 && !this.localNewsFeed().length,
@@ -116,6 +120,12 @@ export class NewsfeedListComponent {
   }));
 
   constructor() {
+    afterRenderEffect((onCleanup) => {
+      const { length } = this.cards();
+      if (length === this.brivelNewsFeed().length) return this.drawn.set(this.windowSize());
+      const next = setTimeout(() => this.drawn.set(length + 1));
+      onCleanup(() => clearTimeout(next));
+    });
     inject(DestroyRef).onDestroy(() => this.newsfeedService.updateCalculatedHeights(this.heights()));
   }
 
