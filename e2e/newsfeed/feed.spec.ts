@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -27,21 +27,24 @@ test('an administrator deletes a post for everybody, and a member only hides who
 }) => {
   const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   const cardOn = (reader: Page) => reader.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
-  const tap = async (reader: Page, button: string | RegExp) => {
+  const tap = async (reader: Page, button: string | RegExp, opened: Locator) => {
     await reader.goto('/app/dashboard');
-    // What the club sells moves it down the page, out of what is drawn at first.
+    // What the club sells moves it down the page, out of what is drawn at first, or from under the finger.
     await expect(async () => {
+      if (await opened.isVisible()) return;
       if (!(await cardOn(reader).isVisible())) {
         await reader.locator('app-newsfeed ion-infinite-scroll').scrollIntoViewIfNeeded({ timeout: 1000 });
       }
       await cardOn(reader).getByRole('button', { name: button }).first().click({ timeout: 3000 });
+      await expect(opened).toBeVisible({ timeout: 3000 });
     }).toPass();
   };
-  await tap(page, /omment/);
   const read = page.locator('app-feed-post-detail');
+  await tap(page, /omment/, read);
   await expect(read).toContainText('Walk-on films');
-  await tap(admin, 'Options for this post');
-  await admin.getByRole('button', { name: 'Delete post' }).click();
+  const remove = admin.getByRole('button', { name: 'Delete post' });
+  await tap(admin, 'Options for this post', remove);
+  await remove.click();
   await admin.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
   await expect(cardOn(admin)).toHaveCount(0);
   await expect(page.getByText('This post isn’t in the newsfeed any more')).toBeVisible();
