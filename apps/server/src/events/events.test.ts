@@ -221,7 +221,12 @@ it('spares who switched off prompts, or all news of a team they look after', asy
   const { addressId } = world.membership('saltmarsh', id(player))!;
   const stops = { stopBrivelMailTimestamp: -1, stopBrivelNewMessageTimestamp: -1 };
   const own = { ...stops, id: addressId, stopBrivelSummaryEmailTimestamp: -1, stopEventPrompts: Date.now() };
-  const asked = { stopBrivelMarketing: false, stopBrivelNotification: false, singleClub: true };
+  const asked = {
+    stopBrivelMarketing: false,
+    stopBrivelNotification: false,
+    singleClub: true,
+    returnData: false,
+  } as const;
   const addresses = { [addressId]: own };
   await ask(player, 'updateSubscribe', { ...asked, addresses, targetUserAccountId: id(player) });
   expect(await told({ updateFields: { notificationText: 'Bring a torch' } })).toEqual([false, true]);
