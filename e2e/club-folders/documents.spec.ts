@@ -48,6 +48,24 @@ test('folders and files are sorted, and shown as tiles on every page', async ({ 
   await expect(entry(page, 'Coaching')).toHaveClass(/tile/);
 });
 
+test('documents that the server refuses for now come with another try, and stay without a network', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  server.trouble('getFolder', { refuse: 'Not today' });
+  await page.goto('/app/club/documents');
+  await expect(page.getByRole('heading', { name: 'Not today' })).toBeVisible();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await open(page, 'Coaching');
+  await expect(title(page)).toHaveText(['Coaching']);
+  await context.setOffline(true);
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(entry(page, 'Policies')).toBeVisible();
+});
+
 test('a locked folder opens to its teams only, also by its address', async ({ page, pageOf }) => {
   await page.goto('/app/club/documents');
   await open(page, 'Under 12 Otters');

@@ -1,8 +1,12 @@
 import { expect, test } from '../journey';
 
-test('a phone signs in the browser whose code it scans', async ({ page, pageOf, isMobile }) => {
+test('a phone signs in the browser whose code it scans, and it goes where it wanted to go', async ({
+  page,
+  pageOf,
+  isMobile,
+}) => {
   test.skip(isMobile, 'The code is shown on wide windows');
-  await page.goto('/welcome');
+  await page.goto('/welcome?returnUrl=%2Flogin%3FtargetUrl%3D%2Fapp%2Fsettings');
   await page.getByRole('button', { name: 'Log in' }).first().click();
   await page.getByRole('button', { name: 'Scan QR Code' }).click();
   const code = await page.getByRole('img', { name: 'QR code that signs this browser in' }).screenshot();
@@ -13,7 +17,7 @@ test('a phone signs in the browser whose code it scans', async ({ page, pageOf, 
   const scan = { name: 'code.png', mimeType: 'image/png', buffer: code };
   await phone.getByLabel('Use a picture of the code').setInputFiles(scan);
   await expect(phone.getByRole('heading', { name: 'Signed in on your computer' })).toBeVisible();
-  await expect(page).toHaveURL(/\/app\//);
+  await expect(page).toHaveURL(/\/app\/settings$/);
 
   await phone.getByRole('button', { name: 'Scan the code' }).click();
   await phone.getByLabel('Use a picture of the code').setInputFiles(scan);

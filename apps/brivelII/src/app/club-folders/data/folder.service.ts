@@ -40,6 +40,7 @@ export class FolderService {
 
   /** By folder id. */
   readonly folderData = inject(ClubService).hold<ReadonlyMap<number, FolderContents>>();
+  private readonly top = inject(ClubService).hold<SessionFolder>();
 
   constructor() {
     // Pictures and videos change once more when they are ready to be shown.
@@ -58,8 +59,9 @@ export class FolderService {
     );
   }
 
-  /** A folder as it stands in one that was opened. */
+  /** A folder as it stands in one that was opened; 0 is the club's top folder. */
   listed(folderId: number): SessionFolder | undefined {
+    if (!folderId) return this.top.value;
     const known = [...(this.folderData.value?.values() ?? [])].flatMap(({ folders }) => folders);
     return known.find(({ sessionFolderId }) => sessionFolderId === folderId);
   }
@@ -77,8 +79,10 @@ export class FolderService {
   }
 
   /** 0 finds the club's top folder. */
-  findFolder(folderId: number): Promise<Reply<'findFolder'>> {
-    return this.wss.request('findFolder', { sessionFolderId: folderId });
+  async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
+    const found = await this.wss.request('findFolder', { sessionFolderId: folderId });
+    if (!folderId) this.top.next(found.folder);
+    return found;
   }
 
   // What follows answers false when it could not be done, which the person was told.

@@ -228,14 +228,19 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected readonly search = new Task(async () => {
     const asked = this.folderId();
-    const [found] = await Promise.all([
+    const [found, refusal] = await Promise.all([
       this.folders.findFolder(asked),
-      this.folders.getFoldersGetFresh(asked).catch((error: unknown) => {
-        if (error instanceof RequestError && error.reason === 'refused') return undefined;
-        throw error;
-      }),
+      this.folders.getFoldersGetFresh(asked).then(
+        () => undefined,
+        (error: unknown) => {
+          if (error instanceof RequestError && error.reason === 'refused') return error;
+          throw error;
+        },
+      ),
     ]);
     this.currentFolder.set(found.folder);
+    // Otherwise it is the lock, which the page shows.
+    if (refusal && found.folder?.contactLabelIds.length === 0) throw refusal;
     this.answered.set(true);
     if (found.expectedDravoVoucherId) await this.belongsElsewhere(found.expectedDravoVoucherId);
   });
