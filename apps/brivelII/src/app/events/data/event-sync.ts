@@ -141,7 +141,7 @@ export abstract class EventSync {
   async wsEventFixtures(time?: number): Promise<boolean> {
     // Before the device's own events are read, everything would seem to be missing.
     if (!this.loaded.value) {
-      await firstValueFrom(this.loaded.pipe(filter(Boolean)));
+      await firstValueFrom(race(this.loaded.pipe(filter(Boolean)), timer(PATIENCE)));
       const isFresh = await this.freshUntil().catch((error: unknown) => this.giveUp(error));
       if (time === undefined && isFresh) return true;
     }
@@ -314,9 +314,6 @@ export abstract class EventSync {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
       const { club } = this.clubs.getCurrentClub();
       if (this.headless || this.crs.isRegForm()) return false;
-      // Else all that the device has would come again at every start.
-      await firstValueFrom(race(this.loaded.pipe(filter(Boolean)), timer(PATIENCE)));
-      if (club !== this.clubs.getCurrentClub().club) return false;
       // Who waits to be let in has none.
       if (isWaiting(this.user.getCurrentUser())) {
         if (!this.stored.isKnown) await this.stored.replace([]);
