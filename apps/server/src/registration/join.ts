@@ -256,9 +256,9 @@ class Registration {
       const isChild = isCared && isMinor(account);
       // The other parent may have been quicker. Nobody may claim a child, so an administrator joins the two.
       const isTwin = isChild && !known && this.isHere(account);
-      const skipsWaiting = isBroughtIn && isChild && !isTwin;
-      const groups = chosen.filter((id) => offered.has(id) || (waits && !skipsWaiting && isTeam(id)));
-      const member = known ?? this.enter(userAccountId, isTwin || (waits && !skipsWaiting), groups, 'Player');
+      const mustWait = isTwin || (waits && !(isBroughtIn && isChild));
+      const groups = chosen.filter((id) => offered.has(id) || (mustWait && isTeam(id)));
+      const member = known ?? this.enter(userAccountId, mustWait, groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
       if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       // Some groups ask adults for somebody to call, who does nothing in their name.

@@ -279,12 +279,17 @@ export class ContactLabelService extends ContactLabels {
 function waitingFirst(contacts: Contact[]): Contact[] {
   const waiting = contacts.filter((contact) => contact.address?.deleted === -1 && isWaiting(contact));
   const takesPart = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
-  const players = waiting.filter(({ addressLabels }) => addressLabels.some(takesPart));
+  // Who asked for no team would wait for ever. Parents follow, unless a child of theirs stands for them.
+  const players = waiting.filter(
+    ({ addressLabels, dependants, addressBookId }) =>
+      addressLabels.some(takesPart) ||
+      (!addressLabels.length && !relativeIds(dependants, addressBookId).length),
+  );
   const listed = new Set(players.map(({ userAccountId }) => userAccountId));
   const parents = waiting.filter(
     ({ userAccountId, addressLabels, dependants, addressBookId }) =>
       !listed.has(userAccountId) &&
-      addressLabels.some((place) => !takesPart(place)) &&
+      (!addressLabels.length || addressLabels.some((place) => !takesPart(place))) &&
       relativeIds(dependants, addressBookId).some((id) => !listed.has(id)),
   );
   return [...players, ...parents];

@@ -80,9 +80,17 @@ it('shows who waits only to those who may let them in', async () => {
   expect(device.asked('waitingUsers')).toEqual([]);
 
   const administrator = await open('Gwenllian Prys-Abercrombie');
+  const { world } = administrator.device;
+  const waiting = { since: 1, teamId: 0, message: '' };
+  const join = (firstName: string, guardianIds: number[] = []) => {
+    const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '' });
+    world.join('saltmarsh', userAccountId, { waiting, guardianIds });
+    return userAccountId;
+  };
+  join('Leo', [join('Ana')]);
   const asks = () =>
     firstValueFrom(administrator.labels.getWaitingRoomUsers(administrator.device.user.value));
-  expect((await asks()).map(({ firstName }) => firstName)).toEqual(['Laila', 'Íñigo', 'Priyanka']);
+  expect((await asks()).map(({ firstName }) => firstName)).toEqual(['Laila', 'Íñigo', 'Priyanka', 'Leo']);
   await asks();
   expect(administrator.device.asked('waitingUsers')).toHaveLength(1);
   const club = administrator.device.world.clubs.get('saltmarsh');

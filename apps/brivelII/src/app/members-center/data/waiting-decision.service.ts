@@ -4,10 +4,12 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isDeletedMember, isWaiting, relativeIds } from '@common/members';
+import { ageGroupOf, isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 import { sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
+
+const PATIENCE = 5000;
 
 export type WaitingDecision = 'accept' | 'decline' | 'return';
 
@@ -66,6 +68,9 @@ export class WaitingDecisionService {
 
   /** Two parents may have registered the same child. */
   private async isSomebodyNew(applicant: Contact): Promise<boolean> {
+    if (ageGroupOf(applicant) !== 'under18') return true;
+    // A new device knows the members only after a while.
+    await Promise.race([this.book.whole(), new Promise((late) => setTimeout(late, PATIENCE))]);
     if (!sameChild(applicant, this.book.getViewAddressBook())) return true;
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });

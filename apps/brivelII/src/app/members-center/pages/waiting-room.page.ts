@@ -146,6 +146,8 @@ export class WaitingRoomPage implements OnDestroy {
 
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
+    // Some who wait may be members already.
+    void this.book.whole();
     this.labelService.forgetWaiting();
     const found = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
     const isTold = found.length > 0 || (await this.labelService.knowsWaiting());
