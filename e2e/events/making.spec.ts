@@ -1,10 +1,11 @@
 import type { Page } from '@playwright/test';
 import { DateTime } from 'luxon';
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
-import { fillTraining, saveTraining } from './new-training';
+import { fillTraining, saveTraining, startEvent } from './new-training';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 // Each fills in a whole form, some of two people.
@@ -129,4 +130,24 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeHidden();
+});
+
+test.describe('who keeps the club’s fixtures', () => {
+  test.use({ as: 'Wren Ito' });
+
+  test('makes a match for a team of others', async ({ page, server }) => {
+    const { world } = server;
+    const { addresses } = directoryOf(world);
+    const wren = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId);
+    const id = wren?.addressId ?? 0;
+    addresses.set(id, { ...addresses.get(id), clubAccesses: { access: { clubFixtures: true } } });
+    await page.goto('/app/events');
+    await startEvent(page);
+    await page.locator('app-new-event').getByText('Match', { exact: true }).click();
+    await page.getByText('Women’s 2nds', { exact: true }).last().click();
+    await page.getByText('One match', { exact: true }).click();
+    await form(page).getByLabel('Opponent').fill('Thornbury');
+    await save(page);
+    await expect(page.getByRole('heading', { name: 'Thornbury' }).first()).toBeVisible();
+  });
 });

@@ -147,10 +147,14 @@ export class EventItemComponent {
   /** For who still has to answer, and for those who wait for the answers. */
   protected readonly showDeadline = computed(() => {
     const event = this.eventAt();
-    const answer = event.eventUserStatus?.responseType;
-    // Who never answered can't any more once it is full.
-    const isAsked =
-      (answer === 'Maybe' || (!answer && freePlacesLeft(event) !== 0)) && !isSelected(event.eventUserStatus);
+    const { eventUserStatus, eventUsersData } = event;
+    const isAsked = this.family().some(({ person, answer }) => {
+      const mine = this.isMe(person) ? eventUserStatus : undefined;
+      const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
+      const response = answer ?? mine?.responseType;
+      // Who never answered can't any more once it is full.
+      return (response === 'Maybe' || (!response && freePlacesLeft(event) !== 0)) && !isSelected(user);
+    });
     const isOpen = isAsked || this.manages();
     const isDue = answersUntil(event) && !this.isPast();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();
