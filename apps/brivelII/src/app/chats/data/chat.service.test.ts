@@ -187,6 +187,24 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
 });
 
+it('counts nothing as new that is seen the moment it comes', async () => {
+  const { world, chats, list, userAccountId } = await open('Noor Haddad');
+  const { conversationId } = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  chats.watchConversation(conversationId).subscribe((chat) => {
+    const latest = chat?.messages.at(-1)?.conversationMessageId ?? 0;
+    if (chat && latest > (chat.userConversationData?.viewedId ?? 0)) void chats.viewedMessage(chat, latest);
+  });
+  const server = chatsOf(world);
+  const chat = server.all.get(conversationId) as Chat;
+  const message = server.add(chat, {
+    userAccountId: world.personNamed('Bo Li').userAccountId,
+    message: 'Hi',
+  });
+  world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect((await known(chats, conversationId)).newMessages).toBe(0);
+});
+
 it('keeps how far somebody has read when another device of theirs is behind', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId, messages } = list().find(({ title }) => title === 'Bo Li') as Conversation;

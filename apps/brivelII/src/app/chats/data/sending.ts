@@ -526,10 +526,11 @@ export abstract class Sending extends Messages {
     const isOpen = this.openChatIdSubject.value === conversationId;
     const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
     if (isMerged && !message.statusMessage) {
-      await this.stored.change(conversationId, (held) => ({
-        ...held,
-        newMessages: (held.newMessages ?? 0) + 1,
-      }));
+      await this.stored.change(conversationId, (held) => {
+        // Who has the chat open may have seen it by now.
+        const isSeen = (held.userConversationData?.viewedId ?? 0) >= conversationMessageId;
+        return isSeen ? undefined : { ...held, newMessages: (held.newMessages ?? 0) + 1 };
+      });
     }
     // Who has sent it types no more.
     this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
