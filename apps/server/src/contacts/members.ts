@@ -22,6 +22,7 @@ import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { handOnPayments } from '../payments/invoices/ledger';
 import { handOnAnswers, keepText } from '../registration/questions';
+import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
 import { checkPassword, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, World } from '../world';
@@ -185,6 +186,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (!isNone(sameAs)) {
       insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
       const { userAccountId } = member(session, sameAs, 'decide');
+      const stays = session.world.accounts.get(userAccountId)!;
+      const twice = session.world.accounts.get(gone.userAccountId)!;
+      insist(isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }), 'These are two people');
       handOnAnswers(session, gone.userAccountId, userAccountId);
       handOnPayments(session, gone.userAccountId, userAccountId);
     }

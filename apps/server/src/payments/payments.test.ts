@@ -668,7 +668,11 @@ it('keeps what was paid for a member who was in the club twice', async () => {
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: id(treasurer) });
   const [targetUserAccountId, sameAs] = [id('Wren Ito'), id('Noor Haddad')];
-  await ask(administrator, 'deleteContact', { targetUserAccountId, sameAs });
+  const remove = () => ask(administrator, 'deleteContact', { targetUserAccountId, sameAs });
+  await expect(remove()).rejects.toThrow('These are two people');
+  const { firstName, lastName, dob } = world.accounts.get(targetUserAccountId)!;
+  Object.assign(world.accounts.get(sameAs)!, { firstName, lastName, dob });
+  await remove();
   const paid = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
   expect([paid.userAccountId, paid.stripeInvoiceItems[0]?.userAccountId]).toEqual([sameAs, sameAs]);
 });

@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
 import { humanToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
-import { ageOf, birthdayOf, fullName, isAdult } from '@common/members';
+import { ageOf, birthdayOf, isAdult } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -38,6 +38,7 @@ import { noteAction } from '../sign-up/marks';
 import { type Account, areaState, type KeptClub, type Member, type World } from '../world';
 import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
+import { isSamePerson } from './same-person';
 
 /** What was saved, so that one that comes a second time isn't done twice. */
 const savedOf = areaState(
@@ -507,20 +508,6 @@ class Registration {
   private hashFor({ userAccountId }: Account): string {
     return this.present.has(userAccountId) ? this.world.signIn(userAccountId) : '';
   }
-}
-
-/** By their name, and their birthday as far as it is known. */
-function isSamePerson(
-  account: Account,
-  person: Pick<RegistrationPerson, 'firstName' | 'lastName' | 'dateOfBirth'>,
-): boolean {
-  const name = (one: Pick<Account, 'firstName' | 'lastName'>) =>
-    fullName(one)
-      .normalize('NFD')
-      .replace(/\p{M}|\s+/gu, '')
-      .toLowerCase();
-  const [one, other] = [birthdayOf(account.dob), birthdayOf(person.dateOfBirth)];
-  return name(account) === name(person) && (!one || !other || one === other);
 }
 
 /** Without a birthday, who can't sign in by themselves. */

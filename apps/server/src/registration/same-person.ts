@@ -1,0 +1,17 @@
+import { birthdayOf, fullName } from '@common/members';
+import type { RegistrationPerson } from '@common/wire/registration';
+import type { Account } from '../world';
+
+/** By their name, and their birthday as far as it is known. */
+export function isSamePerson(
+  account: Pick<Account, 'firstName' | 'lastName' | 'dob'>,
+  person: Pick<RegistrationPerson, 'firstName' | 'lastName' | 'dateOfBirth'>,
+): boolean {
+  const name = (one: Pick<Account, 'firstName' | 'lastName'>) =>
+    fullName(one)
+      .normalize('NFD')
+      .replace(/\p{M}|\s+/gu, '')
+      .toLowerCase();
+  const [one, other] = [birthdayOf(account.dob), birthdayOf(person.dateOfBirth)];
+  return name(account) === name(person) && (!one || !other || one === other);
+}
