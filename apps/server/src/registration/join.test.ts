@@ -335,7 +335,7 @@ it('has a child wait whom another parent brought before, since only an administr
   const sami = world.personNamed('Sami Haddad');
   const { guardianIds } = world.membership('saltmarsh', sami.userAccountId)!;
   const waits = (uuid: string, dateOfBirth: string) => {
-    const child = { ...person('SAMI', '', { dateOfBirth }), lastName: 'Haddad' };
+    const child = { ...person('SAMI', '', { dateOfBirth }), lastName: 'Had’dad' };
     return save(uuid, [child], [person('Yusuf', `${uuid}@people.example`)]).players[0]?.waiting;
   };
   const otherYear = sami.dob!.replace(/\d$/, (digit) => String((Number(digit) + 1) % 10));

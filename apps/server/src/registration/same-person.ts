@@ -10,7 +10,7 @@ export function isSamePerson(
   const name = (one: Pick<Account, 'firstName' | 'lastName'>) =>
     fullName(one)
       .normalize('NFD')
-      .replace(/\p{M}|\s+/gu, '')
+      .replace(/[^\p{L}\p{N}]+/gu, '')
       .toLowerCase();
   const [one, other] = [birthdayOf(account.dob), birthdayOf(person.dateOfBirth)];
   return name(account) === name(person) && (!one || !other || one === other);
