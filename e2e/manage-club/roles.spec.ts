@@ -27,3 +27,17 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
   await expect(tools.getByText('Payments centre', { exact: true }).first()).toBeVisible({ timeout: 30_000 });
   await expect(tools.getByText('Club roles & officers', { exact: true })).toBeHidden();
 });
+
+test('whoever takes a role away with the keyboard goes on from the next officer', async ({ page }) => {
+  await page.goto('/app/manage/clubRoles');
+  const officers = page.locator('app-club-officers ion-item:has(app-user-image)');
+  const takeAway = page.getByRole('button', { name: /^Take the role from/ });
+  await expect(takeAway.nth(1)).toBeVisible({ timeout: 30_000 });
+  const count = await officers.count();
+  const last = takeAway.last();
+  await last.focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Take away' }).press('Enter');
+  await expect(officers).toHaveCount(count - 1, { timeout: 30_000 });
+  await expect(officers.last().getByRole('button').first()).toBeFocused();
+});

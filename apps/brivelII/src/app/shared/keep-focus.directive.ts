@@ -1,4 +1,5 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
+import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 
 /** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
 @Directive({ selector: 'ion-button[disabled]' })
@@ -17,8 +18,7 @@ export class KeepFocusDirective {
       had = false;
       // Ionic switches the button itself on a moment later.
       setTimeout(() => {
-        const isFree = !document.activeElement || document.activeElement === document.body;
-        if (isFree) host.shadowRoot?.querySelector<HTMLElement>('button, a')?.focus();
+        if (hasNoFocus()) host.shadowRoot?.querySelector<HTMLElement>('button, a')?.focus();
       }, 50);
     });
   }

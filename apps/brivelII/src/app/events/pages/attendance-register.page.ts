@@ -3,6 +3,7 @@ import {
   computed,
   DestroyRef,
   effect,
+  ElementRef,
   inject,
   input,
   linkedSignal,
@@ -18,6 +19,7 @@ import { MembershipStatusService } from '@app/payments/invoices/data/membership-
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
@@ -104,6 +106,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** Those of several trainings would stand between a coach and the people. */
   protected readonly showsCards = signal(false);
   private readonly content = viewChild(IonContent);
+  private readonly count = viewChild<ElementRef<HTMLElement>>('count');
   protected readonly only = computed(() =>
     this.register.ids().length === 1 ? this.register.all()[0] : undefined,
   );
@@ -214,6 +217,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const isMarked = !this.isAllMarked();
     if ((this.isMatch() || doManagerKestro()) && isMarked && !(await this.confirmCheckIns())) return;
     markAll.call(this.register, shown(), isMarked);
+    // In a match the button is off from now on: whoever uses the keyboard goes on from what it did.
+    setTimeout(() => {
+      if (this.isMatch() && this.isAllMarked() && hasNoFocus()) this.count()?.nativeElement.focus();
+    }, 100);
   });
 
   private secondLook?: ReturnType<typeof setTimeout>;
