@@ -40,7 +40,10 @@ test('an administrator writes to a whole team at once', async ({ page, server })
 test('a notification leads each reader to their own profile', async ({ page, pageOf, server }) => {
   await page.goto('/app/manage/notifications');
   const composer = page.locator('app-push-notifications');
+  const kit = { name: 'kit.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') };
+  await composer.locator('input[type=file]').setInputFiles(kit, late);
   await composer.locator('ion-segment-button', { hasText: 'Notification' }).click(late);
+  await expect(composer.getByText('your attachment won’t be sent')).toBeVisible();
   await chooseTeam(page);
   await composer.locator('ion-select').click();
   await page.getByText('Recipients Profile Page').last().click();
@@ -49,6 +52,7 @@ test('a notification leads each reader to their own profile', async ({ page, pag
   await page.getByRole('button', { name: 'Send now' }).click(late);
   await expect(page.getByText('The notification is on its way')).toBeVisible(late);
   expect(server.received('sendNotification')[0]?.fields['targetUrl']).toBe('contact:myProfile');
+  await expect(composer.getByText('your attachment won’t be sent')).toBeHidden();
 
   const reader = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await reader.goto('/app/notifications');

@@ -229,6 +229,11 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   );
   private readonly savesList = computed(() => this.saveList() && !this.toChatsOnly());
   protected readonly attachments = signal<Attachment[]>([]);
+  private readonly files = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
+  /** A notification is text alone. */
+  protected readonly leftOut = computed(() =>
+    this.isBroadcast() ? 0 : this.attachments().length + this.files().length,
+  );
   /** How far the message is that was sent. */
   protected readonly step = signal<'' | 'uploading' | 'sending'>('');
   private readonly connection = toSignal(inject(ConnectionBannerService).status);
@@ -564,6 +569,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   private startAfresh(forOthers = true): void {
     this.messageText.set('');
     this.attachments.set([]);
+    this.picker.removeFilesFor(target);
     this.copyViaEmail.set(false);
     // Ticks stay until they are taken away in their table.
     if (forOthers && !this.followsTicks()) this.removeSearch();
