@@ -19,7 +19,6 @@ import { MembershipStatusService } from '@app/payments/invoices/data/membership-
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
@@ -219,7 +218,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     markAll.call(this.register, shown(), isMarked);
     // In a match the button is off from now on: whoever uses the keyboard goes on from what it did.
     setTimeout(() => {
-      if (this.isMatch() && this.isAllMarked() && hasNoFocus()) this.count()?.nativeElement.focus();
+      if (this.isMatch() && this.isAllMarked()) this.count()?.nativeElement.focus();
     }, 100);
   });
 
