@@ -51,6 +51,20 @@ test('two people at the gate mark who comes, and see each other’s marks', asyn
   }
 });
 
+test('whoever checks in the whole team with the keyboard goes on from how many are there', async ({
+  page,
+  server,
+}) => {
+  const id = bringToday(server, 'Fixture', 1);
+  await page.goto(`/app/events/register/${id}`);
+  const register = page.locator('app-attendance-register');
+  const markAll = register.getByRole('button', { name: 'Mark all' });
+  await markAll.press('Enter', { timeout: 60_000 });
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();
+  await expect(markAll).toBeDisabled();
+  await expect(register.locator('ion-footer').getByRole('status')).toBeFocused();
+});
+
 test('the coach changes the team after the deadline, and the parent sees it', async ({
   page,
   pageOf,

@@ -214,8 +214,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly toggleAll = new Task(async () => {
     const { doManagerKestro, markAll, shown } = this.register;
     const isMarked = !this.isAllMarked();
+    // While the person answers, the list may be loaded anew, and is empty for a moment.
+    const rows = shown();
     if ((this.isMatch() || doManagerKestro()) && isMarked && !(await this.confirmCheckIns())) return;
-    markAll.call(this.register, shown(), isMarked);
+    markAll.call(this.register, rows, isMarked);
     // In a match the button is off from now on: whoever uses the keyboard goes on from what it did.
     setTimeout(() => {
       if (this.isMatch() && this.isAllMarked()) this.count()?.nativeElement.focus();
