@@ -144,7 +144,7 @@ test.describe('who keeps the club’s fixtures', () => {
     await page.goto('/app/events');
     await startEvent(page);
     await page.locator('app-new-event').getByText('Match', { exact: true }).click();
-    await page.getByText('Women’s 2nds', { exact: true }).last().click();
+    await page.locator('ion-modal').getByText('Women’s 2nds', { exact: true }).last().click();
     await page.getByText('One match', { exact: true }).click();
     await form(page).getByLabel('Opponent').fill('Thornbury');
     await save(page);

@@ -43,15 +43,6 @@ test('an explanation closes with the Escape key, also where a tap beside it does
   await expect(explanation).toBeHidden();
 });
 
-test('a dialog that a tap beside it leaves open closes with the Escape key', async ({ page }) => {
-  await page.goto('/app/media');
-  await page.getByRole('button', { name: /^Filter/ }).click();
-  const dialog = page.locator('ion-modal.show-modal');
-  await expect(dialog.getByRole('heading', { name: 'Filter' })).toBeVisible();
-  await page.keyboard.press('Escape');
-  await expect(dialog).toBeHidden();
-});
-
 test('what is opened by a key has the focus and names the window, and gives both back', async ({ page }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'Only a wide window shows both');
   await page.goto('/app/events');
@@ -94,6 +85,15 @@ test('buttons say how much is new, and dialogs what they are for', async ({ page
 
 test.describe('who runs the club', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('a dialog that a tap beside it leaves open closes with the Escape key', async ({ page }) => {
+    await page.goto('/app/media');
+    await page.getByRole('button', { name: /^Filter/ }).click();
+    const dialog = page.locator('ion-modal.show-modal');
+    await expect(dialog.getByRole('heading', { name: 'Filter' })).toBeVisible();
+    await page.keyboard.press('Escape');
+    await expect(dialog).toBeHidden();
+  });
 
   test('goes on at the last question of a new event, and back at the button that asked it', async ({
     page,

@@ -1,4 +1,5 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
+import { BrowserBackService } from '@app/browser-back.service';
 import { ionic } from '@app/shared/ionic';
 import { IonApp } from '@ionic/angular/ion-app';
 
@@ -9,6 +10,7 @@ import { IonApp } from '@ionic/angular/ion-app';
 })
 export class CheckInAppComponent {
   constructor() {
+    inject(BrowserBackService);
     document.getElementById('splash-screen')?.remove();
   }
 }

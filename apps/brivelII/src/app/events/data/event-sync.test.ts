@@ -93,6 +93,20 @@ it('shows at once what moved during a quick restart, and syncs no club that was 
   expect(device.asked('syncEvents')).toHaveLength(length);
 });
 
+it('keeps what it hears of an event before the device’s calendar is read', async () => {
+  const first = await signIn(manager);
+  // Too far away to be asked for at a start.
+  const last = (await open(first)).events.at(-1)!;
+  const soon = await signIn(manager, first);
+  const service = TestBed.inject(EventFixtureService);
+  soon.enter('saltmarsh');
+  await service.mergeEvents([{ ...last, title: 'Moved', editedDate: Date.now() }], { knownOnly: true });
+  expect(service.events).toEqual([]);
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(titles(service.events)).toContain('Moved');
+  expect(soon.asked('syncEvents')).toEqual([]);
+});
+
 it('shows home what comes next before it reads the whole calendar', async () => {
   const device = await signIn(manager);
   const service = await open(device);

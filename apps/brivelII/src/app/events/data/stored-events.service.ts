@@ -36,6 +36,8 @@ export class StoredEventsService {
   private readonly held = this.clubs.hold<EventFixture[]>();
   /** What came before the calendar was known. */
   private readonly early = this.clubs.hold<EventFixture[]>();
+  /** What came so early of events that count only if the calendar holds them. */
+  private readonly updates = this.clubs.hold<EventFixture[]>();
   private index?: { list: EventFixture[]; byId: Map<number, EventFixture> };
   /** Older than what is kept: they were asked for, and stay while the app runs. */
   private readonly earlier = this.clubs.hold<Set<number>>();
@@ -88,8 +90,10 @@ export class StoredEventsService {
   async load(): Promise<void> {
     const rows = await this.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
     if (!rows.length && !(await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime))) return;
-    this.publish(mergeEvents(rows, this.early.value ?? []).merged);
+    const { merged, changed } = this.withEarly(rows);
+    this.publish(merged);
     this.eums.updateClubEventMap(this.list);
+    await this.write(changed, []);
   }
 
   /** Puts events in the place of those with the same id. Resolves once they are stored. */
@@ -97,7 +101,8 @@ export class StoredEventsService {
     const arriving = incoming.map(withImageAddress);
     if (!this.isKnown) {
       this.eums.updateClubEventMap(arriving);
-      if (!knownOnly) this.early.next([...(this.early.value ?? []), ...arriving]);
+      const waiting = knownOnly ? this.updates : this.early;
+      waiting.next([...(waiting.value ?? []), ...arriving]);
       return;
     }
     this.files
@@ -127,9 +132,14 @@ export class StoredEventsService {
     const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
     const { merged, changed } = mergeEvents(this.list.filter(stays), all);
     const gone = this.list.filter((event) => !stays(event)).map(({ eventFixtureId }) => eventFixtureId);
-    this.publish(mergeEvents(merged, this.early.value ?? []).merged);
+    this.publish(this.withEarly(merged).merged);
     this.eums.updateClubEventMap(changed);
     await this.write(changed, gone);
+  }
+
+  private withEarly(events: readonly EventFixture[]) {
+    const { merged } = mergeEvents(events, this.early.value ?? []);
+    return mergeEvents(merged, this.updates.value ?? [], true);
   }
 
   private publish(events: EventFixture[]): void {
