@@ -20,10 +20,10 @@ test('home tells of no empty week while the club does not say who somebody is', 
   await page.goto('/app/dashboard');
   const events = page.locator('app-upcoming-events');
   await expect(page.getByText('Not everything could be loaded')).toBeVisible();
-  await expect(events.getByText('More events may be yours')).toBeVisible();
+  await expect(events.getByText('You may have more events')).toBeVisible();
   await expect(events.getByText('Hillside Rovers')).toBeHidden();
   // All members come a little later, and with them the person.
   await expect(events.getByText('Hillside Rovers')).toBeVisible();
-  await expect(events.getByText('More events may be yours')).toBeHidden();
+  await expect(events.getByText('You may have more events')).toBeHidden();
   await expect(page.getByText('Not everything could be loaded')).toBeHidden();
 });

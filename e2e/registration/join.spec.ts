@@ -144,7 +144,7 @@ test.describe('as a member', () => {
     await next(page);
     await page.getByRole('button', { name: 'Confirm' }).click();
 
-    const asked = page.getByText('Those who run the team have been asked');
+    const asked = page.getByText('We’ve asked the people who run the team');
     const later = page.getByRole('button', { name: 'Pay later' });
     const answered = page.getByRole('button', { name: 'Send answers' });
     await expect(asked.or(later).or(answered).first()).toBeVisible();
@@ -171,7 +171,7 @@ test.describe('as a parent', () => {
     await page.getByLabel('Relation to player').fill('Mother');
     await child(page, 'Leo');
     await page.getByRole('button', { name: 'Confirm' }).click();
-    await expect(page.getByText('Those who run the team have been asked')).toBeVisible();
+    await expect(page.getByText('We’ve asked the people who run the team')).toBeVisible();
     await expect(page).toHaveURL(/dashboard/);
     const { userAccountId } = world.personNamed('Leo Ruiz');
     const { guardianIds, waiting } = world.membership('saltmarsh', userAccountId)!;

@@ -50,7 +50,7 @@ test('a family of four with one address joins two teams, goes back and changes i
   await page.getByRole('button', { name: 'Confirm' }).click();
 
   for (const name of ['Leo', 'Mia']) {
-    await expect(page.getByText(`You answer for ${name}.`)).toBeVisible();
+    await expect(page.getByText(`You’re answering for ${name}.`)).toBeVisible();
     await fill(page, {
       'Medical conditions and allergies': 'None',
       'Emergency contact number': '07700 900123',

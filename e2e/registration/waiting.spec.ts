@@ -68,7 +68,7 @@ test.describe('in a club that was made today', () => {
       },
     });
     expect(answer.ok()).toBe(true);
-    await expect(founder.getByRole('heading', { name: '2 people wait to be let in' })).toBeVisible();
+    await expect(founder.getByRole('heading', { name: '2 people are waiting to be let in' })).toBeVisible();
     await expect(founder.locator('ion-badge', { hasText: /^1/ }).filter({ visible: true })).toBeVisible();
 
     const mother = await pageOf('Ana Ruiz', club);

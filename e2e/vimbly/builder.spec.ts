@@ -123,7 +123,7 @@ test('says when a film no longer shows what the post says', async ({ page, serve
   await expect.poll(() => server.received('vimblyGenerate').length).toBe(1);
   await builder.getByRole('button', { name: 'Player', exact: true }).click();
   await builder.getByLabel('Shirt number').fill('77');
-  await expect(page.locator('ion-alert')).toContainText('You changed the post since', { timeout: 90_000 });
+  await expect(page.locator('ion-alert')).toContainText('You’ve changed the post since', { timeout: 90_000 });
   await page.getByRole('button', { name: 'Later' }).click();
   await builder.getByRole('button', { name: 'Done' }).first().click();
   await expect(builder.getByText('Changed since')).toBeVisible();

@@ -73,7 +73,7 @@ test('a page that can’t be drawn stays as it was, and its webmaster reads why'
 
   const tasks = await publish(page);
   await expect(tasks.getByText('Pages of this kind can’t be published yet.')).toBeVisible(late);
-  await expect(tasks.getByText('Visitors still see the former page.')).toBeVisible(late);
+  await expect(tasks.getByText('Visitors still see the old page.')).toBeVisible(late);
   expect(await (await page.request.get('/sites/saltmarsh/joining')).text()).toBe(before);
   expect(await (await page.request.get('/sites/saltmarsh/about')).text()).toContain('About us all');
   expect(pageAt(world, 'joining').lastPublishedTimestamp).toBeLessThan(joining.editedTimestamp);
@@ -167,7 +167,7 @@ test('publishing waits for a lost connection, and then goes on', async ({
   const tasks = await publish(page);
   await expect(tasks.getByLabel('Published')).toHaveCount(1, late);
   await context.setOffline(true);
-  await expect(tasks.getByText('You are offline. It goes on by itself.')).toBeVisible();
+  await expect(tasks.getByText('You are offline. It will continue by itself.')).toBeVisible();
   await context.setOffline(false);
   await expect(tasks).toHaveCount(0, late);
   for (const url of ['about', 'joining']) {

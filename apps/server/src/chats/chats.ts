@@ -153,7 +153,7 @@ export class Chats {
   /** Takes somebody out of it. What was written until then they may go on reading. */
   leave(chat: Chat, member: KeptMember): void {
     const { userAccountId } = member;
-    insist(!this.answersFor(chat, userAccountId), 'Who answers for a child stays as long as the child does');
+    insist(!this.answersFor(chat, userAccountId), 'A child’s guardian stays as long as the child does');
     const now = Date.now();
     member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
     chat.leftAt.set(userAccountId, {

@@ -168,7 +168,7 @@ function post(message: Outgoing, session: Session): SentMessage {
   const access = reading(message, session);
   const { chat, own } = access;
   insist(takesPart(own) || saysGoodbye(message, access), 'You are no longer in this conversation');
-  insist(mayWriteIn(chat.record, session.userId), 'Only who sends this news can write here');
+  insist(mayWriteIn(chat.record, session.userId), 'Only the sender of this news can write here');
   const { quotedMessageId } = message;
   const quoted = isNone(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
   const quotes = { quotedMessageId: quoted?.conversationMessageId ?? -1 };
@@ -218,7 +218,7 @@ function postToEach(
   const members = isTest ? asked : asked.filter((one) => one.userAccountId !== userId);
   const people = members.map((one) => one.userAccountId);
   const isWhole = asked.length === new Set(userAccountIds).size;
-  insist(people.length && isWhole, 'A message needs members to go to');
+  insist(people.length && isWhole, 'Choose who should get this message');
   // Who shared one in a season that is over may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(

@@ -75,7 +75,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     : familyOf(world, userId).find((id) => isIt(data.userAccountId, id));
   insist(userAccountId !== undefined, 'You can only check in your family');
   const event = todaysEvents(location).find((one) => isIt(data.eventFixtureId, one.eventFixtureId));
-  insist(event || isNone(data.eventFixtureId), 'This event is not here today');
+  insist(event || isNone(data.eventFixtureId), 'This event isn’t here today');
   const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
   const known = rows.find((row) => row.name === name.trim() && checkIn > 0 && row.begun === checkIn);

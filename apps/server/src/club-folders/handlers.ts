@@ -44,7 +44,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const isMoved = parentSessionFolderId && !isIt(parentSessionFolderId, folder.parentSessionFolderId);
     if (isMoved) {
       const parent = desk.target(parentSessionFolderId);
-      insist(!desk.all.around(parent).includes(folder), 'A folder can’t lie in itself');
+      insist(!desk.all.around(parent).includes(folder), 'A folder can’t be inside itself');
       changed.parentSessionFolderId = parent.sessionFolderId;
     }
     if (contactLabelIds) {

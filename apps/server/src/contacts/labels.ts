@@ -38,7 +38,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     insist(name.trim(), 'A team or group needs a name');
     insist(
       !known || !above || !isUnder(session, above.contactLabelId, known.contactLabelId),
-      'A group can’t stand under itself',
+      'A group can’t be inside itself',
     );
 
     const parentId = above?.contactLabelId ?? 0;

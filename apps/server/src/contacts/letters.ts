@@ -90,7 +90,7 @@ export const signInLetters = {
   released: {
     en: ({ way }) => ({
       subject: 'Please check your details',
-      text: `We took ${way} out of your account: whoever reads there says that it isn’t yours. You can enter the right one in your profile.`,
+      text: `We took ${way} out of your account: whoever gets its messages says that it isn’t yours. You can enter the right one in your profile.`,
     }),
     es: ({ way }) => ({
       subject: 'Revisa tus datos',
@@ -100,7 +100,7 @@ export const signInLetters = {
   newAddress: {
     en: ({ address }) => ({
       subject: 'Your new e-mail address',
-      text: `You asked to sign in with ${address} from now on. This address counts until you confirm the new one. If it wasn’t you, write to our support at once.`,
+      text: `You asked to sign in with ${address} from now on. Keep using this address until you confirm the new one. If it wasn’t you, write to our support team straight away.`,
     }),
     es: ({ address }) => ({
       subject: 'Tu nueva dirección de correo',
@@ -110,7 +110,7 @@ export const signInLetters = {
   confirmChange: {
     en: ({ club, wish, link }) => ({
       subject: 'Please confirm your new details',
-      text: `${club} wants to change with what you sign in. ${wishes.en(wish)}\n\nIf that is right, confirm it here: ${link}`,
+      text: `${club} wants to change how you sign in. ${wishes.en(wish)}\n\nIf that is right, confirm it here: ${link}`,
     }),
     es: ({ club, wish, link }) => ({
       subject: 'Confirma tus nuevos datos',

@@ -176,11 +176,11 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
     if (place) world.outbox.send(place, signInLetters.released[language]({ way }));
   } else {
     const isTaken = email && registered(world, email.toLowerCase());
-    insist(!isTaken || isTaken === account, 'Another account has this e-mail address by now');
+    insist(!isTaken || isTaken === account, 'Another account now has this e-mail address');
     const owners = (mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
     insist(
       owners.every((owner) => owner === account),
-      'Another account has this phone number by now',
+      'Another account now has this phone number',
     );
     const isKnown = whose === 'owner' && account.mobiles.some(isOne);
     change(world, account, {

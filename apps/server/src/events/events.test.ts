@@ -567,7 +567,7 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   const change = { eventFixtureId, localId: 1, sendPrompts: false };
   const toTraining = { ...change, updateFields: { eventType: 'Training' as const } };
   await expect(ask(manager, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
-  await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('no time');
+  await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('valid time');
 });
 
 it('lets who was appointed for it see, or plan, the matches of every team', async () => {

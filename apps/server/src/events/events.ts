@@ -89,7 +89,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     insist(event.title?.trim(), 'An event needs a title');
     insist(event.startDate > 0, 'An event needs a time');
     const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
-    insist(times.every(isTime), 'This is no time');
+    insist(times.every(isTime), 'This isn’t a valid time');
     if (isNew) event.batchId = batchOf(view, event) ?? event.eventFixtureId;
 
     const places = isNew ? new Map() : view.calendar.placesOf(known);

@@ -41,7 +41,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const event = view.find(eventFixtureId);
     const place = view.place(event, named);
     const { userAccountId } = place;
-    insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This is no answer');
+    insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
     // Somebody of the family has answered since, while this one waited for a network.
     if (session.isOlderThan(place.respondedDate)) return { eventUser: view.withPayment(event, place) };
     view.insistMayAnswer(event, place, responseType);

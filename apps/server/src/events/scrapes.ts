@@ -12,7 +12,7 @@ export const scrapeHandlers: Handlers<EventsMethods> = {
     insist(session.plansEvents, 'Only managers can do this');
     const site = `${session.world.origin}${sites[type]}`;
     const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
-    insist(isKnown, 'This is no page of that league');
+    insist(isKnown, 'This isn’t a page of that league');
     const league = leagueNow(teamId);
     insist(league, 'There is no such team');
     const games = league.fixtures.flatMap((game) => asOwn(game, session.clubRecord.title));

@@ -191,7 +191,7 @@ export class EventView {
     const places = [...this.calendar.placesOf(event).values()];
     insist(freePlacesLeft(event, places) !== 0, 'Somebody was faster: all places are taken');
     const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);
-    insist(!event.requiresPrepayment || hasPaid, 'A place has to be paid first');
+    insist(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
   }
 
   private own(event: KeptEvent): EventUser | undefined {

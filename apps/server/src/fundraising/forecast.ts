@@ -27,8 +27,8 @@ export const forecastPaths = (world: World): Paths => ({
     const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
     const parts = await new Response(new Uint8Array(body), { headers }).formData();
     const field = (name: string) => String(parts.get(name) ?? '');
-    insist(field('recaptchaToken') === humanToken('SendOneTimeLogin'), 'This does not look like a person');
-    insist(/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(field('email')), 'This is no e-mail address');
+    insist(field('recaptchaToken') === humanToken('SendOneTimeLogin'), 'We couldn’t check that you’re a person. Please try again.');
+    insist(/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(field('email')), 'This isn’t a valid e-mail address');
     const file = parts.get('uploadFile');
     insist(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
     const name = field('fileName');
@@ -44,7 +44,7 @@ export const forecastPaths = (world: World): Paths => ({
     };
     const sender = { world, club: '', userId: 0 };
     const isSent = writeToAddress(sender, field('email'), language, forecastLetter, values);
-    insist(isSent, 'This address had several letters today. Please try again tomorrow.');
+    insist(isSent, 'This address has had several e-mails today. Please try again tomorrow.');
     forecasts.set(name, content);
     return 'sent';
   },

@@ -110,7 +110,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const { charityIds, donations } = agencyOf(world);
     const donor = ownDonor(session, donorId);
     insist(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
-    insist(isPrice(amount) && amount > 0, 'This is no amount');
+    insist(isPrice(amount) && amount > 0, 'This isn’t a valid amount');
     // It may be sent again, and is claimed once.
     if (donations.has(donationId)) return {};
     donations.add(donationId);

@@ -15,7 +15,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const isReversed =
       adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
     insist(!isReversed, 'These two are linked the other way round already');
-    insist(relationshipType.trim(), 'Please say what they are to each other');
+    insist(relationshipType.trim(), 'Please say how they are related');
     unlink(session, guardianId, child);
     if (guardian) {
       child.guardianIds = [...child.guardianIds, guardianId];

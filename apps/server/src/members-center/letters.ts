@@ -26,8 +26,8 @@ export const words: Record<Language, Words> = {
     second: 'Please look through your details first. After that you can install the app.',
     details: 'Check my details',
     detailsOf: (name) => `Check the details of ${name}`,
-    stay: 'Tell us whether you stay',
-    stayOf: (name) => `Tell us whether ${name} stays`,
+    stay: 'Tell us whether you’re staying',
+    stayOf: (name) => `Tell us whether ${name} is staying`,
     end: 'Sent with Brivel',
   },
   es: {

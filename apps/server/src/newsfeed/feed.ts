@@ -97,10 +97,10 @@ export const post = door(
   ({ world }, id) => feedOf(world).get(id),
   (session, entry) => isShown(session, entry),
   {
-    write: [(session, entry) => isOwn(session, entry), 'This is another member’s post'],
+    write: [(session, entry) => isOwn(session, entry), 'This post is by another member'],
     delete: [
       (session, entry) => isOwn(session, entry) || session.administrator,
-      'This is another member’s post',
+      'This post is by another member',
     ],
   },
 );
@@ -113,5 +113,5 @@ export const postItem = door(
       .flatMap((entry) => entry.post.postItems.map((item) => ({ entry, item })))
       .find(({ item }) => item.postItemId === id),
   (session, { entry }) => isShown(session, entry),
-  { write: [(session, { entry }) => isOwn(session, entry), 'This is another member’s post'] },
+  { write: [(session, { entry }) => isOwn(session, entry), 'This post is by another member'] },
 );

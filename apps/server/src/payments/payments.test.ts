@@ -341,9 +341,9 @@ it('takes no payment twice, and lets nobody undo what was paid online', async ()
   const [amendById, collectedById] = [id(administrator), id(treasurer)];
   expect(markedPaid).toMatchObject({ paymentType: 'CASH', amendById, collectedById });
   for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {
-    await expect(ask(treasurer, method, asked)).rejects.toThrow('paid already');
+    await expect(ask(treasurer, method, asked)).rejects.toThrow('already been paid');
   }
-  await expect(ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId })).rejects.toThrow('paid already');
+  await expect(ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId })).rejects.toThrow('already been paid');
   const { stripeInvoice } = await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   expect(stripeInvoice).toMatchObject({ paidTimestamp: -1, paymentType: null, paidById: 0 });
 

@@ -99,7 +99,7 @@ it('gives a mother the address by which the club knows her child, and the child 
   const [ana, birthday] = [person('Ana', 'ana@people.example'), `1/2/${new Date().getFullYear() - 9}`];
   const { userAccountId } = leo;
   const child = (userHash: string) => person('Leo', '', { userAccountId, userHash, dateOfBirth: birthday });
-  expect(() => save('one', [child('guess')], [ana])).toThrow(/account already/);
+  expect(() => save('one', [child('guess')], [ana])).toThrow(/already has an account/);
 
   const reply = save('two', [child(world.signIn(userAccountId))], [ana]);
   expect(reply.players[0]?.userAccountId).toBe(userAccountId);
@@ -126,7 +126,7 @@ it('keeps where a family lives, with each of them', () => {
 it('gives nobody the account of another by their e-mail address', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Wren Ito');
-  expect(() => save('one', [person('Wren', email)])).toThrow(/account already/);
+  expect(() => save('one', [person('Wren', email)])).toThrow(/already has an account/);
   expect(() => save('two', [person('Wren', email, { userAccountId, userHash: 'guess' })])).toThrow(/prove/);
   const userHash = world.userHash(userAccountId);
   const { userHash: given } = save('three', [person('Wren', email, { userAccountId, userHash })]);
@@ -138,7 +138,7 @@ it('gives nobody the account of somebody whom the club entered', () => {
   const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
   entered.registered = -1;
   world.join('saltmarsh', entered.userAccountId);
-  expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/account already/);
+  expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/already has an account/);
 });
 
 it('takes a child who has an account along with a parent, and with nobody else', () => {

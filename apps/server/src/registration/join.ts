@@ -115,7 +115,7 @@ export const joinPaths = (world: World): Paths => ({
     if (before?.text === text) return before.result;
     // It writes to addresses that anybody may type.
     const isPerson = fields['recaptchaToken'] === humanToken('SaveRegistration');
-    insist(userId || isPerson, 'This does not look like a person');
+    insist(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
     // The answer got lost, and the person has changed something since.
     before?.registration.undo();
     savedOf(world).delete(asked.uuid);
@@ -364,7 +364,7 @@ class Registration {
     const isLent = !!first && this.lends(first, person);
     const known = owner();
     const child = this.childNamed(person);
-    insist(!known || known === child, 'Somebody with this number or e-mail address has an account already');
+    insist(!known || known === child, 'Somebody with this number or e-mail address already has an account');
     if (child) {
       this.proven.add(child.userAccountId);
       return complete(world, child, person);

@@ -19,7 +19,7 @@ export function brandingPaths(world: World): Paths {
       const club = session.clubRecord;
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
       const isPng = content.subarray(1, 4).toString('latin1') === 'PNG';
-      insist(!uploadFault(isPng ? 'image/png' : '', content.length), 'This is no picture');
+      insist(!uploadFault(isPng ? 'image/png' : '', content.length), 'This isn’t a picture');
       const path = `clubs/${club.club}/${randomUUID()}.png`;
       const image = `/storage/${path}`;
       const changes =

@@ -78,7 +78,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   getUserClubMedia: ({ userAccountId: named }, session) => {
     const { userAccountId } = member(session, named, 'see');
-    insist(session.speaksFor(userAccountId) || managesMedia(session), 'These are another member’s');
+    insist(session.speaksFor(userAccountId) || managesMedia(session), 'These belong to another member');
     const own = (item: ClubMedia) => item.userAccountId === userAccountId;
     return { userClubMedia: itemsOf(session).filter(isUploaded).filter(own) };
   },
@@ -113,7 +113,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     for (const item of itemsOf(session)) {
       const gone = item.resourceTags.filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
       if (!gone.length) continue;
-      insist(mayChange(session, item), 'This is another member’s');
+      insist(mayChange(session, item), 'This belongs to another member');
       item.resourceTags = item.resourceTags.filter((tag) => !gone.includes(tag));
       removed.push(...gone.map(({ resourceTagId = 0 }) => resourceTagId));
     }
@@ -235,7 +235,7 @@ export const media = door(
   'picture or video',
   (session, id): ClubMedia | undefined => itemsOf(session).find(({ clubMediaId }) => clubMediaId === id),
   (session, item) => session.speaksFor(item.userAccountId) || managesMedia(session),
-  { change: [(session, item) => mayChange(session, item), 'This is another member’s'] },
+  { change: [(session, item) => mayChange(session, item), 'This belongs to another member'] },
 );
 
 /** A picture or video, or one's own post and what is in it. */
@@ -296,7 +296,7 @@ export function tagFor(
     const { teamId, name: label } = team(session, targetId, 'see');
     return { ...tag, targetId: teamId, label };
   }
-  insist(targetType === 'EVENT_FIXTURE', 'This is nobody and nothing of this club');
+  insist(targetType === 'EVENT_FIXTURE', 'This doesn’t belong to this club');
   return { ...tag, targetId: event(session, targetId, 'see').eventFixtureId };
 }
 

@@ -69,7 +69,7 @@ export const picturePaths = (world: World): Paths => {
       const theirs = (name: string) => {
         const at = `masks/${addressBookId}/${cleanFileName(name)}`;
         const isTheirs = [undefined, userId].includes(makers.get(at)) || managesMedia(session);
-        insist(isTheirs, 'This is another member’s');
+        insist(isTheirs, 'This belongs to another member');
         return at;
       };
       const path = theirs(fileName);

@@ -179,7 +179,7 @@ export function croppedPicture(text = ''): File {
   const content = Buffer.from(decodeURIComponent(text), 'base64');
   const start = content.subarray(0, 4).toString('latin1');
   const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
-  insist(!uploadFault(type, content.length), 'This is no picture');
+  insist(!uploadFault(type, content.length), 'This isn’t a picture');
   return new File(type, content);
 }
 

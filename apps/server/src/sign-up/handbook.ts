@@ -49,12 +49,12 @@ export function handbookPaths(world: World): Paths {
       return `${world.origin}/outside/mailing-list/t/subscribe/${link}`;
     },
     'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, language }) => {
-      insist(links.delete(rest), 'This link was used already');
+      insist(links.delete(rest), 'This link has already been used');
       const { 'cm-name': name = '', 'cm-yhciul-yhciul': email = '' } = fields;
       const file = `${world.origin}/bweb/handbook/BrivelHandbook.pdf`;
       const sender = { world, club: '', userId: 0 };
       const isSent = writeToAddress(sender, email, language, handbookLetter, { name: asName(name), file });
-      insist(isSent, 'This address had several letters today');
+      insist(isSent, 'This address has had several e-mails today');
       return 'You have successfully subscribed.';
     },
   };

@@ -16,7 +16,7 @@ const madeOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: st
 const refusals = {
   en: {
     title: `The name of a club has 5 to ${longestTitle} letters`,
-    email: 'This is no e-mail address',
+    email: 'This isn’t a valid e-mail address',
     number: 'This phone number belongs to somebody else',
   },
   es: {
@@ -31,7 +31,7 @@ export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
     const words = refusals[language];
     const field = (name: string) => (query.get(name) ?? '').trim();
-    insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'This does not look like a person');
+    insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'We couldn’t check that you’re a person. Please try again.');
     const made = madeOf(world).get(field('uuid'));
     const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(field));
     // Whoever changed their mind before they heard of the first club gets the one that they want now.

@@ -56,7 +56,7 @@ export function phonePaths(world: World): Paths {
     'GET /brivel/RegisterMobile.do': ({ query, userId, language }): MobileAnswer => {
       insist(
         query.get('recaptchaToken') === humanToken('RegisterMobile'),
-        'This does not look like a person',
+        'We couldn’t check that you’re a person. Please try again.',
       );
       const phone = plain(query.get('mobileNumber') ?? '');
       const account = ownerOf(world, phone);

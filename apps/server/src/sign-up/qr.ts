@@ -8,11 +8,11 @@ export const qr: Handlers<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, session) => {
     const { world, userId, user, club } = session;
     const link = targetUser && world.passFor(targetUser.userHash);
-    insist(!targetUser || link?.purpose === 'link', 'This code names nobody');
+    insist(!targetUser || link?.purpose === 'link', 'This code doesn’t belong to anybody');
     const there = link && new Session(world, userId, link.club);
     const isInside = there && world.membership(link.club, userId);
     const mayDo = !link || user.isSupportUser || (isInside && mayActAs(there, link.userAccountId));
-    insist(mayDo, 'Only administrators can sign in as somebody else, and with no rights that they lack');
+    insist(mayDo, 'Only administrators can sign in as somebody else, and never with more rights than their own');
     // The browser gets a credential of its own: logging out there leaves this device alone.
     const target = link
       ? {
@@ -22,7 +22,7 @@ export const qr: Handlers<SignUpMethods> = {
       : { userAccountId: userId, userHash: world.signIn(userId) };
     const data = { qrId, targetUser: target, ...(link && { adminLogin: true }) };
     const told = world.deliver({ method: 'qrLogin', club, data, qrId });
-    insist(told, 'Nobody waits with this code any more. Load the page again for a new one.');
+    insist(told, 'This code has expired. Load the page again for a new one.');
     return {};
   }),
   doneWithQR: allow('account', () => ({})),

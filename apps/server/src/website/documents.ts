@@ -60,7 +60,7 @@ export const documentPaths = (world: World): Paths => ({
     const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
     insist(club && mayBringFiles(session(club.club)), 'Only webmasters can change the website');
-    insist(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This is no document');
+    insist(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This isn’t a document');
     const name = String(parts.get('customFileName') || 'document');
     const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
     documentsOf(world).set(folder, [document, ...(documentsOf(world).get(folder) ?? [])]);

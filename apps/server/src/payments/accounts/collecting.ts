@@ -17,7 +17,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   });
   const bills = open.filter((invoice) => !isCredit(invoice));
   const credits = open.filter(isCredit);
-  insist(bills.length, 'There is nothing left to take');
+  insist(bills.length, 'There is nothing left to charge');
   const { address } = new Contacts(world, club).find(statement.userAccountId) ?? {};
   const payerId = address?.autoPayerId ?? 0;
   insist(payerId > 0, 'Nobody has agreed to pay this every month');

@@ -34,7 +34,7 @@ export const mandatesOf = areaState((world) => {
     asked: (form: string): GoCardlessMandate => kept((one) => one.form === form).mandate,
     complete(form: string): void {
       const { mandate } = kept((one) => one.form === form);
-      insist(mandate.status === 'PENDING', 'This form was filled in already');
+      insist(mandate.status === 'PENDING', 'This form has already been filled in');
       const reference = `MD${String(mandate.goCardlessMandateId).padStart(6, '0')}`;
       Object.assign(mandate, { mandate: reference, status: 'ACTIVE', completed: Date.now() });
     },

@@ -33,7 +33,7 @@ it('sends the club’s money to another account when one is given up', async () 
   const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
   const connect = paths(world)['POST /outside/accounts/']!;
   connect({ rest: url.split('/').at(-1) } as never);
-  expect(() => connect({ rest: url.split('/').at(-1) } as never)).toThrow('used already');
+  expect(() => connect({ rest: url.split('/').at(-1) } as never)).toThrow('already been used');
 
   const second = clubAccountsOf(world).of('saltmarsh').cards.at(-1)!.stripeConnectedAccountId;
   const give = (id: number, next: number) =>

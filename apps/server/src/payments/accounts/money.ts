@@ -56,7 +56,7 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     const url = `/outside/accounts/${name}`;
     const about = { club: asName(clubRecord.title), link: world.origin + url };
     const isSent = writeToAddress(session, stripeEmail, languageOf(clubRecord), accountLetter, about);
-    insist(isSent, 'This address had several letters today. Please try again tomorrow.');
+    insist(isSent, 'This address has had several e-mails today. Please try again tomorrow.');
     return { url };
   },
 

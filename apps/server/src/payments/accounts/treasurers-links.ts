@@ -19,8 +19,8 @@ export class TreasurersLinks<About extends object> {
 
   find(name: string): About & { session: Session } {
     const link = this.links.get(name);
-    insist(link, 'This link was used already');
-    insist(link.until > Date.now() && link.session.treasurer, 'This link doesn’t hold any more');
+    insist(link, 'This link has already been used');
+    insist(link.until > Date.now() && link.session.treasurer, 'This link is no longer valid');
     return link;
   }
 

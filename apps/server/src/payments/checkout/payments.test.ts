@@ -59,7 +59,7 @@ it('knows what a bank has agreed to before somebody takes it as cash, though no 
   const { paymentsMade } = await pay('Wren Ito', invoices);
   expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(true);
   const cash = { stripeInvoiceId: invoices[0]!.stripeInvoiceId, collectorId: 0 };
-  await expect(ask(treasurer, 'markCashPayment', cash)).rejects.toThrow('paid already');
+  await expect(ask(treasurer, 'markCashPayment', cash)).rejects.toThrow('already been paid');
   expect(kept(invoices[0]!)).toMatchObject({ paymentType: 'STRIPE', clubIncome: 6.2 });
 });
 

@@ -85,7 +85,7 @@ export function simulate(stripeInvoiceIds: readonly Named[], session: Session): 
 function payable(session: Session, stripeInvoiceId: Named): KeptInvoice {
   const invoice = due(session, stripeInvoiceId, 'see');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
-  insist(invoice.paidTimestamp < 1 && !isCollected(invoice), 'This is paid already');
+  insist(invoice.paidTimestamp < 1 && !isCollected(invoice), 'This has already been paid');
   insist(!isCalledOff(invoice), 'The event is cancelled: there is nothing to pay');
   return invoice;
 }

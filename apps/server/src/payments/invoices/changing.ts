@@ -99,7 +99,7 @@ function collected(named: Named, session: Session) {
 
 /** Money that was taken, or is on its way, stays what it is. */
 function insistOpen(invoice: KeptInvoice): void {
-  insist(invoice.paidTimestamp === -1, 'This is paid already');
+  insist(invoice.paidTimestamp === -1, 'This has already been paid');
   insist(isOpen(invoice), 'A payment for this is on its way');
 }
 
@@ -146,10 +146,10 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const isCollector = mayCollect(session, invoice);
   const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
   insist(mayChange, 'Only those who collect the club’s money can do this');
-  insist(isIt(wish.targetUserAccountId, userAccountId), 'This is another member’s');
+  insist(isIt(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
-  insist(plan.every(isOpen), 'Conflict: a part of this is paid already');
+  insist(plan.every(isOpen), 'Conflict: part of this has already been paid');
   const [first = invoice] = plan;
   const wanted = first.stripeInvoiceItems.map((item) => ({
     ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
@@ -193,7 +193,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insist(isPaid(existing), 'The other invoice is not paid');
-  insist(existing.userAccountId === invoice.userAccountId, 'The other invoice is another member’s');
+  insist(existing.userAccountId === invoice.userAccountId, 'The other invoice belongs to another member');
   insist(existing.paymentType !== 'CREDIT', 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';
   const [there, wanted] = [existing, { ...invoice, paymentType }].map((one) => inMinor(amountAsked(one))) as [

@@ -180,7 +180,7 @@ export class Ledger {
     if (!payment) return;
     if (payment.status === 'succeeded') {
       this.settle(payment);
-      throw new Refusal('This is paid already');
+      throw new Refusal('This has already been paid');
     }
     for (const invoice of this.all()) {
       if (invoice.stripeTransactionId !== stripeTransactionId) continue;

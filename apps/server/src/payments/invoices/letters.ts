@@ -54,7 +54,7 @@ export const dueLetter: Letter<Due> = {
       `Hello ${name},`,
       isForReader ? 'This is still to be paid:' : `This is still to be paid for ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, due on ${due}`).join('\n'),
-      ...(total ? [`${total} in all.`] : []),
+      ...(total ? [`${total} in total.`] : []),
       `Pay here: ${link}`,
     ].join('\n\n'),
   }),

@@ -84,7 +84,7 @@ export function sendTemplate(mail: Mail, session: Session): object {
     world
       .members(club)
       .find(({ userAccountId: id }) => (isNone(named) ? address && isAsked(id) : isIt(named, id))) ?? {};
-  insist(member, 'This is nobody of the club');
+  insist(member, 'This person isn’t in the club');
   const mayWrite = mayAsk(session, member) || session.managesSomething || member === userId;
   insist(mayWrite, 'Only those who collect the club’s money can do this');
   const write = template(mail, member, session);

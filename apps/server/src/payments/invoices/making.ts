@@ -52,7 +52,7 @@ function plan(
   const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
   // Who buys something doesn't say when it is due.
   const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
-  insist(isTime(paymentDueDate), 'This is no day');
+  insist(isTime(paymentDueDate), 'This isn’t a valid date');
   const first =
     [paymentDueDate, product.paymentDueDateTimestamp ?? -1].find((time) => time > 0) ?? Date.now();
   const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({

@@ -62,7 +62,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   if (!isAsked) insist(session.speaksFor(payer), 'You may not ask this member to pay');
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
-    insist(session.treasurer || isSame, 'This is of another season');
+    insist(session.treasurer || isSame, 'This belongs to another season');
     if (event) insistAtEvent(line, event, isAsked);
     if (!isAsked) insistMayBuy(line, clubSeasonId, session);
   }

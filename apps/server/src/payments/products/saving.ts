@@ -40,7 +40,7 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   const { availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp = -1 } = product;
   const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
   const days = product.displayOptions?.fixedInstalmentDates ?? [];
-  insist([...times, ...days].every(isTime) && product.instalmentPeriod < 400, 'This is no day');
+  insist([...times, ...days].every(isTime) && product.instalmentPeriod < 400, 'This isn’t a valid date');
   const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
   // A team that has ended since stays named: without any, the product would be for everybody.
   const teams = new Set([...shop.world.teamsOf(shop.club).map(({ teamId }) => teamId), ...named]);
