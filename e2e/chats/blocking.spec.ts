@@ -19,6 +19,6 @@ test('who blocked somebody by mistake can write to them again', async ({ page })
   await page.getByPlaceholder(/^Search \d+ members/).fill('Bo Li', synced);
   await page.locator('app-contacts app-contact', { hasText: 'Bo Li' }).click();
   await page.locator('app-contact-detail').getByRole('button', { name: 'Chat' }).click();
-  await page.getByRole('button', { name: 'Lift the block' }).click();
+  await page.getByRole('button', { name: 'Unblock' }).click();
   await expect(page.getByText('That was quick! See you on Sunday')).toBeVisible();
 });

@@ -16,7 +16,7 @@ test('a player answers with one tap from home, and her manager sees it', async (
   const manager = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await manager.goto('/app/events');
   // The counts stand there at once if the device has the answers already.
-  const ask = match(manager).getByRole('button', { name: 'Who comes?' });
+  const ask = match(manager).getByRole('button', { name: 'Who’s coming?' });
   await expect(async () => {
     if (await ask.isVisible()) await ask.click({ timeout: 1000 });
     await expect(match(manager).getByText('Going', { exact: true })).toBeAttached({ timeout: 3000 });

@@ -63,7 +63,7 @@ test('a player moves up into another team, and is told once it is saved', async 
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
   await expect(page.getByRole('img', { name: 'Not saved' })).toBeVisible(late);
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
-  await page.getByRole('button', { name: 'Go on picking', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Carry on picking', exact: true }).click(late);
   await expect(to.getByText('Not saved', { exact: true })).toBeHidden();
   const id = server.world.personNamed('Benedict Diallo').userAccountId;
   expect(server.received('selectForEvent').at(-1)?.fields).toMatchObject({ targetUserAccountId: id });

@@ -10,7 +10,7 @@ test('an administrator tries how people join, and stays signed in', async ({ pag
   await expect(page.getByRole('heading', { name: 'Privacy notice' })).toBeVisible();
   await inside.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
   await inside.getByRole('button', { name: 'Continue' }).click();
-  await inside.getByRole('button', { name: 'I am joining myself' }).click();
+  await inside.getByRole('button', { name: 'I’m joining' }).click();
   await page.getByRole('button', { name: /^Put in first/ }).click();
   await page.getByRole('button', { name: /^Put in last/ }).click();
   await page.getByRole('button', { name: /^Put in 09/ }).click();
@@ -22,7 +22,7 @@ test('an administrator tries how people join, and stays signed in', async ({ pag
   await expect(inside.getByLabel('Email')).toHaveValue(/@sample/);
   await inside.getByRole('button', { name: 'Next', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Parent or player?' })).toBeVisible();
-  await inside.getByRole('button', { name: 'Yes, I register them' }).click();
+  await inside.getByRole('button', { name: 'Yes, I’m registering them' }).click();
   await expect(page.getByRole('heading', { name: 'Guardian Details' })).toBeVisible();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Registration', exact: true })).toBeVisible();

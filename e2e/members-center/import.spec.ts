@@ -65,7 +65,7 @@ test('brings in a list as a club has it, and tells who was left out', async ({ p
   await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
   await (await choosing).setFiles({ name: 'members.xlsx', mimeType: '', buffer: members });
   await page.getByRole('button', { name: 'Delete the 2 rows', exact: true }).click();
-  await page.getByRole('button', { name: 'Delete the 2 columns without a kind', exact: true }).click();
+  await page.getByRole('button', { name: 'Delete the 2 columns you haven’t set', exact: true }).click();
   await page.getByRole('button', { name: 'Leave 2 rows out for now', exact: true }).click();
   await page.getByRole('button', { name: 'Complete Import', exact: true }).click();
   await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();

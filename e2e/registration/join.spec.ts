@@ -56,7 +56,7 @@ test('what somebody agreed to and has read stays so over a reload', async ({ pag
   await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
   await page.reload();
   await goOn.click();
-  await expect(page.getByRole('button', { name: 'I am joining myself' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'I’m joining' })).toBeVisible();
 });
 
 test('who comes back to the first page of a club without a notice goes on again with what was typed', async ({
@@ -66,14 +66,14 @@ test('who comes back to the first page of a club without a notice goes on again 
   await page.goto('/club/register/saltmarsh');
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
-  const start = page.getByRole('button', { name: 'I am joining myself' });
+  const start = page.getByRole('button', { name: 'I’m joining' });
   await expect(start).toBeVisible();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
   await start.click();
   await page.getByLabel('First name').fill('Ana');
   await page.getByRole('button', { name: 'Back', exact: true }).click();
-  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
+  await page.getByRole('button', { name: 'I’m registering a child or dependant' }).click();
   await expect(page.getByLabel('First name')).toHaveValue('Ana');
 });
 
@@ -137,7 +137,7 @@ test.describe('as a member', () => {
     await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
     await page.getByRole('button', { name: 'Continue' }).click();
     // Another club knows their name already.
-    await page.getByRole('button', { name: 'I am joining myself' }).click();
+    await page.getByRole('button', { name: 'I’m joining' }).click();
     await page.locator('ion-select', { hasText: 'Club Section/Team' }).click();
     await page.getByRole('checkbox', { name: 'Veterans' }).click();
     await page.getByRole('button', { name: 'Ok', exact: true }).click();
@@ -207,7 +207,7 @@ async function beginAsMother(page: Page) {
   await page.getByRole('button', { name: 'Continue' }).click();
   await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
+  await page.getByRole('button', { name: 'I’m registering a child or dependant' }).click();
   await page.getByLabel('First name').fill('Ana');
   await page.getByLabel('Last name').fill('Ruiz');
   await page.getByLabel('Email').fill('ana@people.example');

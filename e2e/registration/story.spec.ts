@@ -20,14 +20,14 @@ test('a family of four with one address joins two teams, goes back and changes i
   await page.getByRole('button', { name: 'Continue' }).click();
   await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'I am joining myself' }).click();
+  await page.getByRole('button', { name: 'I’m joining' }).click();
   await fill(page, { 'First name': 'Ana', 'Last name': 'Ruiz', Email: email });
   await next(page);
-  await page.getByRole('button', { name: 'No, I am joining myself' }).click();
+  await page.getByRole('button', { name: 'No, I’m the one joining' }).click();
   // She doesn't play at all.
   await back(page, 'About you');
   await next(page);
-  await page.getByRole('button', { name: 'Yes, I register them' }).click();
+  await page.getByRole('button', { name: 'Yes, I’m registering them' }).click();
   await fill(page, { 'Relation to player': 'Mother' });
   await next(page);
   await child(page, 'Leo', 11, 'Under 12 Otters');
@@ -39,7 +39,7 @@ test('a family of four with one address joins two teams, goes back and changes i
   await child(page, 'Tom', 12, 'Under 12 Otters');
   // Not theirs.
   await page.getByRole('button', { name: 'Take Tom out' }).click();
-  await page.getByRole('button', { name: 'Take out', exact: true }).click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByRole('button', { name: 'Add player' }).click();
   await child(page, 'Mia', 13, 'Under 14 Herons');
   await page.getByRole('button', { name: 'Add guardian' }).click();

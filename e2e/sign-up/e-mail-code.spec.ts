@@ -60,14 +60,14 @@ test('an old and a used code say so, and a new one is a tap away', async ({ page
   const old = codeTo(server, noor);
   for (const code of server.world.codes.values()) code.until = 0;
   await page.keyboard.type(old);
-  await expect(page.getByRole('alert')).toHaveText('This code is too old. Send a new one.');
+  await expect(page.getByRole('alert')).toHaveText('This code has expired. Ask for a new one.');
 
   await page.getByRole('button', { name: 'Send a new code' }).click();
   await expect(page.getByText('A new code is on its way')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();
   for (const code of server.world.codes.values()) code.used = true;
   await page.keyboard.type(codeTo(server, noor));
-  await expect(page.getByRole('alert')).toHaveText('This code was used already. Send a new one.');
+  await expect(page.getByRole('alert')).toHaveText('This code has already been used. Ask for a new one.');
 });
 
 test('a lost answer leaves the person where they are', async ({ page, server, announced }) => {
@@ -97,7 +97,7 @@ test('the link in the mail signs its reader in, once', async ({ page, server }) 
   await expect(page).toHaveURL(/\/app\//);
 
   await page.goto(link);
-  await expect(page.getByRole('alert')).toHaveText('This code was used already. Send a new one.');
+  await expect(page.getByRole('alert')).toHaveText('This code has already been used. Ask for a new one.');
   await page.getByRole('button', { name: 'Send a new code' }).click();
   await page.waitForURL(/welcome$/);
   await page.reload();

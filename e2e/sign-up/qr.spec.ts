@@ -21,5 +21,5 @@ test('a phone signs in the browser whose code it scans, and it goes where it wan
 
   await phone.getByRole('button', { name: 'Scan the code' }).click();
   await phone.getByLabel('Use a picture of the code').setInputFiles(scan);
-  await expect(phone.getByRole('alert')).toContainText('Nobody waits with this code any more');
+  await expect(phone.getByRole('alert')).toContainText('This code has expired');
 });

@@ -106,7 +106,7 @@ it('lets people check in at their own events, on the day', async () => {
   const checkInData = { userAccountId, name: 'Sami Haddad', number: '', eventFixtureId: past.eventFixtureId };
   const request = { method: 'kestroCheckIn', club: 'saltmarsh', checkInData, metadata: { uuid: '1' } };
   const text = await new Answering(world).answer(request, { userId: userAccountId });
-  expect(JSON.parse(text ?? '').responseMessage).toContain('not for you');
+  expect(JSON.parse(text ?? '').responseMessage).toContain('can’t check in');
 });
 
 it('tells who stands at the gate nothing of the people of an event', () => {

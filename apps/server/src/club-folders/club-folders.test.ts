@@ -63,7 +63,7 @@ it('lets administrators and managers change what they may open, and nobody else'
   const coaching = idOf('Coaching', top);
   const plans = idOf('Session plans', await look(coaching));
   const intoItself = { sessionFolderId: coaching, parentSessionFolderId: plans };
-  await expect(ask(administrator, 'updateFolder', intoItself)).rejects.toThrow('in itself');
+  await expect(ask(administrator, 'updateFolder', intoItself)).rejects.toThrow('inside itself');
   expect(await ask(administrator, 'deleteFolder', { sessionFolderId: plans })).toHaveProperty('subFolderIds');
   expect(await ask(administrator, 'deleteFolder', { sessionFolderId: coaching })).toHaveProperty(
     'sessionEntityId',

@@ -42,7 +42,10 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     insist(known || (isNew && name?.trim()), 'There is no such role');
     if (!known || known.isManager) team(session, contactLabelId, 'manage');
     const isTreasurer = /treasurer/i.test(known?.name ?? name ?? '');
-    insist(!isTreasurer || session.rights.keepsMoney, 'Only those who keep the club’s money can appoint treasurers');
+    insist(
+      !isTreasurer || session.rights.keepsMoney,
+      'Only those who keep the club’s money can appoint treasurers',
+    );
     const before = holder.roles.find((one) => one.teamId === teamId);
     // Who answers an invitation may be more than a player there already.
     const keepsPlace = before && (!isNone(conversationMessageId) || !session.manages(teamId));

@@ -27,7 +27,10 @@ export const forecastPaths = (world: World): Paths => ({
     const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
     const parts = await new Response(new Uint8Array(body), { headers }).formData();
     const field = (name: string) => String(parts.get(name) ?? '');
-    insist(field('recaptchaToken') === humanToken('SendOneTimeLogin'), 'We couldn’t check that you’re a person. Please try again.');
+    insist(
+      field('recaptchaToken') === humanToken('SendOneTimeLogin'),
+      'We couldn’t check that you’re a person. Please try again.',
+    );
     insist(/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(field('email')), 'This isn’t a valid e-mail address');
     const file = parts.get('uploadFile');
     insist(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');

@@ -65,7 +65,10 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.flaggedInappropriate = '';
   }),
   deleteComment: change('deleteComment', (comment, session) => {
-    insist(comment.creatorId === session.userId || session.administrator, 'This comment is by another member');
+    insist(
+      comment.creatorId === session.userId || session.administrator,
+      'This comment is by another member',
+    );
     comment.deletorDate = String(Date.now());
   }),
 };

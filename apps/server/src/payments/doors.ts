@@ -85,7 +85,10 @@ export const statement = door(
   },
   (session, { userAccountId }) => session.treasurer || session.speaksFor(userAccountId),
   {
-    object: [(session, { userAccountId }) => session.speaksFor(userAccountId), 'Only the person who pays can object'],
+    object: [
+      (session, { userAccountId }) => session.speaksFor(userAccountId),
+      'Only the person who pays can object',
+    ],
     settle: [isTreasurer, onlyTreasurers],
   },
 );

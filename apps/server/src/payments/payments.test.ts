@@ -243,7 +243,7 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   const before = await places(-1);
   expect(before).toMatchObject({ own: undefined, child: undefined });
   const answer = { eventFixtureId, targetUserAccountId: child, responseType: 'Yes' } as const;
-  await expect(ask('Noor Haddad', 'respondToEvent', answer as never)).rejects.toThrow('paid first');
+  await expect(ask('Noor Haddad', 'respondToEvent', answer as never)).rejects.toThrow('paid for first');
 
   const asked = Date.now();
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
@@ -343,7 +343,9 @@ it('takes no payment twice, and lets nobody undo what was paid online', async ()
   for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {
     await expect(ask(treasurer, method, asked)).rejects.toThrow('already been paid');
   }
-  await expect(ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId })).rejects.toThrow('already been paid');
+  await expect(ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId })).rejects.toThrow(
+    'already been paid',
+  );
   const { stripeInvoice } = await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   expect(stripeInvoice).toMatchObject({ paidTimestamp: -1, paymentType: null, paidById: 0 });
 

@@ -31,7 +31,10 @@ export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
     const words = refusals[language];
     const field = (name: string) => (query.get(name) ?? '').trim();
-    insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'We couldn’t check that you’re a person. Please try again.');
+    insist(
+      field('recaptchaToken') === humanToken('PushCreateClub'),
+      'We couldn’t check that you’re a person. Please try again.',
+    );
     const made = madeOf(world).get(field('uuid'));
     const wish = JSON.stringify(['title', 'sportCodeId', 'singleTeam', 'teamName'].map(field));
     // Whoever changed their mind before they heard of the first club gets the one that they want now.

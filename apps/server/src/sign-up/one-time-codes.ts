@@ -11,7 +11,10 @@ const reads = 'reads ';
 /** Signing in, and up, with nothing but an e-mail address. */
 export function oneTimeCodePaths(world: World): Paths {
   const send = ({ fields, language }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
-    insist(fields['recaptchaToken'] === humanToken(action), 'We couldn’t check that you’re a person. Please try again.');
+    insist(
+      fields['recaptchaToken'] === humanToken(action),
+      'We couldn’t check that you’re a person. Please try again.',
+    );
     const email = addressOf(fields['email']);
     insist(email, 'No address');
     const account = (known ? accountOf : registered)(world, email);

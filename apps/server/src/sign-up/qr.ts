@@ -12,7 +12,10 @@ export const qr: Handlers<SignUpMethods> = {
     const there = link && new Session(world, userId, link.club);
     const isInside = there && world.membership(link.club, userId);
     const mayDo = !link || user.isSupportUser || (isInside && mayActAs(there, link.userAccountId));
-    insist(mayDo, 'Only administrators can sign in as somebody else, and never with more rights than their own');
+    insist(
+      mayDo,
+      'Only administrators can sign in as somebody else, and never with more rights than their own',
+    );
     // The browser gets a credential of its own: logging out there leaves this device alone.
     const target = link
       ? {

@@ -62,7 +62,7 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
 it('takes nothing that a bank collects already', () => {
   const { kept, ledger, second, take } = month();
   ledger.collect(kept().stripeInvoiceId, 7, second);
-  expect(take).toThrow('nothing left to take');
+  expect(take).toThrow('nothing left to charge');
 });
 
 it('takes nothing while a credit covers the month, and leaves the member the rest', () => {
