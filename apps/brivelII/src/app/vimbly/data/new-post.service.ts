@@ -4,7 +4,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
-import { isDeletedMember, isLive } from '@common/members';
+import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
 import { isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -268,7 +268,7 @@ export class NewPostService {
     await this.membersKnown();
     return this.book
       .getViewAddressBook()
-      .filter((contact) => !isDeletedMember(contact) && isOnTeam(contact))
+      .filter((contact) => !isDeletedMember(contact) && !isWaiting(contact) && isOnTeam(contact))
       .map(entryOf);
   }
 

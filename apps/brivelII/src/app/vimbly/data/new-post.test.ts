@@ -55,4 +55,13 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   expect(nobody).toMatchObject({ baseUserAccountId: 0, clubMedia: { clubMediaId: 7 } });
   const squad = sectionOf(await shown('squad'), 'Players')?.data.teamsheet;
   expect(squad).toMatchObject([{ userAccountId: targetId, clubMedia: { clubMediaId: 7 } }]);
+
+  // Two children hope to join the team, but the club hasn't let them in.
+  const { teamId, name } = device.world.teamsOf('saltmarsh').find((one) => one.name === 'Under 12 Otters')!;
+  const team = { contactLabelId: teamId, name };
+  const ofTeam = posts.make('squad', club, getCurrentUser(), { team });
+  await vi.advanceTimersByTimeAsync(2000);
+  const names = sectionOf(await ofTeam, 'Players')?.data.teamsheet?.map(({ firstName }) => firstName);
+  expect(names).toContain('Sami');
+  expect(names).not.toContain('Laila');
 });
