@@ -47,6 +47,14 @@ test.describe('who is remembered', () => {
     await expect(band(page)).toContainText('Tern Point', { timeout: 3000 });
   });
 
+  test('stays signed in on a line on which nothing comes for long', async ({ page, server }) => {
+    server.trouble('initUser', { delay: 20_000 });
+    await page.goto('/');
+    await expect(page.getByRole('button', { name: 'Log out' })).toBeVisible({ timeout: 30_000 });
+    await expect(band(page)).toContainText('Tern Point', { timeout: 30_000 });
+    await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden();
+  });
+
   test('asks the server once for what home needs, though the app itself comes later than the question', async ({
     page,
     server,

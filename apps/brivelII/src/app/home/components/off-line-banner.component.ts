@@ -14,6 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { ConnectionBannerService } from '../data/connection-banner.service';
 import { keepPlace } from '../data/keep-place';
+import { LoginTimeOutService } from '../data/login-time-out.service';
 
 /** Says above the page why nothing new arrives. */
 @Component({
@@ -37,6 +38,10 @@ export class OffLineBannerComponent {
     const isVisit = assumedLogin?.userAccountId === userAccountId;
     return isVisit || (this.account.isByLink && this.account.loggedInUsingAssume) ? firstName : '';
   });
+
+  protected readonly timeOut = inject(LoginTimeOutService);
+  /** Nobody has to wait for a page that doesn't come. */
+  protected readonly mayLeave = computed(() => this.timeOut.waitsLong() && !(this.user().userAccountId > 0));
 
   private readonly found = toSignal(this.banner.status, { initialValue: '' as const });
   private readonly restartWarning = toSignal(this.banner.restartWarning);

@@ -50,7 +50,7 @@ export class HomePage implements ViewDidEnter {
 
   constructor() {
     const timeOut = inject(LoginTimeOutService);
-    timeOut.late.pipe(takeUntilDestroyed()).subscribe(() => void timeOut.leave());
+    timeOut.late.pipe(takeUntilDestroyed()).subscribe((late) => void timeOut.end(late));
 
     const { clubService, member } = this.account;
     const inClub = clubService.currentClub.pipe(first(({ addressBookId }) => addressBookId > 0));

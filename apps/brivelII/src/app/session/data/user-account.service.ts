@@ -427,7 +427,7 @@ export class UserAccountService {
       const { lastClubCode } = this.details;
       // Who has just made or joined their last club may have closed the page before the device noted it.
       const isLastKnown = known?.clubs.some(({ club }) => club === lastClubCode);
-      await this.syncUser(isLastKnown ? this.invitedTo : lastClubCode || this.invitedTo);
+      await this.syncUserPatiently(isLastKnown ? this.invitedTo : lastClubCode || this.invitedTo);
       if (!known && turn === this.turn) this.welcome(forward);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -448,6 +448,17 @@ export class UserAccountService {
       return undefined;
     }
     return user && clubs.length ? { user, clubs } : undefined;
+  }
+
+  /** On a weak line no answer comes for long. That says nothing of who somebody is, and signs nobody out. */
+  private async syncUserPatiently(lastClubCode: string): Promise<void> {
+    for (;;) {
+      try {
+        return await this.syncUser(lastClubCode);
+      } catch (error) {
+        if (!(error instanceof RequestError) || error.reason !== 'late') throw error;
+      }
+    }
   }
 
   /**
