@@ -127,6 +127,11 @@ export class Reader {
     return this.people.filter((id) => id !== this.id);
   }
 
+  /** Reminders wait in the app until they open it. */
+  get wantsFewer(): boolean {
+    return (this.account.notificationSettings?.brivelSettings?.silent ?? -1) > 0;
+  }
+
   /** False when it goes nowhere. */
   write<Values extends object>(letter: Letter<Values & Addressed>, values: Values): boolean {
     const { sender, account, id, people, dependants } = this;

@@ -9,6 +9,7 @@ import {
 } from '@common/wire/chats';
 import { acceptedAmong } from '../contacts/doors';
 import { anyOf, isAfter, isIt, isNone } from '../doors';
+import { wantsMessages } from '../events/tell';
 import { allow, type Fields, type Handlers, insist, type Named, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { mayAsk } from '../payments/invoices/rights';
@@ -73,14 +74,19 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   }),
   sendMessageMkII: allow(
     'account',
-    ({ broadcast, userAccountIds, listName, copyViaEmail, linkedTeamIds, ...message }, session) => {
+    (
+      { broadcast, userAccountIds, listName, copyViaEmail, linkedTeamIds, eventFixtureId, ...message },
+      session,
+    ) => {
       if (message.conversationHash !== 'broadcast' && !broadcast) {
         const sent = post(message, session);
         if (message.bot?.sendToBot)
           answerAsBot(reading(message, session), session, message.message, message.bot);
         return sent;
       }
-      return postToEach(message, userAccountIds ?? [], session, { listName, copyViaEmail, linkedTeamIds });
+      return postToEach(message, userAccountIds ?? [], session, {
+        ...{ listName, copyViaEmail, linkedTeamIds, eventFixtureId },
+      });
     },
   ),
 
@@ -208,7 +214,7 @@ function postToEach(
   message: Outgoing,
   userAccountIds: readonly Named[],
   session: Session,
-  { listName, copyViaEmail, linkedTeamIds }: Fields<BroadcastList> = {},
+  { listName, copyViaEmail, linkedTeamIds, eventFixtureId }: Fields<BroadcastList> = {},
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
@@ -249,12 +255,13 @@ function postToEach(
   if (record) chats.toMany.set(record.conversationMessageId, record);
   // Whoever answers for a child reads it in the child's chat, and needs no other.
   const readsAlong = new Set(people.flatMap((id) => chats.withGuardians(club, [id]).slice(1)));
-  const reached = isTest ? [] : people.filter((id) => !readsAlong.has(id));
+  const willing = wantsMessages(session, eventFixtureId, people);
+  const reached = isTest ? [] : willing.filter((id) => !readsAlong.has(id));
   const sent = reached.map((id) => {
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
-  if (copyViaEmail) mailCopies(session, people, written.message);
+  if (copyViaEmail) mailCopies(session, willing, written.message);
   if (!record) return sent[0] as SentMessage;
   const own = chats.showMessage(access.chat as Chat, record, userId);
   session.push('sendMessage', own, [userId]);

@@ -281,6 +281,49 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
   }
 });
 
+it('leaves reminders in the app for who wants fewer notifications', async () => {
+  const { ask, id, next, change, world } = setUp();
+  const match = next('Women’s 2nds');
+  for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values()) {
+    place.responseType = place.userAccountId === id(player) ? null : 'Yes';
+  }
+  const brivelSettings = { silent: Date.now(), oneHourSilence: -1, trendingContentSportIds: [] };
+  world.accounts.get(id(player))!.notificationSettings = { brivelSettings };
+  const finalPrompt = Date.now() + 86_400_000;
+  change(match, { firstPrompt: -1, finalPrompt });
+  clockOf(world).goTo(finalPrompt + 86_400_000);
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  expect(unviewedNotifications.map(({ interactionType }) => interactionType.name)).toContain('finalPrompt');
+  expect(world.outbox.letters).toEqual([]);
+});
+
+it('leaves out a manager who wants no messages to all people of a team’s events', async () => {
+  const { ask, id, next, team } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const chair = 'Gwenllian Prys-Abercrombie';
+  const userAccountIds = [id(player), id(manager)];
+  const reached = async (people: number[]) => {
+    const message = { message: 'Bring a torch', sentLocal: 1, localId: 1, attachments: [] };
+    const write = { ...message, conversationHash: 'broadcast', broadcast: true, eventFixtureId };
+    await ask(chair, 'sendMessageMkII', {
+      ...write,
+      userAccountIds: people,
+    } as unknown as Request<'sendMessageMkII'>);
+    const notification = { message: 'Bring a torch', showNotification: true, eventFixtureId };
+    const { sent } = await ask(chair, 'sendNotification', { ...notification, userAccountIds: people });
+    const { conversations } = await ask(manager, 'syncConversations', {
+      ...{ syncTimestamp: -1, timezoneOffset: 0, clubs: ['saltmarsh'] },
+    });
+    const texts = conversations.map(({ latestMessage }) => latestMessage?.message);
+    return { sent, isWrittenTo: texts.includes('Bring a torch') };
+  };
+  const change = { contactLabelId: team('Women’s 2nds'), type: 'EVENT_MESSAGES', disable: true } as const;
+  await ask(manager, 'updateTeamNotifications', { ...change, targetUserAccountId: id(manager) });
+  expect(await reached(userAccountIds)).toEqual({ sent: 1, isWrittenTo: false });
+  // Who is written to alone is meant.
+  expect(await reached([id(manager)])).toEqual({ sent: 1, isWrittenTo: true });
+});
+
 it('tells once that somebody is in the team, and nothing of what was taken back at once', async () => {
   const { ask, id, next, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

@@ -1,10 +1,12 @@
 import { isCancelled, isLiveEvent, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { directoryOf } from '../contacts/state';
-import type { Session } from '../handlers';
+import { isNone } from '../doors';
+import type { Named, Session } from '../handlers';
 import { type Reader, readersOf, type Sender, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
+import { event } from './doors';
 import { changedWords, eventLetters, meetAt } from './letters';
 import type { KeptEvent } from './state';
 import type { EventView } from './view';
@@ -77,24 +79,39 @@ export function tell(
       });
     const series = [club, userId, reader.id, event.title, news, reason].join('\n');
     if (isNew) inSeries(waitingOf(world), series, about, write);
-    else write([about]);
+    else if (!isDue || !reader.wantsFewer) write([about]);
     const notificationText = news === 'changed' && reason ? changedWith(session, event, reason) : undefined;
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
 }
 
 /** Who looks after a team may want no news of its events. For their children they still get them. */
-export function isSwitchedOff(
+export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependants }: Reader): boolean {
+  return !dependants.length && hasStopped(sender, event, id, 'stopEventNotifications');
+}
+
+/** Of an event's people, who gets a message that goes to them all. Who is written to alone is meant. */
+export function wantsMessages(
+  session: Session,
+  named: Named | undefined,
+  people: readonly number[],
+): number[] {
+  if (isNone(named) || people.length < 2) return [...people];
+  const about = event(session, named, 'see');
+  const reached = people.filter((id) => !hasStopped(session, about, id, 'stopEventMessages'));
+  return reached.length ? reached : [...people];
+}
+
+function hasStopped(
   { world, club }: Sender,
   { contactLabelIds }: KeptEvent,
-  { id, dependants }: Reader,
+  id: number,
+  what: 'stopEventNotifications' | 'stopEventMessages',
 ): boolean {
-  if (dependants.length) return false;
   const { stopped } = directoryOf(world);
   const places = world.membership(club, id)?.roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
   return (
-    !!places?.length &&
-    places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.stopEventNotifications ?? -1) > 0)
+    !!places?.length && places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.[what] ?? -1) > 0)
   );
 }
 

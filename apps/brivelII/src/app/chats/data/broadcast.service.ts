@@ -8,7 +8,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { fullName } from '@common/members';
-import type { ConversationMessage, SentMessage } from '@common/wire/chats';
+import type { BroadcastList, ConversationMessage, SentMessage } from '@common/wire/chats';
+import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
 import { isChat, isLabel, type Recipient } from './recipients';
@@ -78,7 +79,7 @@ export class BroadcastService {
   async sendBroadcast(
     message: ConversationMessage,
     { userAccountIds, chats, linkedTeamIds }: Reached,
-    list: { listName?: string; copyViaEmail?: boolean },
+    list: Omit<BroadcastList, 'linkedTeamIds'>,
   ): Promise<number | undefined> {
     let sent: SentMessage | undefined;
     if (userAccountIds.length) {
@@ -104,9 +105,9 @@ export class BroadcastService {
   async sendNotification(
     userAccountIds: number[],
     message: string,
-    { targetUrl, showNotification }: { targetUrl?: string; showNotification: boolean },
+    more: Omit<Request<'sendNotification'>, 'userAccountIds' | 'message'>,
   ): Promise<void> {
-    const notification = { userAccountIds, message, targetUrl, showNotification };
+    const notification = { userAccountIds, message, ...more };
     await this.wss.request('sendNotification', notification, { persisted: true });
   }
 

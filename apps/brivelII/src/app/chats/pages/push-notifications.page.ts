@@ -530,6 +530,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
       listName: this.savesList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
+      eventFixtureId: this.event()?.eventFixtureId,
     });
     this.hasSent ||= !isTest;
     this.step.set('');
@@ -558,6 +559,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     await this.broadcasts.sendNotification(userAccountIds, text, {
       targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : link,
       showNotification: this.showNotification(),
+      eventFixtureId,
     });
     this.hasSent ||= !isTest;
     void this.toasts.presentToast('sendNotifications.notified');
