@@ -53,3 +53,37 @@ test('archived chats have a list of their own', async ({ page }) => {
   await page.getByRole('button', { name: 'Back to messages' }).click();
   await expect(row(page, 'Bo Li')).toBeVisible();
 });
+
+test('a chat that was marked as unread stays so until somebody reads it again', async ({ page, server }, {
+  project,
+}) => {
+  await page.goto('/app/chats');
+  await row(page, 'Women’s 2nds').click(synced);
+  const message = page.locator('app-chat-message', { hasText: 'I’ll cycle and regret it' });
+  await expect(message).toBeVisible(synced);
+  await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
+  await message.locator('.text').dispatchEvent('contextmenu');
+  await page.getByText('Mark Unread', { exact: true }).click();
+  await expect(page.getByText('Marked as Unread')).toBeVisible();
+
+  // The person looks at another app, and comes back.
+  for (const state of ['hidden', 'visible']) {
+    await page.evaluate((visibilityState) => {
+      Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    }, state);
+  }
+  await expect.poll(() => server.received('syncConversationMessages').length).toBeGreaterThan(1);
+  if (project.name === 'phone') await page.getByRole('button', { name: 'Back' }).click();
+  const badge = row(page, 'Women’s 2nds').locator('ion-badge');
+  await expect(badge).toContainText('1');
+  await row(page, 'Women’s 2nds').click();
+  await expect(badge).toBeHidden();
+});
+
+test('a link opens a chat, beside the list where there is room', async ({ page, isMobile }) => {
+  await page.goto('/app/chats/open/1');
+  await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible(synced);
+  if (isMobile) await expect(page.getByRole('button', { name: 'Back' })).toBeVisible();
+  else await expect(row(page, 'Women’s 2nds')).toBeVisible();
+});

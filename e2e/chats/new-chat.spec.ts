@@ -26,8 +26,11 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   await create.click();
   await expect(page.getByText('No connection')).toBeVisible();
   await context.setOffline(false);
-  // What was chosen is still there.
+  server.trouble('createConversation', { refuse: 'Not now' });
   await create.click({ timeout: 30_000 });
+  await expect(page.getByText('Not now')).toBeVisible({ timeout: 30_000 });
+  // What was chosen is still there.
+  await create.click();
   await expect(page.getByText('You started “Lift share”').last()).toBeVisible(synced);
   const { userAccountId } = server.world.personNamed('Callum Marsh');
   expect(server.received('createConversation').at(-1)?.fields['userAccountIds']).toEqual([userAccountId]);

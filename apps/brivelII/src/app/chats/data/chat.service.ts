@@ -26,17 +26,19 @@ import { Sending } from './sending';
 
 /** What a new chat is made of, or found by. */
 export type ConversationInput =
-  /** A group of members. */
-  | { subject: string; userIdArray: number[]; imageData?: string }
+  /** A group of members. `made` is its number once it is there. */
+  | { subject: string; userIdArray: number[]; imageData?: string; made?: number }
   /** The chat of a match day. */
   | { conversationType: 'SelectedTeam'; eventFixtureId: number }
   /** A team's chat. */
-  | { contactLabel: ContactLabel; subject: string; imageData?: string };
+  | { contactLabel: ContactLabel; subject: string; imageData?: string; made?: number };
 
 /** What is tied to a record is asked for again after this time. */
 const RESOURCES_HOLD = 60_000;
 /** The server's own name for a team's first chat: nobody waits for it. */
 const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
+/** Who has named a group waits for it. Another try finds the one that was made in vain. */
+const CREATING = 15_000;
 
 /** The chats of the signed-in person, in all their clubs. What the server refuses, the person is told. */
 @Injectable({ providedIn: 'root' })
@@ -57,6 +59,7 @@ export class ChatService extends Sending {
 
   /** The one that exists, or a new one; nothing when it can't be had, which the person was told. */
   async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
+    if ('made' in input && input.made) return this.stored.get(input.made);
     if ('eventFixtureId' in input) {
       const { eventFixtureId } = input;
       const known = this.stored.list.find((chat) => chat.eventFixtureId === eventFixtureId);
@@ -193,9 +196,25 @@ export class ChatService extends Sending {
     const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
     const answer = await told(this.toasts, request);
     if (!answer) return false;
+    const latest = this.latestIn(conversationId);
+    if (conversationId === this.openChatIdSubject.value && latest)
+      this.keptUnread.set(conversationId, latest);
     void this.toasts.presentToast('chatView.markedUnread');
     await this.updateUserConversationData(conversationId, answer.conversationUser, { newMessages: 1 });
     return true;
+  }
+
+  /** Who taps an open chat in the list has read it after all. */
+  async readAgain(conversationId: number): Promise<void> {
+    const latest = this.keptUnread.get(conversationId);
+    const conversation = this.stored.get(conversationId);
+    this.keptUnread.delete(conversationId);
+    if (latest && conversation) await this.viewedMessage(conversation, latest);
+  }
+
+  override closeConversation(conversationId: number): void {
+    this.keptUnread.delete(conversationId);
+    super.closeConversation(conversationId);
   }
 
   /** Deletes a message for everybody. It comes back when the server refuses. */
@@ -320,7 +339,9 @@ export class ChatService extends Sending {
     const local = this.localConversation(request);
     if (!request.conversationType) await this.stored.replace(-1, () => local);
     try {
-      const { conversationId, conversationHash } = await this.wss.request('createConversation', request);
+      const { conversationId, conversationHash } = await this.wss.request('createConversation', request, {
+        timeLimit: CREATING,
+      });
       const isKnown = !!this.stored.get(conversationId);
       if (!isKnown) {
         if (wish.contactLabelIds && !wish.checkExisting) this.actions.record('createTeamChat');

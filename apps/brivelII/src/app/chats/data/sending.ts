@@ -56,6 +56,8 @@ export abstract class Sending extends Messages {
   readonly prepared = new Subject<{ conversationId: number; draft: string }>();
   private readonly preparedTexts = new Map<number, string>();
   private readonly viewedAt = new Map<number, number>();
+  /** Of open chats that the person marked as unread: their latest message then. */
+  protected readonly keptUnread = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
   private lastWritten = 0;
   private messageQueuedThisSession = false;
@@ -309,6 +311,16 @@ export abstract class Sending extends Messages {
     });
   }
 
+  /** Whether the person marked a chat as unread that they still have open, and nothing has come since. */
+  staysUnread(conversationId: number): boolean {
+    const latest = this.keptUnread.get(conversationId);
+    return !!latest && latest === this.latestIn(conversationId);
+  }
+
+  protected latestIn(conversationId: number): number | undefined {
+    return this.stored.get(conversationId)?.messages.filter(isSent).at(-1)?.conversationMessageId;
+  }
+
   /** Says that the person looks at a conversation, and learns how far the others are. */
   async openedConversation(conversation: Conversation): Promise<void> {
     const answer = await this.wss
@@ -323,7 +335,7 @@ export abstract class Sending extends Messages {
     if (!present.length) return;
     const chat = await this.stored.change(conversation.conversationId, (held) => ({
       ...held,
-      newMessages: this.leftToResolve(held),
+      newMessages: this.staysUnread(held.conversationId) ? held.newMessages : this.leftToResolve(held),
       conversationUsers: users.map((user) => ({
         ...held.conversationUsers.find((known) => known.conversationUserId === user.conversationUserId),
         ...user,

@@ -471,6 +471,13 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
   }
 
+  /** Who came by a link hasn't seen the list yet, and may want it where there is no network any more. */
+  private fetchWayBack(): void {
+    for (const page of [import('./chats-list.page'), import('./no-chat-selected.page')]) {
+      page.catch(() => undefined);
+    }
+  }
+
   private onceDrawn(work: () => void): void {
     if (!this.destroyed.destroyed) afterNextRender(work, { injector: this.injector });
   }
@@ -482,6 +489,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.messagesReady() && (!first || !this.isNearToBottom())) return;
     this.unreadHeading.set(first);
     this.messagesReady.set(true);
+    if (this.isMobile && !this.isModal) this.fetchWayBack();
     this.onceDrawn(() => void this.place());
   }
 
@@ -557,6 +565,7 @@ export class ChatPage extends NoAlertBannerPage {
     const latest = conversation?.messages.filter(isSent).at(-1);
     const seen = conversation?.userConversationData?.viewedId ?? 0;
     if (!conversation || !latest || this.state.isPaused || !this.messagesReady()) return;
+    if (this.chats.staysUnread(conversation.conversationId)) return;
     const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
     const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
     if (isNews && !works) await this.chats.viewedMessage(conversation, latest.conversationMessageId);

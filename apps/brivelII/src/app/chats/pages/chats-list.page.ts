@@ -221,6 +221,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly byId = (_: number, { conversationId }: Conversation) => conversationId;
 
   protected async updateOpenChat(conversationId: number): Promise<void> {
+    if (conversationId === this.openChatId()) void this.chats.readAgain(conversationId);
     if (this.isMobile) await this.navigation.navigateForward(`/app/chats/open/${conversationId}`);
     else await this.navigation.navigateRoot(`/app/chats/open-md/${conversationId}`);
   }

@@ -9,11 +9,12 @@ import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { IonInput } from '@ionic/angular/ion-input';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { ConversationInput } from '../data/chat.service';
+import { ChatService, type ConversationInput } from '../data/chat.service';
 
 /** The last step to a new group's or a team's chat: its name, its picture, and who is in it. */
 @Component({
@@ -30,6 +31,7 @@ import type { ConversationInput } from '../data/chat.service';
   styleUrl: './new-group-chat.page.css',
 })
 export class NewGroupChatPage extends ModalScreen<ConversationInput> {
+  private readonly chats = inject(ChatService);
   private readonly cropper = inject(CropperService);
   private readonly offline = inject(OfflineCheckService);
   private readonly stack = inject(IonNav, { optional: true });
@@ -49,6 +51,8 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected readonly canEdit = computed(() => !!this.stack && !!this.callBack());
   protected readonly hasPeople = computed(() => !!this.contactLabel() || this.users().length > 0);
   protected readonly isTried = signal(false);
+  /** The page stays until the chat is there, with the name and all who were picked. */
+  protected readonly making = new Task(() => this.make());
   private readonly titleInput = viewChild.required<IonInput>('titleInput');
 
   constructor() {
@@ -76,13 +80,18 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected async create(): Promise<void> {
     this.isTried.set(true);
     if (!this.title().trim()) return this.titleInput().setFocus();
-    // Closed, it would take the name and all who were picked along.
     if (!this.hasPeople() || (await this.offline.checkNow()).offline) return;
+    await this.making.run();
+  }
+
+  private async make(): Promise<void> {
     const subject = this.title().trim();
     const contactLabel = this.contactLabel();
     const userIdArray = this.users().map(({ userAccountId }) => userAccountId);
-    await this.close(
-      contactLabel ? { contactLabel, subject } : { subject, userIdArray, imageData: this.imageData() },
-    );
+    const input = contactLabel
+      ? { contactLabel, subject }
+      : { subject, userIdArray, imageData: this.imageData() };
+    const made = (await this.chats.createOrFindConversation(input))?.conversationId;
+    if (made) await this.close({ ...input, made });
   }
 }
