@@ -63,6 +63,20 @@ export class LanguageService {
     return typeof text === 'string' ? text : keyOrText;
   }
 
+  /**
+   * What the server says. Where a sentence holds a name or a number, the dictionary has braces in its place:
+   * "{name} is in the club already".
+   */
+  said(sentence: string): string {
+    const words = this.translations.getTranslations(this.current()) ?? {};
+    if (Object.hasOwn(words, sentence)) return this.text(sentence);
+    for (const pattern of Object.keys(words)) {
+      const values = pattern.includes('{') && valuesIn(sentence, pattern);
+      if (values) return this.text(pattern, values);
+    }
+    return this.text(sentence);
+  }
+
   private async show(language: Language): Promise<void> {
     await firstValueFrom(this.translations.use(language));
   }
@@ -70,4 +84,9 @@ export class LanguageService {
 
 function known(locale: string): Language | undefined {
   return languages.find((language) => locale.split('-')[0] === language);
+}
+
+function valuesIn(sentence: string, pattern: string): Record<string, string> | undefined {
+  const escaped = pattern.replace(/[.*+?^$|()[\]\\]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>.+)');
+  return new RegExp(`^${escaped}$`).exec(sentence)?.groups;
 }

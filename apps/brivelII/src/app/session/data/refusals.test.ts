@@ -1,0 +1,25 @@
+import { TestBed } from '@angular/core/testing';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MessageFormatCompiler } from '@app/platform/data/message-format';
+import { provideTranslateCompiler, provideTranslateService, TranslateService } from '@ngx-translate/core';
+import { expect, it } from 'vitest';
+import es from '../i18n/refusals-es.json';
+
+it.each([
+  ['This isn’t a valid date', 'Esta fecha no es válida'],
+  ['Zoë (15) is in the club already', 'Zoë (15) ya está en el club'],
+  [
+    '“Cup.final.png” can’t be read. Please choose another picture.',
+    '“Cup.final.png” no se puede leer. Elige otra imagen.',
+  ],
+  ['There is no such dragon', 'No se ha encontrado'],
+  ['Come back on Monday, {name}', 'Come back on Monday, {name}'],
+])('says in Spanish that “%s”', (sentence, spanish) => {
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService({ compiler: provideTranslateCompiler(MessageFormatCompiler) })],
+  });
+  const translations = TestBed.inject(TranslateService);
+  translations.setTranslation('es', es);
+  translations.use('es');
+  expect(TestBed.inject(LanguageService).said(sentence)).toBe(spanish);
+});
