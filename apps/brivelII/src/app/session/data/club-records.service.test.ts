@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import type { ClubRecord, RegistrationSettings } from '@common/wire/session';
 import { expect, it, vi } from 'vitest';
 import { enterClub } from '../testing';
@@ -90,4 +91,28 @@ it('changes one setting among those that others changed meanwhile, one change af
   await wait(10);
   await later;
   expect(settings).toEqual({ waitingRoom: true, postcodeRequired: false, newMembersInactive: true });
+});
+
+it('tells who went on to another club meanwhile whether a change was saved', async () => {
+  const { records, clubs, server } = await setUp();
+  const present = vi.spyOn(TestBed.inject(ToastService), 'presentToast');
+  const leave = async (responseType: string) => {
+    server.answer = (asked) => ({
+      ...saved(asked),
+      ...(responseType === 'error' && { responseType, responseMessage: 'Only administrators may' }),
+    });
+    clubs.nextAllClubs(clubs.getClubs(), 'saltmarsh');
+    const answer = records.updateClubWS({ title: 'Marsh' }, 'saltmarsh');
+    clubs.nextAllClubs(clubs.getClubs(), 'tern');
+    await wait(10);
+    return answer;
+  };
+  expect(await leave('success')).toMatchObject({ title: 'Marsh' });
+  expect(await leave('error')).toBe('Only administrators may');
+  expect(server.received.map(({ club }) => club)).toEqual(['saltmarsh', 'saltmarsh']);
+  expect(clubs.getCurrentClub().title).toBe('Tern Point');
+  expect(present.mock.calls).toEqual([
+    ['manageClub.editClubDetails.updateSaved', 'socketErrors.leftClub'],
+    ['Only administrators may', 'socketErrors.leftClub'],
+  ]);
 });

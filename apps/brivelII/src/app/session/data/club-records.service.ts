@@ -51,7 +51,7 @@ export class ClubRecordsService {
       if (!latest || !changes) return latest;
       const names = Object.keys(changes) as (keyof ClubRecord)[];
       const before = Object.fromEntries(names.map((name) => [name, latest[name]]));
-      const saved = await this.updateClubWS(changes, club, told, before);
+      const saved = await this.save(changes, club, told, before);
       return typeof saved !== 'string' && saved;
     });
     this.lastChange = done.catch(() => undefined);
@@ -62,24 +62,38 @@ export class ClubRecordsService {
     changes: Partial<ClubRecord>,
     club: string,
     told: Told = 'above',
+  ): Promise<ClubRecord | string> {
+    if (this.isHere(club)) return this.save(changes, club, told);
+    if (told !== 'nowhere') void this.toast.presentToast('socketErrors.wasNotSaved');
+    return 'Wrong club';
+  }
+
+  /** It goes to that club, and says how it went, whatever the person changes to meanwhile. */
+  private async save(
+    dravoVoucher: Partial<ClubRecord>,
+    club: string,
+    told: Told,
     before?: Partial<ClubRecord>,
   ): Promise<ClubRecord | string> {
-    if (club !== this.clubs.getCurrentClub().club) return 'Wrong club';
+    // In the next club it would seem to be about that.
+    const heading = () => (this.isHere(club) ? undefined : 'socketErrors.leftClub');
     try {
-      const { dravoVoucher, changes: changed } = await this.socket.request('updateClub', {
-        dravoVoucher: changes,
-        before,
-      });
-      const saved = this.updateClub(dravoVoucher, club);
+      const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
+      const saved = this.updateClub(answer.dravoVoucher, club);
       const saying = 'manageClub.editClubDetails.updateSaved';
-      if (told === 'above') void this.toast.presentToast(saying);
-      if (told === 'below') void this.toast.presentBelow(saying);
-      if (changed?.socialHandles) this.forgetNewsfeed();
+      if (told === 'below' && this.isHere(club)) void this.toast.presentBelow(saying);
+      else if (told !== 'nowhere') void this.toast.presentToast(saying, heading());
+      if (answer.changes?.socialHandles && this.isHere(club)) this.forgetNewsfeed();
       return saved;
     } catch (error) {
-      if (told === 'nowhere' && error instanceof RequestError) return error.message;
-      return this.told(error);
+      if (!(error instanceof RequestError)) throw error;
+      if (told !== 'nowhere') void this.toast.presentToast(error.message, heading());
+      return error.message;
     }
+  }
+
+  private isHere(club: string): boolean {
+    return club === this.clubs.getCurrentClub().club;
   }
 
   /** Takes over a record that the server sent. The current club stays the one that it is. */

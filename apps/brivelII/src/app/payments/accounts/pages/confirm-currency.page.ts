@@ -1,6 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { countryNames } from '@app/shared/data/country-names';
@@ -77,7 +76,6 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly stripe = inject(StripeAccountService);
-  private readonly toasts = inject(ToastService);
 
   readonly currentClub = input.required<ClubRecord>();
 
@@ -117,8 +115,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   protected readonly saving = new Task(async () => {
     const changes = { countryCode: this.countryCode(), currency: this.currency() };
     const saved = await this.account.updateClubWS(changes, this.currentClub().club);
-    if (typeof saved === 'string') void this.toasts.presentToast(saved);
-    else await this.close(saved);
+    if (typeof saved !== 'string') await this.close(saved);
   });
 
   protected async chooseCountry(): Promise<void> {
