@@ -95,6 +95,16 @@ test.describe('who runs the club', () => {
     await expect(dialog).toBeHidden();
   });
 
+  test('goes on below an explanation that is gone once it was read', async ({ page }) => {
+    await page.goto('/app/manage/products');
+    await page.getByRole('button', { name: 'Set up', exact: true }).press('Enter');
+    const explanation = page.locator('ion-modal.show-modal');
+    await expect(explanation.getByRole('heading').first()).toBeVisible();
+    await page.keyboard.press('Escape');
+    await expect(explanation).toBeHidden();
+    await expect(page.getByRole('button', { name: 'All', exact: true })).toBeFocused();
+  });
+
   test('goes on at the last question of a new event, and back at the button that asked it', async ({
     page,
   }) => {

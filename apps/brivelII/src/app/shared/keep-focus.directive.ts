@@ -16,10 +16,14 @@ export class KeepFocusDirective {
       }
       if (!had) return;
       had = false;
-      // Ionic switches the button itself on a moment later.
-      setTimeout(() => {
-        if (hasNoFocus()) host.shadowRoot?.querySelector<HTMLElement>('button, a')?.focus();
-      }, 50);
+      setTimeout(giveBack, 50);
     });
+    // Ionic switches the button itself on a moment later, which on a busy device is long.
+    const giveBack = () => {
+      if (this.disabled() || !host.isConnected || !hasNoFocus()) return;
+      const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
+      if (button?.disabled) requestAnimationFrame(giveBack);
+      else button?.focus();
+    };
   }
 }

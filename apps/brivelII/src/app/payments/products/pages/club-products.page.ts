@@ -1,4 +1,14 @@
-import { Component, computed, DestroyRef, effect, inject, resource, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  resource,
+  signal,
+  viewChild,
+  type ElementRef,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -79,6 +89,7 @@ export class ClubProductsPage {
   private readonly chosen = signal<ClubSeason | undefined>(undefined);
   private readonly seen = toSignal(this.attributes.hasAttribute(SEEN));
   private readonly isHidden = signal(false);
+  private readonly filterBar = viewChild<ElementRef<HTMLElement>>('filterBar');
 
   protected readonly list = resource({
     params: stable(() => ({ club: this.currentClub().club, season: this.chosen() })),
@@ -206,9 +217,11 @@ export class ClubProductsPage {
   }
 
   protected async explainDeferred(): Promise<void> {
-    this.isHidden.set(true);
     void this.attributes.recordAttribute(SEEN, 'true');
     await this.modals.open(deferredExplainer, {}, panel);
+    // Who uses the keyboard was at its button, and goes on below it.
+    this.filterBar()?.nativeElement.querySelector('button')?.focus({ preventScroll: true });
+    this.isHidden.set(true);
   }
 
   protected async seasonOptions(event: Event): Promise<void> {
