@@ -1,5 +1,13 @@
-/** What a help page says: its title, a sentence about it, the steps, and questions with their answers. */
-type Told = [title: string, description: string, steps: string[], questions: [string, string][]];
+import type { HelpPart } from './help';
+
+/** What a help page says: its title, a sentence about it, the steps, questions with their answers, and further tabs. */
+type Told = [
+  title: string,
+  description: string,
+  steps: string[],
+  questions: [string, string][],
+  parts?: HelpPart[],
+];
 
 export const spanishSubjects: Record<string, string> = {
   gettingStarted: 'Primeros pasos',
@@ -121,6 +129,18 @@ export const spanishTopics: Record<string, Told> = {
       [
         '¿Qué le cuesta un pago al club?',
         'El proveedor y la app se quedan cada uno con una pequeña parte. Los informes del centro de pagos muestran ambas en cada pago, y lo que le queda al club.',
+      ],
+    ],
+    [
+      [
+        'cards',
+        'Tarjetas',
+        'Los miembros pagan con cualquier tarjeta, y el pago cuenta al momento: va bien para partidos, entradas y la tienda. Algunos bancos piden al titular que lo confirme.',
+      ],
+      [
+        'directDebit',
+        'Domiciliación',
+        'Cada persona autoriza una vez que el club cobre de su cuenta lo que debe. El pago tarda unos días y le cuesta al club menos que con tarjeta: va bien para cuotas y plazos.',
       ],
     ],
   ],

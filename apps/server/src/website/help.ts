@@ -19,6 +19,8 @@ type Picture =
   | 'Payments'
   | 'Website';
 
+export type HelpPart = [id: string, name: string, text: string];
+
 interface Topic {
   /** The address of the page. */
   key: string;
@@ -28,6 +30,8 @@ interface Topic {
   picture: Picture;
   steps: string[];
   questions: [question: string, answer: string][];
+  /** What has a tab of its own. */
+  parts?: HelpPart[];
   /** One of the films that the server has. */
   film?: 'cup' | 'match' | 'walk-on';
 }
@@ -102,9 +106,9 @@ export function helpSite(world: World): Site {
 }
 
 function inSpanish(topic: Topic): Topic {
-  const [title, description, steps, questions] = spanishTopics[topic.key] ?? [];
+  const [title, description, steps, questions, parts] = spanishTopics[topic.key] ?? [];
   return title && description && steps && questions
-    ? { ...topic, title, description, steps, questions }
+    ? { ...topic, title, description, steps, questions, parts }
     : topic;
 }
 
@@ -172,6 +176,10 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
     authorId: '',
     subPages: [
       { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
+      ...(topic.parts ?? []).map(([id, menuText, text]) => ({
+        ...{ id, menuText },
+        blocks: [block({ type: 'TEXT' as const, blockData: `<p>${text}</p>` }, 0)],
+      })),
       { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
       { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
     ],
@@ -398,6 +406,18 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           [
             'What does a payment cost the club?',
             'The provider and the app each keep a small part of it. The reports of the payment centre list both for every payment, and what the club has in the end.',
+          ],
+        ],
+        parts: [
+          [
+            'cards',
+            'Cards',
+            'Members pay with any card, and the payment counts at once: good for match fees, tickets and the shop. Some banks ask the owner of the card to confirm it.',
+          ],
+          [
+            'directDebit',
+            'Direct debit',
+            'Members agree once that the club may take what they owe from their bank account. Each payment takes some days and costs the club less than one by card: good for memberships and instalments.',
           ],
         ],
       },

@@ -39,7 +39,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
 
   /** Names the feature. */
   readonly key1 = input.required<string>();
-  /** The position of the tab to begin with. */
+  /** The tab to begin with, by its position or its name. */
   readonly key2 = input('');
   /** It lies over another page. */
   readonly directModal = input(false);
@@ -87,9 +87,13 @@ export class FeaturePageComponent extends ModalScreen<void> {
       : data?.tabs.map(({ heading }) => heading);
     return parts && parts.length > 1 ? parts : [];
   });
-  protected readonly currentSegmentIndex = linkedSignal(
-    () => (this.key() === this.key1() && Number(this.key2())) || 0,
-  );
+  private readonly firstSegmentIndex = computed(() => {
+    if (this.key() !== this.key1()) return 0;
+    const { page, tabs = [] } = this.featureData() ?? {};
+    const names = page ? this.subPages().map(({ id }) => id) : tabs.map(({ key }) => key);
+    return Math.max(0, names.indexOf(this.key2())) || Number(this.key2()) || 0;
+  });
+  protected readonly currentSegmentIndex = linkedSignal(() => this.firstSegmentIndex());
   protected readonly blocks = computed(() => {
     const parts = this.subPages();
     return (parts[this.currentSegmentIndex()] ?? parts[0])?.blocks ?? [];

@@ -42,10 +42,10 @@ export class AchievementsComponent extends ModalScreen<void> {
       event,
     });
     await popover.present();
-    const { data } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
+    const { data, role = '' } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
     if (!data) return;
     await this.close();
     if (data === 'takeMe') await this.goto.open(link);
-    else await this.tutorials.openTutorial(help, '');
+    else await this.tutorials.openTutorial(help, role);
   }
 }
