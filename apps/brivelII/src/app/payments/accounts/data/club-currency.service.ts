@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import { confirmCurrency } from '../accounts.screens';
@@ -15,13 +16,16 @@ export class ClubCurrencyService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
+  private readonly rights = inject(RightsService);
 
   /** False when the club has none in the end. */
   async ensure(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
     const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
-    await this.alerts.tell(`${text}Title`, text, 'Ok', { backdropDismiss: false });
-    return this.change();
+    const mayChoose = await this.rights.may('editsProducts');
+    const message = mayChoose ? text : `${text}Others`;
+    await this.alerts.tell(`${text}Title`, message, 'Ok', { backdropDismiss: false });
+    return mayChoose && this.change();
   }
 
   async change(): Promise<boolean> {

@@ -5,6 +5,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -47,6 +48,7 @@ export class ManageAccountsPage {
   private readonly alerts = inject(AlertsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly modals = inject(ModalService);
+  protected readonly rights = inject(RightsService).rights;
   private readonly setUp = inject(AutoPaySetUpService);
   private readonly stripe = inject(StripeAccountService);
   protected readonly utils = inject(GeneralUtilsService);

@@ -1,6 +1,7 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { whenComingBack } from '@app/platform/data/coming-back';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
@@ -31,6 +32,7 @@ export class XeroLinkPage {
   protected readonly adverts = inject(InAppAdvertService);
   private readonly cps = inject(ClubProductsService);
   private readonly modals = inject(ModalService);
+  protected readonly rights = inject(RightsService).rights;
   private readonly xeroApiService = inject(XeroApiService);
 
   protected readonly loading = resource({

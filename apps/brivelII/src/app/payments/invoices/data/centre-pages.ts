@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { distinctUntilChanged, map, of, switchMap } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 
 /** A page of the payment centre, in the order of its tabs. */
@@ -40,8 +41,15 @@ export function asksBeforeNextTable(): () => Promise<boolean> {
 
 /** Monthly payments that members object to, or that failed. */
 function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
-  const rights = inject(RightsService).rights;
-  const summary = toSignal(inject(AutoPayService).getAutoPayDisputesFailedSummary());
+  const { rights, changes } = inject(RightsService);
+  const autoPay = inject(AutoPayService);
+  const summary = toSignal(
+    changes.pipe(
+      map(({ keepsMoney }) => keepsMoney),
+      distinctUntilChanged(),
+      switchMap((isTold) => (isTold ? autoPay.getAutoPayDisputesFailedSummary() : of(undefined))),
+    ),
+  );
   return {
     label: () => {
       const { hasFailed = false, hasDisputed = false } = summary() ?? {};

@@ -19,6 +19,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -84,6 +85,7 @@ export class PaymentCentreMembershipsPage {
   private readonly loader = inject(LoaderService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
+  protected readonly rights = inject(RightsService).rights;
   private readonly seasonSettings = inject(SeasonSettingsService);
   private readonly settlements = inject(AutoPayUtilsService);
   private readonly sheets = inject(SheetsService);
@@ -193,6 +195,7 @@ export class PaymentCentreMembershipsPage {
   /** Memberships belong to one. */
   private async seasonRequired(): Promise<void> {
     this.hasNoSeason.set(true);
+    if (!this.rights().keepsMoney) return;
     const isSure = await this.alerts.confirm(
       'manageClub.products.defineClubSeason',
       'manageClub.products.defineClubSeasonExplain',

@@ -113,7 +113,7 @@ export class MyPaymentsPage {
     const { userAccountId, dependants } = this.currentUser();
     if (!asked || asked === userAccountId) return undefined;
     const isChild = relativeIds(dependants, this.currentClub().addressBookId).includes(asked);
-    return isChild || this.rights().clubAdmin ? asked : undefined;
+    return isChild || this.rights().keepsMoney ? asked : undefined;
   });
 
   protected readonly currentSection = signal<Section>('paymentsDue');
