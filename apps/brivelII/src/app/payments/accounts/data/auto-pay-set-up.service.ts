@@ -8,6 +8,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { type AutoPayAccount, autoPayAccount } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
 import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { AutoPayService } from './auto-pay.service';
 
@@ -43,20 +44,22 @@ export class AutoPaySetUpService {
     { handler, accountId }: AutoPayAccount,
     products: { product: Product; autoPay: boolean }[],
   ): Promise<boolean> {
+    // Who changes to another club meanwhile sets nothing up there.
+    const club = this.clubs.getCurrentClub();
     for (const { product, autoPay } of products.filter((one) => !!one.product.autoPay !== one.autoPay)) {
       const media = (product.clubMedias ?? []).map(({ clubMediaId }) => clubMediaId);
       if (!(await this.cps.saveProduct({ ...product, autoPay }, [], media))) return false;
     }
-    const { club } = this.clubs.getCurrentClub();
-    const saved = await this.account.changeClub(club, ({ clientSettings }) => ({
+    const saved = await this.account.changeClub(club.club, ({ clientSettings }) => ({
       ...limits,
       clientSettings: { ...clientSettings, autoPaySections },
     }));
-    return !!saved && this.mark(`${handler}:${accountId}`);
+    return !!saved && this.mark(`${handler}:${accountId}`, club);
   }
 
   /** What is still to be taken has to be settled first. */
   async switchOff(): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
     try {
       const pending = await this.autoPay.getAutoPay(-1, true, false, true, false);
       if (pending.some(({ stripeInvoices }) => stripeInvoices.length)) {
@@ -68,18 +71,16 @@ export class AutoPaySetUpService {
       void this.toasts.presentToast(error.message);
       return false;
     }
-    return this.mark('');
+    return this.mark('', club);
   }
 
-  private async row() {
-    const { dravoVoucherId } = this.clubs.getCurrentClub();
+  private async row({ dravoVoucherId } = this.clubs.getCurrentClub()) {
     const rows = await firstKnown(this.clubAttributes.hasAttribute(AUTO_PAY));
     return rows.find((row) => row.dravoVoucherId === dravoVoucherId);
   }
 
-  private async mark(value: string): Promise<boolean> {
-    const known = await this.row();
-    const club = this.clubs.getCurrentClub();
+  private async mark(value: string, club: ClubRecord): Promise<boolean> {
+    const known = await this.row(club);
     const saved = await this.attributes.record({
       attributeId: known?.attributeId ?? -1,
       ...{ userAccountId: 0, dravoVoucherId: club.dravoVoucherId, created: -1, edited: -1 },

@@ -121,6 +121,16 @@ it.each<[string, [number, string][], number[], number[], boolean]>([
     false,
   ],
   [
+    'coaches there and plays in one that is not left out',
+    [
+      [3, 'Manager'],
+      [4, 'Player'],
+    ],
+    [1],
+    [9],
+    true,
+  ],
+  [
     'plays in a section that is left out',
     [
       [3, 'Player'],

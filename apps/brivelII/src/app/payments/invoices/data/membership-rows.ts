@@ -223,7 +223,9 @@ export function isInScope(
   if (excludedIds.size && places.some((place) => place.clubRole.isPlayer && isIn(place, excludedIds))) {
     return false;
   }
-  const playsElsewhere = places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));
+  // Who says whose players to leave out means those alone.
+  const playsElsewhere =
+    !excludedIds.size && places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));
   return places.some((place) => {
     if (isGuardian(place) && !includeGuardians) return false;
     if (excludeManagers && place.clubRole.isManager) return false;

@@ -18,7 +18,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { Holder } from './holders';
 import { concerned, deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
-import { TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
+import { type FeeFilter, TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
 /** What a member owes and has paid. */
 export interface MemberFees {
@@ -33,8 +33,6 @@ export interface MemberFees {
   credit: number;
   amountPaid: number;
 }
-
-export type FeeFilter = 'all' | 'matchFee' | 'ticket' | 'membership';
 
 const kinds: Record<Exclude<FeeFilter, 'all'>, number> = {
   matchFee: ProductType.MatchFee,

@@ -30,6 +30,7 @@ export const feeKinds = [
   'passes',
 ] as const;
 export type FeeKind = (typeof feeKinds)[number];
+export type FeeFilter = 'all' | 'matchFee' | 'ticket' | 'membership';
 
 /** In the place of a team; for who keeps no club's books all of theirs. */
 export const WHOLE_CLUB = -1;
@@ -45,9 +46,17 @@ export class TeamPaymentsService {
 
   /** The team that was looked at last. */
   private readonly lastTeam = signal(0);
+  private readonly club = toSignal(inject(ClubService).currentClub.pipe(map(({ club }) => club)), {
+    requireSync: true,
+  });
   /** The passes by which the list of passes is narrowed; undefined until the person has chosen once in this club. */
   readonly passProductFilterIds = linkedSignal<string, number[] | undefined>({
-    source: toSignal(inject(ClubService).currentClub.pipe(map(({ club }) => club)), { requireSync: true }),
+    source: this.club,
+    computation: () => undefined,
+  });
+  /** The same for what members owe. */
+  readonly paymentType = linkedSignal<string, FeeFilter | undefined>({
+    source: this.club,
     computation: () => undefined,
   });
 

@@ -17,6 +17,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
+import { isCredit } from '@common/invoices';
 import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -143,7 +144,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
       one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
     );
     const live = stripeInvoices.filter((one) => !isRemoved(one));
-    const invoiceTotal = inMinor(sumOf(live.map(({ amount }) => amount)));
+    const invoiceTotal = inMinor(sumOf(live.map((one) => (isCredit(one) ? -one.amount : one.amount))));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
     // The list beside it shows the new sum at once.
     this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.shown() });

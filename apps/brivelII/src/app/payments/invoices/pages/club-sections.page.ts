@@ -1,4 +1,4 @@
-import { Component, input, linkedSignal } from '@angular/core';
+import { Component, computed, input, linkedSignal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
@@ -39,7 +39,9 @@ type Use = 'shown' | 'hidden' | 'excluded';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" (click)="show()">{{ 'clubSections.show' | translate }}</ion-button>
+        <ion-button expand="block" [disabled]="showsNone()" (click)="show()">{{
+          'clubSections.show' | translate
+        }}</ion-button>
         <ion-button expand="block" fill="clear" (click)="close({ chosen: [], excluded: [] })">{{
           'clubSections.all' | translate
         }}</ion-button>
@@ -62,6 +64,12 @@ export class ClubSectionsPage extends ModalScreen<SectionChoice> {
         excluded.has(id) ? 'excluded' : shown.has(id) || !shown.size ? 'shown' : 'hidden',
       ]),
     );
+  });
+
+  /** An empty choice would stand for the whole club. */
+  protected readonly showsNone = computed(() => {
+    const ways = [...this.uses().values()];
+    return !ways.includes('shown') && ways.includes('hidden');
   });
 
   protected useOf({ contactLabelId }: ContactLabel): Use {

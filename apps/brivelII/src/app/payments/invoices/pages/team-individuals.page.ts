@@ -43,8 +43,8 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { PaymentLinksService } from '../data/payment-links.service';
 import { QuickLinksService } from '../data/quick-links.service';
-import { type FeeFilter, type MemberFees, TeamFeesService } from '../data/team-fees.service';
-import { TeamPaymentsService } from '../data/team-payments.service';
+import { type MemberFees, TeamFeesService } from '../data/team-fees.service';
+import { type FeeFilter, TeamPaymentsService } from '../data/team-payments.service';
 import { paymentDetails } from '../invoices.screens';
 
 const STEP = 60;
@@ -154,7 +154,10 @@ export class TeamPaymentsIndividualsPage {
     const isHidden = !this.isTreasurer() && !!this.club().clientSettings?.membershipPaymentsHidden;
     return isHidden ? ['matchFee', 'ticket'] : ['all', 'matchFee', 'ticket', 'membership'];
   });
-  protected readonly currentFilter = linkedSignal<FeeFilter>(computed(() => this.filters()[0] ?? 'all'));
+  protected readonly currentFilter = computed<FeeFilter>(() => {
+    const filters = this.filters();
+    return filters.find((one) => one === this.teamPayments.paymentType()) ?? filters[0] ?? 'all';
+  });
   protected readonly currentSection = linkedSignal<Kind, Section>({
     source: this.feeType,
     computation: () => 'Outstanding',
@@ -267,8 +270,9 @@ export class TeamPaymentsIndividualsPage {
   /** Fines, gifts and orders have lists of their own. */
   protected async filterBy(choice: FeeFilter | (typeof this.reviews)[number]): Promise<void> {
     const review = this.reviews.find((one) => one === choice);
-    if (review) await this.teamPayments.changeTeam(review, this.team());
-    else this.currentFilter.set(choice as FeeFilter);
+    if (!review) this.teamPayments.paymentType.set(choice as FeeFilter);
+    const kind = review ?? 'individuals';
+    if (kind !== this.feeType()) await this.teamPayments.changeTeam(kind, this.team());
   }
 
   protected startChoosing(): void {
