@@ -3,7 +3,12 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventRightsService } from '@app/events/data/event-rights.service';
+import { resultChange, resultOf } from '@app/events/data/match-result';
+import { orWaits } from '@app/events/data/or-waits';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -52,6 +57,9 @@ import type { TemplateChoice } from '../vimbly.screens';
 export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly builder = inject(VimblyBuilderService);
   private readonly events = inject(EventFixtureService);
+  private readonly eventRights = inject(EventRightsService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
   private readonly list = inject(PostListService);
 
   readonly fromBrivel = input(false);
@@ -138,16 +146,17 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     void this.content()?.scrollToTop(300);
   }
 
-  /** Whoever enters a result here wants it in the calendar, too. */
+  /** Whoever enters a result here wants it in the calendar, too, as far as they keep that. */
   protected async saveResult(event: EventFixture): Promise<void> {
-    const { eventFixtureId, homeScore, awayScore, homeFixture, statistics } = event;
+    const before = this.match() ?? event;
     this.match.set(event);
-    await this.events.saveEvent({
-      eventFixtureId,
-      localId: Date.now(),
-      updateFields: { homeScore, awayScore, homeFixture, statistics },
-      sendPrompts: false,
-    });
+    if (!this.eventRights.manages(event)) return;
+    const { eventFixtureId } = event;
+    const result = resultChange(resultOf(before), resultOf(event));
+    const change = { eventFixtureId, localId: Date.now(), ...result, sendPrompts: false };
+    const saving = this.events.saveEvent(change, { isResult: true });
+    const answer = await orWaits(saving, () => this.loader.isConnected());
+    if (answer === 'waits') void this.toasts.presentToast('events.result.waits');
   }
 
   private wanted(): VimblyPostType[] {
