@@ -11,6 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventModificationsService } from '../data/event-modifications.service';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
+import { NewPostService } from '../data/new-post.service';
 import { isGoal } from '../data/render-modifications.service';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
@@ -98,6 +99,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
+  private readonly newPosts = inject(NewPostService);
   private readonly player = inject(VimblyPlayerVisService);
 
   protected readonly match = computed(() => this.data().modifications);
@@ -120,7 +122,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       this.modals.open(selectEvent, { clubEvents, pastEvents }, tallSheet),
     );
     if (answer && 'create' in answer) await this.create();
-    else if (answer) this.update(await this.matches.chosen(answer.eventFixture));
+    else if (answer) await this.turnTo(answer.eventFixture);
   });
 
   constructor() {
@@ -150,7 +152,17 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
 
   private async create(): Promise<void> {
     const answer = await this.openForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
-    if (answer?.eventFixture) this.update(await this.matches.chosen(answer.eventFixture));
+    if (answer?.eventFixture) await this.turnTo(answer.eventFixture);
+  }
+
+  private async turnTo(event: EventFixture): Promise<void> {
+    const { eventFixtureId: before } = this.data();
+    this.update(await this.matches.chosen(event));
+    if (before === event.eventFixtureId) return;
+    const coming = await this.newPosts.comingWith(event, this.post(), before);
+    if (this.data().eventFixtureId !== event.eventFixtureId) return;
+    if (coming.Media) this.postUpdater().change('Media', coming.Media);
+    if (coming.Players) this.postUpdater().change('Players', coming.Players);
   }
 
   private openForm(eventFixture: Partial<EventFixture>, modify: boolean) {

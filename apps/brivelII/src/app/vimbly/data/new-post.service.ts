@@ -14,7 +14,9 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
   VimblyEventsSectionData,
   VimblyFormat,
+  VimblyMediaSectionData,
   VimblyMediaSettings,
+  VimblyPlayersData,
   VimblyPost,
   VimblyPostType,
   VimblySection,
@@ -25,6 +27,7 @@ import { EventModificationsService } from './event-modifications.service';
 import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { entryOf } from './player-search';
+import { sectionOf } from './sections';
 
 /** Milliseconds that a new post waits for its photo, and for the names on it. */
 const PHOTO = 1500;
@@ -37,6 +40,12 @@ export interface StartData {
   team?: Pick<ContactLabel, 'contactLabelId' | 'name'>;
   format?: VimblyFormat;
   theme?: Theme;
+}
+
+/** Parts of a post that follow its match. */
+interface Coming {
+  Media: VimblyMediaSectionData;
+  Players: Pick<VimblyPlayersData, 'teamsheet'>;
 }
 
 /** A picture in the middle of its frame. */
@@ -230,6 +239,32 @@ export class NewPostService {
     };
   }
 
+  /**
+   * What comes with another match: who plays there, and its photo. What somebody chose themselves stays. `before` is the
+   * match that the post was about.
+   */
+  async comingWith(event: EventFixture, post: VimblyPost, before = -1): Promise<Partial<Coming>> {
+    const players = post.type === 'teamsheet' ? sectionOf(post, 'Players')?.data : undefined;
+    const media = post.type === 'result' ? sectionOf(post, 'Media')?.data : undefined;
+    const isOfOther = media?.clubMedia?.resourceTags.some(
+      ({ targetType, targetId }) => targetType === 'EVENT_FIXTURE' && Number(targetId) === before,
+    );
+    const isFirst = before < 1 && !media?.clubMedia;
+    const photo = media && (isOfOther || isFirst) && this.mediaSection(post.type, await this.photoOf(event));
+    const isOwnSheet = !players || !!players.subStaff?.length || !(await this.isPicked(players, before));
+    return {
+      ...(photo && { Media: photo.data as Coming['Media'] }),
+      ...(!isOwnSheet && { Players: { teamsheet: await this.picked(event) } }),
+    };
+  }
+
+  /** Nobody changed who stands there since the match was chosen. */
+  private async isPicked({ teamsheet = [] }: VimblyPlayersData, eventFixtureId: number): Promise<boolean> {
+    const ids = (people: readonly VimblyTeamsheetPerson[]) =>
+      people.map(({ userAccountId = 0 }) => userAccountId).join();
+    return !teamsheet.length || ids(teamsheet) === ids(await this.picked({ eventFixtureId }));
+  }
+
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
     const asked = async () =>
@@ -278,7 +313,9 @@ export class NewPostService {
   }
 
   /** Who plays, as far as that is known. */
-  private async picked({ eventFixtureId }: EventFixture): Promise<VimblyTeamsheetPerson[]> {
+  private async picked({
+    eventFixtureId,
+  }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
     const all = await this.events.invitedTo(eventFixtureId);
     await this.membersKnown();

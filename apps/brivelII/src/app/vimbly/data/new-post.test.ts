@@ -7,7 +7,7 @@ import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { NewPostService } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
-import { sectionOf } from './sections';
+import { sectionOf, withSection } from './sections';
 
 it('begins with the match, its score, its line-up, the club’s colours and who is on a photo', async () => {
   vi.useFakeTimers();
@@ -64,4 +64,18 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const names = sectionOf(await ofTeam, 'Players')?.data.teamsheet?.map(({ firstName }) => firstName);
   expect(names).toContain('Sami');
   expect(names).not.toContain('Laila');
+
+  // Another match brings its own players, unless somebody changed who stands there.
+  const next = calendar.events.find(
+    (one) => one.eventType === 'Fixture' && one.contactLabelIds[0] !== event.contactLabelIds[0],
+  )!;
+  const coming = async (changed: typeof teamsheet) => {
+    const asked = posts.comingWith(next, changed, event.eventFixtureId);
+    await vi.advanceTimersByTimeAsync(4000);
+    return (await asked).Players?.teamsheet?.map(({ userAccountId }) => userAccountId);
+  };
+  const others = await coming(teamsheet);
+  expect(others).toBeDefined();
+  expect(others).not.toContain(targetId);
+  expect(await coming(withSection(teamsheet, 'Players', { teamsheet: players.slice(1) }))).toBeUndefined();
 });
