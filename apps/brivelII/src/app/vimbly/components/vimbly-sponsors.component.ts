@@ -8,7 +8,8 @@ import { ModalService } from '@app/shared/modal.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { addSponsor } from '@app/website/website.screens';
 import type { Known } from '@common/first-known';
-import type { Sponsor, SponsorList } from '@common/wire/website';
+import type { VimblySponsor } from '@common/wire/vimbly';
+import type { SponsorList } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
@@ -43,8 +44,12 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   protected readonly allSponsor = computed(() => {
     const list = this.list();
     const chosen = this.chosen();
-    const shown = this.sponsorPickerSection() === 'Headline' ? list?.headline : list?.secondary;
-    return (shown ?? []).map((sponsor) => ({
+    const { headline = [], secondary = [] } = list ?? {};
+    const known = new Set([...headline, ...secondary].map(({ uuid }) => uuid));
+    // The club no longer has them, but the post still shows them.
+    const gone = chosen.filter(({ uuid }) => !known.has(uuid));
+    const shown = this.sponsorPickerSection() === 'Headline' ? headline : secondary;
+    return [...shown, ...gone].map((sponsor) => ({
       ...sponsor,
       checked: chosen.some(({ uuid }) => uuid === sponsor.uuid),
     }));
@@ -79,7 +84,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     this.update({ sponsorPlacement });
   }
 
-  protected toggleSelected(sponsor: Sponsor): void {
+  protected toggleSelected(sponsor: VimblySponsor): void {
     const others = this.chosen().filter((other) => other.uuid !== sponsor.uuid);
     const isAdded = others.length === this.chosen().length;
     this.update({ sponsorsList: isAdded ? [...others, asChosen(sponsor)] : others });
@@ -98,4 +103,8 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   }
 }
 
-const asChosen = ({ uuid, sponsorName, sponsorImage }: Sponsor) => ({ uuid, sponsorName, sponsorImage });
+const asChosen = ({ uuid, sponsorName, sponsorImage }: VimblySponsor) => ({
+  uuid,
+  sponsorName,
+  sponsorImage,
+});
