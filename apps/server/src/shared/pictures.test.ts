@@ -1,5 +1,7 @@
+import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
+import { postsOf } from '../vimbly/posts';
 
 const png = Buffer.from('\x89PNG picture', 'latin1').toString('base64');
 
@@ -42,4 +44,11 @@ it('leaves a mask of somebody else where it is', async () => {
   expect((await fetch(server.url + fullUrl)).status).toBe(200);
   expect(await post('Wren Ito', 'new.png', 'wren.png')).toContain('new.png');
   expect((await fetch(server.url + fullUrl)).status).toBe(404);
+
+  // A copy of the post still shows the one before.
+  const shown = JSON.parse(await post('Wren Ito', 'shown.png', 'new.png')) as { fullUrl: string };
+  const sections = [{ type: 'Media', data: { mediaSettings: { maskFilename: shown.fullUrl } } }];
+  postsOf(server.world).set(2, { sections } as unknown as VimblyPost);
+  await post('Wren Ito', 'newer.png', 'shown.png');
+  expect((await fetch(server.url + shown.fullUrl)).status).toBe(200);
 });

@@ -6,6 +6,7 @@ import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { insist, type PathRequest, type Paths } from '../handlers';
+import { postsOf } from '../vimbly/posts';
 import { mayBringFiles } from '../website/rights';
 import { areaState, type World } from '../world';
 import { managesMedia } from './media';
@@ -75,7 +76,11 @@ export const picturePaths = (world: World): Paths => {
       const path = theirs(fileName);
       const before = replaces ? theirs(replaces) : path;
       const fullUrl = keep(path, imageData);
-      if (before !== path) storageOf(world).remove(before);
+      // A copy of the post may show it, and the post itself does until it is saved.
+      const isShown = [...postsOf(world).values()].some((post) =>
+        JSON.stringify(post.sections).includes(before),
+      );
+      if (before !== path && !isShown) storageOf(world).remove(before);
       makers.set(path, userId);
       return { fullUrl };
     },
