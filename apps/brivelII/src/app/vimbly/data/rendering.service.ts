@@ -26,7 +26,8 @@ export class RenderingService {
   thumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
     const fields = { ...this.fields(post, club), output_format: 'png' as const };
     const request = new RenderRequest({ ...fields, snapshot_time: `${time} s`, max_width: 160 });
-    return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId);
+    const ofPost = this.posts.clubOf(post);
+    return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId, ofPost);
   }
 
   /** Answers when the server has begun. The push "vimblyGenerate" brings what it made. */

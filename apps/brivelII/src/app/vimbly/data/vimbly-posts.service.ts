@@ -130,14 +130,16 @@ export class VimblyPostsService {
     );
     if (!isSure) return {};
     if ((await this.offline.checkNow()).offline) return {};
-    const isDeleted = await this.loader.withLoader(() => this.deleteVimblyPostSS(post.vimblyPostId));
+    const isDeleted = await this.loader.withLoader(() =>
+      this.deleteVimblyPostSS(post.vimblyPostId, this.clubOf(post)),
+    );
     return isDeleted ? { without: post.vimblyPostId } : {};
   }
 
   /** False when the server refused, which the person was told. */
-  async deleteVimblyPostSS(vimblyPostId: number): Promise<boolean> {
+  async deleteVimblyPostSS(vimblyPostId: number, club?: string): Promise<boolean> {
     try {
-      const { responseMessage } = await this.wss.request('deleteVimblyPost', { vimblyPostId });
+      const { responseMessage } = await this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
       if (responseMessage !== DELETED) return false;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -155,9 +157,10 @@ export class VimblyPostsService {
     renderRequest: RenderFields,
     mimeType: string,
     vimblyPostId: number,
+    club?: string,
   ): Promise<VimblyPost> {
     const asked = { vimblyPostId, renderRequest, mimeType };
-    const options = { timeLimit: THUMBNAIL_LIMIT };
+    const options = { timeLimit: THUMBNAIL_LIMIT, club };
     const { vimblyPost } = await this.wss.request('makeVimblyPostThumbnail', asked, options);
     this.keep(vimblyPost);
     return vimblyPost;
