@@ -19,12 +19,18 @@ export const refuses = (contact?: Pick<Contact, 'address'>): boolean =>
 /** The members whose names or faces a post shows. */
 export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {
   const players = sectionOf(post, 'Players')?.data;
+  const profile = sectionOf(post, 'Profile')?.data.modifications;
   const goals = sectionOf(post, 'EventInfo')?.data.modifications?.statistics?.filter(isGoal) ?? [];
+  const media = sectionOf(post, 'Media')?.data;
+  const named = [players?.teamsheet ?? [], players?.subStaff ?? []].flat();
+  const shown = [
+    ...[profile, ...named, ...(media?.mediaList ?? [])].map((place) => place?.clubMedia),
+    media?.mediaPlacement === 'None' ? undefined : media?.clubMedia,
+  ].flatMap((item) => item?.resourceTags ?? []);
   const ids = [
-    sectionOf(post, 'Profile')?.data.modifications?.baseUserAccountId,
-    ...[players?.teamsheet ?? [], players?.subStaff ?? [], goals]
-      .flat()
-      .map(({ userAccountId }) => userAccountId),
+    profile?.baseUserAccountId,
+    ...[...named, ...goals].map(({ userAccountId }) => userAccountId),
+    ...shown.map(({ targetType, targetId }) => targetType === 'USER_ACCOUNT' && Number(targetId)),
   ];
   return [...new Set(ids.flatMap((id) => id || []))];
 }
