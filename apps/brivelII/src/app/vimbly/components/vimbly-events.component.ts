@@ -4,6 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isPlayed } from '@common/scores';
+import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { entriesOf, listFrom, ROOM } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
@@ -124,16 +125,22 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     const { startDate = '', endDate: end = '' } = { ...this.data(), ...change };
     const endDate = end < startDate ? startDate : end;
     if (startDate === this.data().startDate && endDate === this.data().endDate) return;
+    const { startDate: from, endDate: to, subHeading } = this.data();
     this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
-    if (startDate) void this.follow(startDate, endDate);
+    if (startDate) void this.follow(startDate, endDate, { startDate: from, endDate: to, subHeading });
   }
 
   /** A picture doesn't show the matches of other days than it says. */
-  private async follow(startDate: string, endDate: string): Promise<void> {
+  private async follow(
+    startDate: string,
+    endDate: string,
+    before: Partial<VimblyEventsSectionData>,
+  ): Promise<void> {
     const found = await this.fixtures.between(startDate, endDate);
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
     // The latest dates win.
-    if (!found || from !== startDate || to !== endDate) return;
+    if (from !== startDate || to !== endDate) return;
+    if (!found) return this.update(before);
     const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
     const { rows } = listFrom(eventsList, fixtures);
     const room = this.post().format === 'Post' ? ROOM.Post : ROOM.other;

@@ -121,10 +121,14 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   }
 
   protected async setDates(): Promise<void> {
+    if (this.endDate() < this.startDate()) this.endDate.set(this.startDate());
+    const [from, to] = [this.startDate(), this.endDate()];
     this.fixtures.set(undefined);
     this.failed.set(false);
     this.step.set(2);
-    const found = await this.fixturesService.between(this.startDate(), this.endDate());
+    const found = await this.fixturesService.between(from, to);
+    // The person went back and chose other days meanwhile.
+    if (from !== this.startDate() || to !== this.endDate()) return;
     if (!found) return this.failed.set(true);
     this.fixtures.set(found.fixtures);
     this.sections.set(found.sections);
