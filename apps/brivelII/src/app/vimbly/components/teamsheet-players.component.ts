@@ -1,6 +1,7 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -9,12 +10,14 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { PostMatchService } from '../data/post-match.service';
 import { refuses } from '../data/published-people.service';
-import { VimblySectionScreen } from '../data/sections';
+import { sectionOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { addPlayers, organiseTeamsheet } from '../vimbly.screens';
 import { NameFormatComponent } from './name-format.component';
@@ -123,6 +126,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly members = toSignal(this.book.viewAddressBook);
 
   protected readonly columns = ['shirtNo', 'position', 'blank'] as const;
@@ -157,10 +161,23 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || !Array.isArray(answer.selected)) return;
     this.update({ teamsheet: [...(this.data().teamsheet ?? []), ...answer.selected] });
+    if (this.isSquad()) this.nameSquad();
   });
 
   constructor() {
     super();
+  }
+
+  /** Over a squad stands the team of those who are in it, also when they took the place of another one's. */
+  private nameSquad(): void {
+    const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
+    const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));
+    const places = this.people().flatMap(({ portrait }) => (portrait?.addressLabels ?? []).filter(isLive));
+    const count = ({ contactLabelId }: ContactLabel) =>
+      places.filter((place) => place.contactLabelId === contactLabelId).length;
+    if (teams.some((team) => team.name === title && count(team))) return;
+    const [most] = teams.sort((one, other) => count(other) - count(one));
+    if (most && count(most)) this.postUpdater().change('Layout', { title: most.name });
   }
 
   protected async organise(): Promise<void> {
