@@ -320,8 +320,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const typed = this.unsaved
       ? { originalFileName: this.item().originalFileName, tags: this.item().tags }
       : {};
-    this.item.update((item) => ({ ...item, ...update, ...typed }));
-    if (update.resourceTags.length) this.displayTags.set(update.resourceTags);
+    const resourceTags = update.resourceTags.length ? update.resourceTags : this.displayTags();
+    this.item.update((item) => ({ ...item, ...update, ...typed, resourceTags: [...resourceTags] }));
+    this.displayTags.set(resourceTags);
     this.playing.set(false);
   }
 
