@@ -55,6 +55,18 @@ describe('what the builder offers shows in every design', () => {
   });
 });
 
+it('says where and when also when that takes long, in letters that can be read', () => {
+  const long = {
+    'opponent.text': 'Club Deportivo Universitario de Villanueva de la Cañada',
+    'location.text': 'Polideportivo Municipal Príncipes de Asturias, Pista 3',
+  };
+  for (const design of designs('teamsheet')) {
+    const drawn = drawTemplate(design, { ...post, ...long });
+    const [, size] = /font-size="([\d.]+)"[^>]*>[^<]*Pista 3</.exec(drawn) ?? [];
+    expect(Number(size), design.theme).toBeGreaterThan(20);
+  }
+});
+
 it('keeps scores free of the sponsors', () => {
   const sponsor = { 'Sponsor1.text': 'Bakery' };
   for (const design of designs('result')) {
