@@ -55,6 +55,18 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
   ]);
 });
 
+test('who only looks at a page leaves nothing to publish', async ({ page, server }) => {
+  const about = () => [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about');
+  const before = about();
+  const editor = await openAbout(page);
+  await expect(editor.getByText(/Saved \d/)).toBeVisible(late);
+  expect(textOf(server.world)).toContain('lockUserId');
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(editor).toHaveCount(0, late);
+  expect(textOf(server.world)).not.toContain('lockUserId');
+  expect(about()).toBe(before);
+});
+
 test('a page stays with who writes it, also after a save that was refused', async ({
   page,
   pageOf,

@@ -231,6 +231,10 @@ export class PageDraft {
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
       const sent = { ...page, data: { ...page.data, templateData } };
       const hasWritten = this.saver.pending();
+      // Who only looked at the page leaves nothing to publish.
+      if (clearLock && !this.isChanged && this.before) {
+        return (await this.sitePages.letGo(sent)) && this.before;
+      }
       const saving = this.sitePages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
       const saved = await saving.catch(async (error: unknown) => {
         await this.keepHere({ page, layout: templateData });

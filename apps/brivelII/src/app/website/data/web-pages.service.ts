@@ -101,6 +101,16 @@ export class WebPagesService extends WebPages {
     return stored;
   }
 
+  /** Lets go of a page of which nothing was changed. False when somebody else has it. */
+  async letGo({ data }: SitePage): Promise<boolean> {
+    const { templateData, srcUrl } = data as { templateData?: PageLayout; srcUrl?: string };
+    if (!templateData || !srcUrl) return true;
+    if (!(await this.holdsLock(srcUrl, templateData, true))) return false;
+    const free = { ...templateData, lockUserId: undefined, lockTimeStamp: undefined };
+    if (!(await this.saveLayout(srcUrl, free))) throw new Error('The page was not let go of');
+    return true;
+  }
+
   private async holdsLock(
     name: string,
     { lockUserId, lockTimeStamp }: PageLayout,
