@@ -37,6 +37,12 @@ export function isAnnounced(
   return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDrafted);
 }
 
+/** Whether visitors of the club's website may know of an event. What its managers still plan is theirs until it begins. */
+export const isPublicEvent = (
+  event: Pick<EventFixture, 'publishOptions' | 'startDate' | 'deletedDate'>,
+  now = Date.now(),
+): boolean => isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
+
 /** When it starts, as far as that is known. */
 export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
   return matchTime > 0 ? matchTime : startDate;

@@ -596,6 +596,15 @@ it('keeps a draft from who is invited until its team stands, and takes it off th
   expect(told).toMatchObject({ draftSelection: -1, position: '' });
 });
 
+it('shares no page of what its managers still plan', async () => {
+  const { ask, next, change } = setUp();
+  const match = next('Under 12 Otters');
+  change(match, { publishOptions: { draftEvent: true } });
+  const { eventFixtureId } = match;
+  const sharing = ask(coach, 'publishEvent', { eventFixtureId } as Request<'publishEvent'>);
+  await expect(sharing).rejects.toThrow('no page for others yet');
+});
+
 it('lets a coach invite whole teams of others to a social only', async () => {
   const { ask, team } = setUp();
   const startDate = Date.now() + 5 * 86_400_000;

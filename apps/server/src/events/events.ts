@@ -1,4 +1,4 @@
-import { isAhead, isLiveEvent } from '@common/events';
+import { isAhead, isLiveEvent, isPublicEvent } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { joinStatistics } from '@common/scores';
@@ -146,6 +146,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     // Who sees an event may share it.
     const event = new EventView(session).find(eventFixtureId);
     insist(isLiveEvent(event), 'This event was deleted');
+    insist(isPublicEvent(event), 'A draft has no page for others yet');
     const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
     try {

@@ -1,5 +1,5 @@
 import { readDrawing, writeDrawing } from '@common/drawing';
-import { isLiveEvent } from '@common/events';
+import { isPublicEvent } from '@common/events';
 import { isLive } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
@@ -246,7 +246,7 @@ const eventAt = (world: World, club: string, url: string): KeptEvent | undefined
 function showsEvent(world: World, club: string, url: string): boolean | undefined {
   if (!eventPage.test(url)) return undefined;
   const event = eventAt(world, club, url);
-  if (!event || !isLiveEvent(event) || !calendarOf(world, club).isAnnounced(event)) return false;
+  if (!event || !isPublicEvent(event)) return false;
   return !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents;
 }
 

@@ -17,7 +17,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
-import { startOf } from '@common/events';
+import { isPublicEvent, startOf } from '@common/events';
 import { hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -263,6 +263,7 @@ export class OpenEventActionsService {
 
   private async shareLink(event: EventFixture): Promise<void> {
     const { eventFixtureId, matchTime, startDate } = event;
+    if (!isPublicEvent(event)) return this.toasts.presentToast('event.shareDraft');
     const published = await this.publish(event);
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
     if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');

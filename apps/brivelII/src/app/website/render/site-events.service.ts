@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { isLiveEvent, startOf } from '@common/events';
+import { isPublicEvent, startOf } from '@common/events';
 import { isCurrent } from '@common/members';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -60,10 +60,6 @@ export class SiteEventsService {
     return other && other !== contactLabelId ? [other, contactLabelId] : [contactLabelId];
   }
 }
-
-/** What its managers still plan is theirs until it begins. */
-export const isPublicEvent = (event: EventFixture): boolean =>
-  isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > Date.now());
 
 /** A match that began lately is in both lists. */
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {

@@ -1,6 +1,7 @@
+import { isPublicEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { isPublicEvent, splitMatches } from './site-events.service';
+import { splitMatches } from './site-events.service';
 
 const now = Date.UTC(2026, 5, 13, 14);
 const minutes = (count: number) => now + count * 60_000;

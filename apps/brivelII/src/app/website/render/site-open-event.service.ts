@@ -6,7 +6,14 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { reportUrl } from '@app/events/data/event-report.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { calcBackgroundImage, calcEvContactLabels, calcSportCode, isSelected, startOf } from '@common/events';
+import {
+  calcBackgroundImage,
+  calcEvContactLabels,
+  calcSportCode,
+  isPublicEvent,
+  isSelected,
+  startOf,
+} from '@common/events';
 import { fullName } from '@common/members';
 import { byMinute } from '@common/scores';
 import { isPublicPage } from '@common/site-pages';
@@ -18,7 +25,6 @@ import { plainAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { agreedToBeNamed, DrawnMembersService } from './drawn-members.service';
 import { loaded } from './loaded';
-import { isPublicEvent } from './site-events.service';
 
 /** An event with all that its public page tells. Nobody is named in it who didn't agree to that. */
 export interface OpenEvent {

@@ -1,5 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { isPublicEvent } from '@common/events';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 import { featurePicture, featuresIn, REEL } from '../../data/featured';
@@ -10,7 +11,6 @@ import { loaded } from '../loaded';
 import { addresses } from '../page-types';
 import { cssPicture, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
-import { isPublicEvent } from '../site-events.service';
 import { SiteLanguageService } from '../site-language.service';
 
 /** Events and teams have pages without a record. What else has none was deleted. */
