@@ -235,8 +235,13 @@ export class WebMenuService extends SiteData<SiteMenu> {
     if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return undefined;
     try {
       const address = `/brivel/webDefault/menu.json?dt=${Date.now()}&language=${languageOf(club)}`;
-      const menu = whole(JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu);
-      return { ...menu, editedTimestamp: -1 };
+      const plain = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu;
+      // Two webmasters may begin a site at once: they work on the same entries.
+      const mainMenu = plain.mainMenu.map((item, place) => ({
+        ...item,
+        uuid: item.uuid || `begun-${place}`,
+      }));
+      return { ...whole({ ...plain, mainMenu }), editedTimestamp: -1 };
     } catch (error) {
       console.warn('The menu of a new site could not be read', error);
       return undefined;
