@@ -25,6 +25,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { appPalette } from '@app/sign-up/data/new-club';
 import { Environment } from '@common/environment';
 import type { ClubSitesData } from '@common/wire/session';
 import type { ReelLayout, SiteSettings } from '@common/wire/website';
@@ -104,9 +105,14 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly sitesData = computed(() => this.club().sitesData);
   private readonly coloursBefore = linkedSignal<Colours, Colours>({
     source: () => {
-      const { bgColor = '#313b44', textColor = '#ffffff', highlight = '#ffffff' } = this.club().branding;
-      const plain = { primary: bgColor, primaryContrast: textColor, secondary: highlight };
-      return this.sitesData()?.siteColours ?? plain;
+      // As the site is without any: who changes one colour saves them all.
+      const { bgColor, textColor, highlight } = this.club().branding;
+      const own = {
+        primary: bgColor || appPalette.primary,
+        primaryContrast: textColor || appPalette.primaryContrast,
+        secondary: highlight || appPalette.secondary,
+      };
+      return this.sitesData()?.siteColours ?? own;
     },
     computation: (stored, last) => (this.colouring.pending() && last ? last.value : stored),
   });
