@@ -270,7 +270,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
     const stored = isSaved ? page : await this.sitePages.savePage(written, this.pageData());
     if (stored) await this.close(stored);
-    else if (this.isNew()) await this.toasts.presentToast('website.create.failed');
+    else if (this.isNew()) await this.toasts.presentBelow('website.create.failed');
   });
 
   /** A new page is stored first, so that its text has a place. */
@@ -281,7 +281,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const stored =
       this.hasChanges() || page.sitesPageId < 1 ? await this.sitePages.savePage(page, this.pageData()) : page;
     if (!stored) {
-      await this.toasts.presentToast('website.create.failed');
+      await this.toasts.presentBelow('website.create.failed');
       return;
     }
     this.page.set(stored);
@@ -291,6 +291,9 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const written = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
     if (written) this.page.set(written);
   });
+
+  /** Both ways on save the page: one at a time. */
+  protected readonly isSaving = computed(() => this.submitFormData.running() || this.openDIYpage.running());
 
   private tags(): string[] {
     const { pageName } = this.page();

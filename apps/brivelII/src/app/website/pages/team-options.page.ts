@@ -374,7 +374,7 @@ export class TeamOptionsPage {
     const page = { ...named, data: { ...named.data, tags, isDraft: true } };
     const webPage = await this.pages.savePage(page, named);
     if (webPage) await this.editArticle(webPage);
-    else await this.toasts.presentToast('website.create.failed');
+    else await this.toasts.presentBelow('website.create.failed');
   });
 
   protected async editArticle(webPage: SitePage): Promise<void> {

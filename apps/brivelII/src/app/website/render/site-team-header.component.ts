@@ -42,7 +42,11 @@ interface Tab {
       <ul class="team-tabs">
         @for (tab of tabs(); track tab.name; let first = $first) {
           <li>
-            <a [attr.href]="tab.href" [attr.aria-current]="tab.isHere ? 'page' : null">
+            <a
+              [attr.href]="tab.href"
+              [attr.aria-current]="tab.isHere ? 'page' : null"
+              [attr.aria-label]="withIcon && first ? tab.name : null"
+            >
               @if (withIcon && first) {
                 <i class="icon-home"></i>
               } @else {
