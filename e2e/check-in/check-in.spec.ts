@@ -48,8 +48,49 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   await expect(page.getByRole('button', { name: 'Confirm', exact: true })).toHaveCount(0);
 });
 
+test('a visitor whose phone drops the page goes on where they were', async ({ page, server }) => {
+  planToday(server.world);
+  await page.goto(gate);
+  await page.getByRole('button', { name: 'Someone else', exact: true }).click();
+  await page.getByLabel('First name').fill('Ann');
+  await page.getByLabel('Mobile number').fill('07700');
+  await page.reload();
+  await expect(page.getByLabel('First name')).toHaveValue('Ann');
+  await page.getByLabel('Mobile number').fill('07700 900358');
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await page.getByRole('button', { name: 'Play, coach or officiate', exact: true }).click();
+  await page.getByRole('heading', { name: 'Open day', exact: true }).click();
+  await page.reload();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect(page.getByText(/^Open day, /)).toBeVisible();
+  await page.getByRole('checkbox', { name: 'Ann has no symptoms', exact: true }).click();
+  await page.getByRole('checkbox', { name: /^Ann knows the risks/ }).click();
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(page.getByRole('heading', { name: 'Thank you', exact: true })).toBeVisible();
+  expect(checkInsOf(server.world)('saltmarsh').at(-1)).toMatchObject({ name: 'Ann', number: '07700 900358' });
+  // The next person finds nothing of the last one.
+  await page.reload();
+  await page.getByRole('button', { name: 'Myself', exact: true }).click();
+  await expect(page.getByLabel('First name')).toHaveValue('');
+});
+
 test.describe('a parent', () => {
   test.use({ as: 'Noor Haddad', club: 'tern' });
+
+  test('brings somebody whom the club doesn’t know, after a child was picked', async ({ page, server }) => {
+    planToday(server.world);
+    await page.goto(gate);
+    await page.getByRole('button', { name: 'Someone else', exact: true }).click();
+    await page.getByRole('radio', { name: 'Laila Haddad', exact: true }).click();
+    await page.getByRole('button', { name: 'Add a person', exact: true }).click();
+    await page.getByLabel('First name').fill('Ann');
+    await page.reload();
+    await expect(page.getByLabel('First name')).toHaveValue('Ann');
+    await page.getByLabel('Mobile number').fill('07700 900358');
+    await page.getByRole('button', { name: 'Add person', exact: true }).click();
+    await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
+    await expect(page.getByRole('checkbox', { name: 'Ann has no symptoms', exact: true })).toBeVisible();
+  });
 
   test('checks in with a child at another club, and goes on in the app', async ({ page, server }) => {
     planToday(server.world);

@@ -78,7 +78,11 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   insist(event || isNone(data.eventFixtureId), 'This event isn’t here today');
   const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
-  const known = rows.find((row) => row.name === name.trim() && checkIn > 0 && row.begun === checkIn);
+  // A father and his son may have the same name.
+  const known = rows.find(
+    (row) =>
+      row.userAccountId === userAccountId && row.name === name.trim() && checkIn > 0 && row.begun === checkIn,
+  );
   if (known) return shownRow(calendar, known);
   const row: KeptRow = {
     userAccountId,

@@ -1,10 +1,11 @@
-import { Component, computed, inject, output } from '@angular/core';
+import { Component, computed, effect, inject, input, output, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { IonCheckbox } from '@ionic/angular/ion-checkbox';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { PersonValues } from '../data/check-in-record';
 import { CheckInService } from '../data/check-in.service';
 
 const text = (...validators: ConstructorParameters<typeof FormControl>[1][]) =>
@@ -84,6 +85,8 @@ export class PersonFormComponent {
   private readonly checkIns = inject(CheckInService);
   private readonly user = toSignal(inject(UserAccountService).currentUser);
 
+  /** What was typed before the page was loaded again. */
+  readonly typed = input<PersonValues>();
   readonly formChange = output<PersonForm>();
 
   readonly theForm = newForm();
@@ -102,6 +105,10 @@ export class PersonFormComponent {
 
   constructor() {
     this.theForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => this.formChange.emit(this.theForm));
+    effect(() => {
+      const typed = this.typed();
+      if (typed) untracked(() => this.theForm.patchValue(typed));
+    });
   }
 
   useSameDetails({ checked }: Pick<IonCheckbox, 'checked'>): void {

@@ -3,6 +3,9 @@ import type { VenueEvent } from '@common/wire/check-in';
 export type Who = 'myself' | 'someoneElse';
 export type HereTo = 'watch' | 'play';
 
+/** As a person types who they are. */
+export type PersonValues = Record<'firstName' | 'lastName' | 'number' | 'email', string>;
+
 /** Who is checking in. */
 export interface CheckInContact {
   /** 0 for who has no account. */

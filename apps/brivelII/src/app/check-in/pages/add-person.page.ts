@@ -4,6 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
+import type { PersonValues } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 
 /** Somebody whom a member brings along and the club doesn't know. */
@@ -23,7 +24,7 @@ import { CheckInStackService } from '../data/check-in-stack.service';
         >
       </ion-toolbar>
     </ion-header>
-    <ion-content><app-person-form (formChange)="formChange($event)" /></ion-content>
+    <ion-content><app-person-form [typed]="typed()" (formChange)="formChange($event)" /></ion-content>
     <ion-footer>
       <ion-toolbar>
         <ion-button expand="block" [disabled]="!theForm()?.isValid" (click)="continue()">{{
@@ -38,6 +39,9 @@ export class AddPersonPage {
   private readonly steps = inject(CheckInStackService);
 
   readonly done = input.required<(form: PersonForm) => unknown>();
+  readonly typed = input<PersonValues>();
+  /** Hears of every letter. */
+  readonly typing = input<(values: PersonValues) => void>();
 
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
 
@@ -47,6 +51,7 @@ export class AddPersonPage {
 
   protected formChange(form: PersonForm): void {
     this.theForm.set({ form, isValid: form.valid });
+    this.typing()?.(form.getRawValue());
   }
 
   protected async continue(): Promise<void> {

@@ -22,9 +22,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { CheckinEventComponent } from '../components/checkin-event.component';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
 import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
-import type { CheckInContact, CheckInRecord, HereTo, Who } from '../data/check-in-record';
+import type { CheckInContact, CheckInRecord, HereTo, PersonValues, Who } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 import { CheckInService } from '../data/check-in.service';
+import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 import { AddPersonPage } from './add-person.page';
 import { CheckinConfirmPage } from './checkin-confirm.page';
 
@@ -36,12 +37,15 @@ const HOCKEY = 1001;
   imports: [ionic, CheckinEventComponent, PersonFormComponent, TranslatePipe, UserImageComponent],
   templateUrl: './checkin.page.html',
   styleUrl: './checkin.page.css',
+  host: { '(window:pagehide)': 'keep()' },
 })
 export class CheckinPage implements OnInit {
+  private readonly injector = inject(Injector);
   private readonly checkIns = inject(CheckInService);
   private readonly people = inject(CheckInPeopleService);
   private readonly stack = inject(IonNav);
   private readonly steps = inject(CheckInStackService);
+  private readonly unfinished = inject(UnfinishedCheckInService);
   private readonly user = toSignal(inject(UserAccountService).currentUser);
 
   protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
@@ -54,14 +58,20 @@ export class CheckinPage implements OnInit {
   /** Who and their details, then what for, then which event. */
   protected readonly step = signal<1 | 2 | 3>(1);
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
-  private readonly dependants = signal<Attendee[]>([]);
-  private readonly added = signal<Attendee | undefined>(undefined);
+  /** Before the page was loaded again. */
+  protected readonly typed = signal<PersonValues | undefined>(undefined);
+  /** Undefined until they are known. */
+  private readonly dependants = signal<Attendee[] | undefined>(undefined);
+  private readonly adding = signal<PersonValues | undefined>(undefined);
+  private readonly added = signal<PersonValues | undefined>(undefined);
   protected readonly addedOne = computed(() => !!this.added());
   protected readonly selectedTarget = signal<number | undefined>(undefined);
   protected readonly currentView = signal<'home' | 'away'>('home');
   protected readonly noEventListed = signal(false);
   protected readonly selectedEvent = signal<VenueEvent | undefined>(undefined);
   private lastHereTo?: HereTo;
+  /** The last step was opened, and may have been taken. */
+  private isConfirming = false;
   private readonly content = viewChild.required(IonContent);
 
   protected readonly chooseTargetContacts = computed((): Attendee[] => {
@@ -70,10 +80,15 @@ export class CheckinPage implements OnInit {
     const added = this.added();
     return this.currentRecord()?.who === 'myself'
       ? [user]
-      : [...this.dependants(), ...(added ? [added] : [])];
+      : [...(this.dependants() ?? []), ...(added ? [attendeeOf(added)] : [])];
   });
+  protected readonly awaitsPeople = computed(
+    () => !!this.currentUser() && !this.dependants() && this.currentRecord()?.who === 'someoneElse',
+  );
   /** Nobody can be picked, so the person says who it is. */
-  protected readonly enterDetails = computed(() => !this.chooseTargetContacts().length);
+  protected readonly enterDetails = computed(
+    () => !!this.theForm() || (!this.awaitsPeople() && !this.chooseTargetContacts().length),
+  );
   /** Once somebody is here to take part. */
   protected readonly eventFixturesData = computed(() => {
     if (this.currentRecord()?.hereTo !== 'play' || !this.theData) return undefined;
@@ -98,7 +113,7 @@ export class CheckinPage implements OnInit {
   });
 
   constructor() {
-    const injector = inject(Injector);
+    const { injector } = this;
     // What is asked next stands below what was answered.
     effect(() => {
       if (this.step() > 1)
@@ -107,13 +122,18 @@ export class CheckinPage implements OnInit {
   }
 
   async ngOnInit(): Promise<void> {
+    this.takeUp();
+    effect(() => this.keep(), { injector: this.injector });
     this.dependants.set(await this.people.dependants());
   }
 
   /** After a check-in, for the next person. What they are here for stays: they came together. */
   ionViewWillEnter(): void {
-    if (!this.currentRecord()?.contact || this.checkIns.getCurrentRecord()) return;
+    this.adding.set(undefined);
+    if (!this.isConfirming || this.checkIns.getCurrentRecord()) return;
+    this.isConfirming = false;
     this.currentRecord.set(undefined);
+    this.typed.set(undefined);
     this.selectedTarget.set(undefined);
     this.added.set(undefined);
     this.theForm.set(undefined);
@@ -156,9 +176,10 @@ export class CheckinPage implements OnInit {
     this.noEventListed.set(false);
   }
 
-  protected async addPerson(): Promise<void> {
+  protected async addPerson(typed?: PersonValues): Promise<void> {
     const done = (form: PersonForm) => this.addTyped(form);
-    await this.steps.push(this.stack, AddPersonPage, { done });
+    const typing = (values: PersonValues) => this.adding.set(values);
+    await this.steps.push(this.stack, AddPersonPage, { done, typed, typing });
   }
 
   protected async continue(): Promise<void> {
@@ -169,9 +190,44 @@ export class CheckinPage implements OnInit {
     await this.goOn();
   }
 
+  protected keep(): void {
+    this.unfinished.keep(this.where(), {
+      record: this.currentRecord(),
+      step: this.step(),
+      typed: this.theForm()?.form.getRawValue(),
+      adding: this.adding(),
+      added: this.added(),
+      selectedTarget: this.selectedTarget(),
+      eventFixtureId: this.selectedEvent()?.eventFixtureId,
+      noEventListed: this.noEventListed(),
+    });
+  }
+
+  private where(): string {
+    return `${this.theData?.address.kestroUrl} ${this.currentUser()?.userAccountId ?? 0}`;
+  }
+
+  /** Where the person was before the page was loaded again. */
+  private takeUp(): void {
+    const left = this.unfinished.take(this.where());
+    if (!left) return;
+    this.currentRecord.set(left.record);
+    this.lastHereTo = left.record?.hereTo;
+    this.step.set(left.step);
+    this.typed.set(left.typed);
+    this.added.set(left.added);
+    this.selectedTarget.set(left.selectedTarget);
+    const events = this.theData?.eventFixtures ?? [];
+    this.selectedEvent.set(events.find(({ eventFixtureId }) => eventFixtureId === left.eventFixtureId));
+    this.noEventListed.set(left.noEventListed);
+    const { adding } = left;
+    if (adding) afterNextRender(() => void this.addPerson(adding), { injector: this.injector });
+  }
+
   private chooseWho(who: Who): void {
     if (this.currentRecord()?.who === who) return;
     this.theForm.set(undefined);
+    this.typed.set(undefined);
     this.selectedTarget.set(undefined);
     this.step.set(1);
     this.currentRecord.set({ who, hereTo: this.lastHereTo });
@@ -201,14 +257,17 @@ export class CheckinPage implements OnInit {
     return !this.hasEvents || !!this.currentRecord()?.hereTo;
   }
 
+  /** The time tells the server a second try of the same person from another visit. */
   private setContact(contact: CheckInContact): void {
-    this.currentRecord.update((record) => record && { ...record, contact });
+    this.currentRecord.update((record) => {
+      const known = record?.contact;
+      const checkIn = known?.name === contact.name ? known.checkIn : contact.checkIn;
+      return record && { ...record, contact: { ...contact, checkIn } };
+    });
   }
 
   private async addTyped(form: PersonForm): Promise<void> {
-    const { firstName, lastName, number, email } = form.getRawValue();
-    const mobiles = [{ number, mobileVerified: false }];
-    this.added.set({ userAccountId: 0, firstName, lastName, email, mobiles });
+    this.added.set(form.getRawValue());
     this.selectedTarget.set(0);
     this.setContact(typedContact(form));
     await this.goOn();
@@ -219,8 +278,13 @@ export class CheckinPage implements OnInit {
     if (!record?.contact) return;
     const eventFixture = record.hereTo === 'play' ? this.selectedEvent() : undefined;
     this.checkIns.saveCurrentRecord({ ...record, eventFixture });
+    this.isConfirming = true;
     await this.steps.push(this.stack, CheckinConfirmPage);
   }
+}
+
+function attendeeOf({ firstName, lastName, email, number }: PersonValues): Attendee {
+  return { userAccountId: 0, firstName, lastName, email, mobiles: [{ number, mobileVerified: false }] };
 }
 
 function typedContact(form: PersonForm): CheckInContact {
