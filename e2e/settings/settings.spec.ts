@@ -7,6 +7,10 @@ const toggle = (page: Page, name: string) => page.getByRole('switch', { name });
 const tab = (page: Page, name: string) => page.locator('ion-segment-button', { hasText: name });
 
 test('settings outlast the page, and a refused one goes back', async ({ page, server }) => {
+  const { world } = server;
+  // Only hockey clubs have to do with the body that asks.
+  Object.assign(world.clubs.get('saltmarsh')!, { sportCodeId: 1001 });
+  Object.assign(world.personNamed('Maëlle Kowalczyk'), { countryId: 1237 });
   await page.goto('/app/settings');
   await toggle(page, 'Fewer notifications').click();
   await toggle(page, 'Fast image upload').click();
@@ -41,6 +45,9 @@ test('a manager hears less of a team, and mutes its chats at once', async ({ pag
   await page.getByRole('button', { name: 'Update' }).click();
   await expect(page.getByText(/1 of \d chats? are silent/)).toBeVisible();
   expect(server.received('toggleSilenceConversation')).toHaveLength(1);
+  await tab(page, 'General').click();
+  await expect(toggle(page, 'Optimise Chats')).toBeVisible();
+  await expect(toggle(page, 'News and offers')).toHaveCount(0);
 });
 
 test('a manager who loses the connection while chats are muted is told, and gets out', async ({

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -215,11 +216,15 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     return this.account.getCurrentUser();
   }
 
-  /** The club passes nothing on of who still waits to be let in. */
+  /** For whoever plays under that body. Who agreed once, and plays there no more, can still take it back. */
   private async loadConsentData(): Promise<void> {
     const member = await firstKnown(this.account.member);
+    // The club passes nothing on of who still waits to be let in.
     if (isWaiting(member)) return;
     const consent = await this.account.findConsent(governingBody, this.user().userAccountId);
-    if (consent) this.consentData.set(consent);
+    const club = this.account.clubService.getCurrentClub();
+    const isAsked = asksHockeyConsent(club, { ...this.user(), address: member.address });
+    const hasAgreed = consent && this.consentNames.some((name) => consent[name] > 0);
+    this.consentData.set(consent && (isAsked || hasAgreed) ? consent : undefined);
   }
 }
