@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, resource, signal } from '@angular/core';
+import { computed, inject, Injectable, resource, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -152,10 +152,20 @@ export class MemberViewService {
   private readonly asking = resource({
     params: stable(() => {
       const ready = this.contact() && !this.isDeleted() && this.seesAnswers() && this.currentLabels()?.length;
-      return ready ? { id: this.contactId(), club: this.currentClub() } : undefined;
+      const { club, editedRegistrationOptions: edited } = this.currentClub();
+      return ready ? { id: this.contactId(), club, edited } : undefined;
     }),
-    loader: ({ params: { id, club } }) => this.registration.getClubRegistrationOptions(club, true, id),
+    loader: ({ params: { id } }) =>
+      this.registration.getClubRegistrationOptions(untracked(this.currentClub), true, id),
   });
+  /** For the first time: what is only refreshed stays in sight. */
+  readonly awaitsAnswers = computed(
+    () =>
+      (this.currentClub().editedRegistrationOptions ?? 0) > 0 &&
+      this.seesAnswers() &&
+      !this.isDeleted() &&
+      (!this.currentLabels() || this.asking.status() === 'loading'),
+  );
   /** An allergy that couldn't be read is not "none". */
   readonly lacksAnswers = computed(
     () => !this.asking.isLoading() && this.asking.hasValue() && this.asking.value() === false,

@@ -41,7 +41,7 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { map } from 'rxjs';
+import { map, timer } from 'rxjs';
 import {
   type AdminOption,
   ContactAdminOptionsComponent,
@@ -66,6 +66,9 @@ type PageSegment = 'profile' | 'allocate' | 'timeline';
 
 /** From this width on, a member stands beside a list with room to spare. */
 const WIDE = 991;
+
+/** So long the tabs wait for each other. */
+const PATIENCE = 4000;
 
 /** What a table's people are opened for. */
 const openedFor: Partial<Record<AdminSource, Section>> = {
@@ -200,6 +203,11 @@ export class ContactDetailPage extends ModalScreen<void> {
     const sections = this.sections().length ? this.sections() : (['profile'] as const);
     return [...sections, ...this.pageSegments().filter((segment) => segment !== 'profile')];
   });
+  private readonly isPatient = toSignal(timer(PATIENCE).pipe(map(() => false)), { initialValue: true });
+  /** They come together, and their row has its place before. */
+  protected readonly awaitsTabs = computed(
+    () => this.isPatient() && (!this.view.isReaderKnown() || this.view.awaitsAnswers()),
+  );
   protected readonly tab = computed(() =>
     this.pageSegment() === 'profile' ? this.currentSection() : this.pageSegment(),
   );
@@ -234,7 +242,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     const { view } = this;
     const isKept = !!view.contact()?.address.hasMedicalData && view.seesAnswers();
     const isOpen = view.isOwner() || view.isVoucherAdministrator();
-    return (isKept || isOpen) && view.hasEmergency();
+    return (isKept || isOpen) && (view.awaitsAnswers() || view.hasEmergency());
   });
   /** Steps are counted by phones: a wide page leaves them out. */
   protected readonly showsFitness = computed(

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, resource, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
@@ -22,6 +22,7 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -106,8 +107,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   });
   protected readonly fieldSelect = signal<ColumnKind>('profile');
   protected readonly asked = resource({
-    params: () => (this.kinds().includes('registration') ? this.club() : undefined),
-    loader: ({ params }) => this.registration.getClubRegistrationOptions(params, true),
+    params: stable(() => {
+      const { club, editedRegistrationOptions: edited } = this.club();
+      return this.kinds().includes('registration') ? { club, edited } : undefined;
+    }),
+    loader: () => this.registration.getClubRegistrationOptions(untracked(this.club), true),
   });
   private readonly isAsking = toObservable(this.asked.isLoading);
   protected readonly hasFailed = computed(

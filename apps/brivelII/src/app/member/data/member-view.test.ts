@@ -1,0 +1,36 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { MemberViewService } from './member-view.service';
+
+it('asks for a member’s answers again once the club changed its questions, not with all else', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  TestBed.inject(AddressBookService);
+  const passes = async (time: number) => {
+    await vi.advanceTimersByTimeAsync(time);
+    TestBed.tick();
+    await vi.advanceTimersByTimeAsync(100);
+    TestBed.tick();
+  };
+  device.enter('saltmarsh');
+  await passes(6000);
+  const view = TestBed.runInInjectionContext(() => new MemberViewService());
+  view.contactId.set(device.world.personNamed('Sami Haddad').userAccountId);
+  await passes(100);
+  await passes(100);
+  expect(view.answers()?.length).toBeGreaterThan(0);
+  const asked = device.asked('clubRegistrationOptions').length;
+
+  const club = device.world.clubs.get('saltmarsh')!;
+  club.title = 'Saltmarsh United';
+  device.enter('saltmarsh');
+  await passes(100);
+  expect(view.currentClub().title).toBe('Saltmarsh United');
+  expect(device.asked('clubRegistrationOptions')).toHaveLength(asked);
+  club.editedRegistrationOptions = Date.now();
+  device.enter('saltmarsh');
+  await passes(100);
+  expect(device.asked('clubRegistrationOptions').length).toBeGreaterThan(asked);
+});
