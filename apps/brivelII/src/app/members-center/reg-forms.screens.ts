@@ -22,7 +22,7 @@ export const regOptionsList: Modal<{ currentClub: ClubRecord }, void> = () =>
 
 /** One question; without one it makes another. */
 export const regQuestionEditor: Modal<
-  { theRegOption: RegistrationOption | undefined; currentClub: ClubRecord },
+  { theRegOption: RegistrationOption | undefined; tag?: string; currentClub: ClubRecord },
   'changes' | 'cancel'
 > = () => import('./pages/reg-question-editor.page').then((m) => m.RegQuestionEditor);
 

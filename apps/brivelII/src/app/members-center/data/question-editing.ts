@@ -61,6 +61,8 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
 
   /** None for a new one. */
   readonly theRegOption = input<RegistrationOption>();
+  /** The section for which a new one is meant. */
+  readonly tag = input<string>();
   readonly currentClub = input.required<ClubRecord>();
 
   readonly questions = signal(blank());
@@ -110,6 +112,16 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
   ngOnInit(): void {
     const given = this.theRegOption();
     if (given) this.show(given);
+    else this.begin(this.tag());
+  }
+
+  /** A notice is there to be read. */
+  private begin(tag = 'General'): void {
+    const isNotice = tag.includes('Privacy');
+    const type = isNotice ? 'STATEMENT' : 'TEXT';
+    this.questions.set({ ...blank(), tag, type });
+    this.localType.set(type);
+    this.addDescription.set(isNotice);
   }
 
   private show(given: RegistrationOption): void {
@@ -262,12 +274,9 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
 
   another(): void {
     this.before = undefined;
-    const { tag } = this.questions();
-    this.questions.set({ ...blank(), tag });
+    this.begin(this.questions().tag);
     this.localOptions.set([]);
-    this.localType.set('TEXT');
     this.localDescription.set('');
-    this.addDescription.set(false);
     this.isSaved.set(false);
   }
 

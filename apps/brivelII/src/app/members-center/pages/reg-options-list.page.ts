@@ -170,7 +170,8 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   /** Without a question it makes another. */
   protected async addQuestions(theRegOption?: RegistrationOption): Promise<void> {
     if (this.justDropped) return;
-    const inputs = { theRegOption, currentClub: this.currentClub() };
+    const tag = this.selectedSegment() === 'Privacy notice' ? 'Privacy Notice' : undefined;
+    const inputs = { theRegOption, tag, currentClub: this.currentClub() };
     const closed = await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false });
     if (closed !== 'cancel') await this.getRegistrationOptionsByTeamId();
   }
