@@ -55,21 +55,34 @@ export function familyOf(
   };
 }
 
-/** The member who a child seems to be: another parent was quicker, and nobody may claim somebody else's child. */
-export function sameChild(applicant: Contact, members: readonly Contact[]): Contact | undefined {
+/**
+ * The member who a child seems to be: another parent was quicker, and nobody may claim somebody else's child. Of two who
+ * wait, the first entry stays.
+ */
+export function sameChild(
+  applicant: Contact,
+  members: readonly Contact[],
+  applicants: readonly Contact[] = [],
+): Contact | undefined {
   const { userAccountId, addressBookId, dob, guardians } = applicant;
   const isBrought = ageGroupOf(applicant) === 'under18' && relativeIds(guardians, addressBookId).length > 0;
   const birthday = birthdayOf(dob);
   if (!birthday || !isBrought) return undefined;
   const name = foldText(fullName(applicant));
-  return members.find(
-    (member) =>
-      birthdayOf(member.dob) === birthday &&
-      member.userAccountId !== userAccountId &&
-      !isDeletedMember(member) &&
-      !isWaiting(member) &&
-      foldText(fullName(member)) === name,
+  const isIt = (other: Contact) =>
+    birthdayOf(other.dob) === birthday &&
+    other.userAccountId !== userAccountId &&
+    !isDeletedMember(other) &&
+    foldText(fullName(other)) === name;
+  return (
+    members.find((member) => !isWaiting(member) && isIt(member)) ??
+    applicants.find((other) => isIt(other) && cameBefore(other, applicant))
   );
+}
+
+function cameBefore(one: Contact, other: Contact): boolean {
+  const [first, second] = [one, other].map(({ address }) => address.waitingData?.registered ?? 0);
+  return first === second ? one.userAccountId < other.userAccountId : (first ?? 0) < (second ?? 0);
 }
 
 /** The team that they asked for, else where they were put. */

@@ -45,8 +45,8 @@ export class WaitingDecisionService {
   }
 
   /**
-   * The child is a member already, whom another parent brought: those who brought them now answer for that member, too,
-   * and the second entry goes. Answers with them; false when it wasn't saved, which the person was told.
+   * Another parent brought the child before: those who brought them now answer for that entry, too, and the second one
+   * goes. They are in as soon as the child is. Answers with them; false when it wasn't saved, which the person was told.
    */
   async join(applicant: Contact, member: Contact): Promise<Contact[] | false> {
     const { addressBookId, guardians, userAccountId } = applicant;
@@ -59,7 +59,7 @@ export class WaitingDecisionService {
     }
     if (!(await this.book.markAsDeleted(userAccountId, member.userAccountId))) return false;
     const parents = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
-    for (const parent of parents.filter(isWaiting)) {
+    for (const parent of isWaiting(member) ? [] : parents.filter(isWaiting)) {
       if (!(await this.save(parent, parent, 'accept'))) return false;
     }
     this.labels.forgetWaiting();

@@ -65,3 +65,34 @@ it('gives a child whom two parents registered both of them, and lets the second 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: father.email });
 });
+
+it('joins two entries of a child who both wait, and lets both parents in with the child', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const enter = (firstName: string, since: number, guardianIds: number[] = []) => {
+    const dob = guardianIds.length ? `12/03/${new Date().getFullYear() - 9}` : undefined;
+    const account = world.addAccount({ firstName, lastName: 'Vega', email: `${since}@people.example`, dob });
+    const member = world.join('saltmarsh', account.userAccountId, {
+      waiting: { since, teamId: 0, message: '' },
+    });
+    member.guardianIds = guardianIds;
+    return account.userAccountId;
+  };
+  const [mother, father] = [enter('Inés', 1), enter('Pablo', 2)];
+  const [first, second] = [enter('Lucía', 3, [mother]), enter('Lucia', 4, [father])];
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  const book = TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const [stays, goes] = [first, second].map((id) => book.getContactSync(id)) as [Contact, Contact];
+  expect(sameChild(stays, [], [stays, goes])).toBeUndefined();
+  expect(sameChild(goes, [], [stays, goes])).toBe(stays);
+  const decisions = TestBed.inject(WaitingDecisionService);
+  await decisions.join(goes, stays);
+  const here = (id: number) => world.membership('saltmarsh', id);
+  expect([here(first)?.guardianIds, here(second)]).toEqual([[mother, father], undefined]);
+  expect(here(father)?.waiting).toBeDefined();
+  await decisions.decide(book.getContactSync(first) as Contact, 'accept');
+  expect([mother, father, first].map((id) => here(id)?.waiting)).toEqual([undefined, undefined, undefined]);
+});

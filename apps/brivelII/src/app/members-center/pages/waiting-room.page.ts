@@ -25,7 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { labelsById, relativeIds } from '@common/members';
+import { isWaiting, labelsById, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -38,6 +38,8 @@ import { type Applicant, applicantsOf, familyOf, isIn, sameChild } from '../data
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 const MINUTE = 60_000;
+/** So long the list waits for what else is known of the applicants. */
+const PATIENCE = 3000;
 const EVERYBODY = -1;
 
 /** Who asked to join the club. An administrator lets them in here. */
@@ -125,13 +127,14 @@ export class WaitingRoomPage implements OnDestroy {
       ]),
     );
   });
-  /** Children who are members already, by who waits in their name. */
+  /** Children whom the club knows already, or who wait twice, by who waits in their name. */
   protected readonly sameChildren = computed(() => {
     const members = this.everybody() ?? [];
-    return new Map(
-      this.all().open.map(({ contact }) => [contact.userAccountId, sameChild(contact, members)]),
-    );
+    const open = this.all().open.map(({ contact }) => contact);
+    const undecided = open.filter(({ userAccountId }) => !this.decided().has(userAccountId));
+    return new Map(open.map((one) => [one.userAccountId, sameChild(one, members, undecided)]));
   });
+  protected readonly isWaiting = isWaiting;
   protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
 
   /** Undefined until it is known. */
@@ -154,14 +157,18 @@ export class WaitingRoomPage implements OnDestroy {
     this.hasFailed.set(!isTold);
     // Who was there before stays in sight.
     if (!isTold) return;
+    const guardians = found.flatMap((one) => relativeIds(one.guardians, one.addressBookId));
+    const told = Promise.allSettled([
+      // They may have written since they came.
+      this.book.getMissingContactList([...new Set(guardians)]),
+      found.length && this.applicantForms.check().then((forms) => this.forms.set(forms ?? this.forms())),
+    ]);
+    // What stands above the buttons would push them from under a thumb.
+    if (!this.isKnown()) await Promise.race([told, new Promise((late) => setTimeout(late, PATIENCE))]);
     this.waiting.set(found);
     this.decided.set(new Map());
     this.newcomers.set(0);
-    const applicants = this.waiting() ?? [];
-    const guardians = applicants.flatMap((one) => relativeIds(one.guardians, one.addressBookId));
-    // They may have written since they came.
-    void this.book.getMissingContactList([...new Set(guardians)]);
-    if (applicants.length) this.forms.set((await this.applicantForms.check()) ?? this.forms());
+    await told;
   });
   protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),
