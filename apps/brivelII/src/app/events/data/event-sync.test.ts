@@ -319,17 +319,24 @@ it('keeps who was invited to an older event for a day after somebody looked, in 
 it('loads the invited people of many events together', async () => {
   const device = await signIn(manager);
   const service = await open(device);
-  const ids = service.events.slice(-4).map(({ eventFixtureId }) => eventFixtureId);
+  const ids = service.events.slice(0, 4).map(({ eventFixtureId }) => eventFixtureId);
+  const before = device.asked('eventFixturesUsers').length;
   device.trouble('eventFixturesUsers', { refuse: 'The server is tired' });
   for (const again of [1, 2, 3]) {
     for (const id of ids) service.getEventUserStats(id);
     await vi.advanceTimersByTimeAsync(600 * again);
   }
-  expect(device.asked('eventFixturesUsers').map(({ fields }) => fields['eventFixtureIds'])).toEqual([
-    ids,
-    ids,
-  ]);
-  expect(service.events.slice(-4).every(({ eventUsersData }) => eventUsersData?.data.length)).toBe(true);
+  const asked = device.asked('eventFixturesUsers').slice(before);
+  expect(asked.map(({ fields }) => fields['eventFixtureIds'])).toEqual([ids, ids]);
+  expect(service.events.slice(0, 4).every(({ eventUsersData }) => eventUsersData?.data.length)).toBe(true);
+});
+
+it('knows who is invited to what comes before there is no network, from the first start on', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const isOwn = ({ eventUserStatus, startDate }: EventFixture) => eventUserStatus && startDate > Date.now();
+  const [next] = service.events.filter(isOwn);
+  expect(next?.eventUsersData?.data.length).toBeGreaterThan(5);
 });
 
 it('adds a new event to the calendar of who makes it, unless it is only for others', async () => {

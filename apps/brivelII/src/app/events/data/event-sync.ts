@@ -300,6 +300,12 @@ export abstract class EventSync {
     for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId, true);
   }
 
+  /** A coach needs them at a ground without a network, also of what was planned since the last start. */
+  private learnPeople(club: string): void {
+    if (club !== this.clubs.getCurrentClub().club) return;
+    for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId);
+  }
+
   private start(time?: number, whole = false): Promise<boolean> {
     this.failed.next(false);
     const done = this.sync(time, whole);
@@ -337,6 +343,7 @@ export abstract class EventSync {
       if (club !== this.clubs.getCurrentClub().club) return false;
       // Somebody may have answered.
       for (const { eventFixtureId } of seen) this.getEventUserStats(eventFixtureId, true);
+      setTimeout(() => this.learnPeople(club), AFTER_START);
       // What changed while the server answered comes with the next sync.
       if (syncTimestamp <= known) {
         await this.store.setClubSyncTime(SyncTimeKey.eventFixturesSyncTime, false, sent);
