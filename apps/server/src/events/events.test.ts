@@ -204,6 +204,21 @@ it('tells the invited people what has changed, and reminds only those who have n
   });
 });
 
+it('tells once that a match is off, or on again, though two managers say so', async () => {
+  const { world, ask, next } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const sent = async (method: 'cancelEventFixture' | 'reinstateEventFixture') => {
+    const before = world.outbox.letters.length;
+    for (const who of [manager, 'Gwenllian Prys-Abercrombie']) await ask(who, method, { eventFixtureId });
+    return world.outbox.letters.slice(before).map(({ to }) => to);
+  };
+  for (const method of ['cancelEventFixture', 'reinstateEventFixture'] as const) {
+    const told = await sent(method);
+    expect(told.length).toBeGreaterThan(5);
+    expect(new Set(told).size).toBe(told.length);
+  }
+});
+
 it('spares who switched off prompts, or all news of a team they look after', async () => {
   const { ask, id, next, team, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds', 'Training');

@@ -1,4 +1,4 @@
-import { isAhead, isLiveEvent, isPublicEvent } from '@common/events';
+import { isAhead, isCancelled, isLiveEvent, isPublicEvent } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { joinStatistics } from '@common/scores';
@@ -306,8 +306,8 @@ function change(
   const known = view.managed(named);
   const event = { ...known, ...fields(known), editedDate: now(view) };
   view.calendar.events.set(known.eventFixtureId, event);
-  // Who was there, or not, needs no word of it.
-  if (news && isAhead(event)) {
+  // Who was there, or not, needs no word of it, and nobody a second one: two managers may call it off at once.
+  if (news && isAhead(event) && isCancelled(event) !== isCancelled(known)) {
     const isOff = news === 'cancelled';
     const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
     tell(view, session, event, news, { reason, ...(isOff && { paid: paidFor(session, event) }) });
