@@ -1,5 +1,15 @@
 import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
@@ -19,11 +29,13 @@ import { coverOf } from '@common/branding';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
+import { keepNews } from '../data/keep-news';
 import { loadedPanels } from '../data/read-home';
 import { RegistrationDeskService } from '../data/registration-desk.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
@@ -118,6 +130,24 @@ export class DashboardComponent {
 
   private readonly offersRewards = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
   protected readonly showRewards = linkedSignal(this.offersRewards);
+  private readonly content = viewChild.required<IonContent, ElementRef<HTMLIonContentElement>>(IonContent, {
+    read: ElementRef,
+  });
+
+  constructor() {
+    afterRenderEffect((onCleanup) => {
+      const page = this.content().nativeElement;
+      if (this.waits() || !this.currentClub().club || !this.newsfeed().length) return;
+      let [isLeft, end] = [false, () => {}];
+      void page.getScrollElement().then((scroller) => {
+        if (!isLeft) end = keepNews(page, scroller);
+      });
+      onCleanup(() => {
+        isLeft = true;
+        end();
+      });
+    });
+  }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     // Who pulled sees within a second that it was felt; the parts show by themselves when they have more.
