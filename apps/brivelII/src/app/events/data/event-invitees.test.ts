@@ -120,7 +120,7 @@ it('shows answers that a closed app left waiting, and asks what became of them',
 
 it('offers those whom the device knows when nobody can be asked who is invited', async () => {
   const { device, service, next, shown } = await open('Noor Haddad');
-  const [id, other] = [next(/./), next(/./, 'Training')];
+  const [id, other] = [next(/./), service.events[0]?.eventFixtureId ?? 0];
   await service.getInviteData(id);
   device.setOnline(false);
   const known = service.invitedTo(id);

@@ -15,9 +15,11 @@ async function open(trouble: { delay?: number; refuse?: string }) {
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
+  // Of what was long ago nobody is known yet.
+  const isLong = Object.keys(trouble).length > 0;
   const next = events.events.find(
     ({ eventType, startDate, cancelledDate }) =>
-      eventType === 'Fixture' && startDate > Date.now() && cancelledDate === -1,
+      eventType === 'Fixture' && (isLong || startDate > Date.now()) && cancelledDate === -1,
   );
   const own = [EventViewService, EventSelectionService];
   const page = createEnvironmentInjector(own, TestBed.inject(EnvironmentInjector));
