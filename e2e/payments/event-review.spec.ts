@@ -21,3 +21,25 @@ test('a treasurer sees who owes for an event, and takes the cash', async ({ page
   await expect(row.getByText(`${firstName} ${lastName}`)).toBeVisible();
   expect(server.received('markCashPayment')).toHaveLength(1);
 });
+
+test('who undoes a payment that a colleague has undone already sees how it stands', async ({ page, server }, {
+  project,
+}) => {
+  const ledger = ledgerOf(server.world)('saltmarsh');
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const [invoice] = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+  if (!invoice) throw new Error('Nothing is owed');
+  const change = (fields: Partial<typeof invoice>) =>
+    ledger.change(invoice.stripeInvoiceId, fields, { userId: userAccountId });
+  change({ paidTimestamp: Date.now(), paymentType: 'CASH' });
+  await page.goto(`/app/teamPayments/${project.name === 'wide' ? 'md/' : ''}individuals/-1/${userAccountId}`);
+  const payments = page.locator('app-payments-in-contact');
+  await payments.locator('ion-segment-button', { hasText: 'History' }).click();
+  const paid = payments.locator('app-contact-invoice').filter({ hasText: invoice.reference });
+  await paid.getByRole('button', { name: /^More/ }).click();
+  await page.getByRole('button', { name: 'It wasn’t paid', exact: true }).click();
+  change({ paidTimestamp: -1 });
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(page.getByText(/This is not paid/)).toBeVisible();
+  await expect(paid).toBeHidden();
+});

@@ -10,6 +10,7 @@ import {
   signal,
   untracked,
 } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
@@ -33,6 +34,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime, map } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, isRemoved } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -152,13 +154,24 @@ export class AutoPayStatementsComponent {
       this.target();
       if (this.currentClub().club) untracked(() => void this.setUp());
     });
+    // Also what was refused, or whose answer got lost, may have been done.
+    this.clubInvoices.invoicesWritten
+      .pipe(
+        map(() => this.loads),
+        debounceTime(SETTLED),
+        takeUntilDestroyed(),
+      )
+      .subscribe((loads) => {
+        if (loads === this.loads) void this.setUp(true);
+      });
   }
 
   async setUp(force = false): Promise<void> {
     const load = ++this.loads;
     const isLatest = () => load === this.loads;
     const target = this.target();
-    this.loading.set(true);
+    // What is read anew stays in sight until then.
+    if (!force || this.hasFailedLoading()) this.loading.set(true);
     this.hasFailedLoading.set(false);
     const seasons = await this.cps.getAllClubSeasons({ remembered: true });
     if (isLatest()) this.clubSeasons.set(seasons || []);
@@ -318,3 +331,6 @@ export class AutoPayStatementsComponent {
     return true;
   }
 }
+
+/** Several writes in a row are one change. */
+const SETTLED = 300;
