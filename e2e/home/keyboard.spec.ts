@@ -21,6 +21,12 @@ test('who uses the keyboard gets into menu, dialog and search, and back to where
   await expect(change).toBeFocused();
 });
 
+test('who answers an event by a key goes on at the answer', async ({ page }) => {
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Yes', exact: true }).first().press('Enter');
+  await expect(page.getByRole('button', { name: 'Yes. Change' }).first()).toBeFocused();
+});
+
 test('a search keeps each letter, however quickly it is typed', async ({ page }) => {
   await page.goto('/app/club');
   await page.getByRole('button', { name: 'Search' }).last().click();

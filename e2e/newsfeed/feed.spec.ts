@@ -60,6 +60,22 @@ test('an administrator deletes a post for everybody, and a member only hides who
   await expect(floodlights).toHaveCount(0);
 });
 
+test('a post of another network that comes late moves nothing that somebody looks at', async ({
+  page,
+  server,
+}) => {
+  server.trouble('getTwitterTimeline', { delay: 8000 });
+  await page.goto('/');
+  const last = page.locator('[data-post]', { hasText: 'Mateusz' }).first();
+  await last.evaluate((post) => post.scrollIntoView({ block: 'center' }));
+  const top = async () => Math.round((await last.boundingBox())?.y ?? 0);
+  const late = page.locator('[data-post]', { hasText: 'Both pitches passed' });
+  await expect(late).toBeHidden();
+  const before = await top();
+  await expect(late).toBeAttached({ timeout: 30_000 });
+  expect(Math.abs((await top()) - before)).toBeLessThan(3);
+});
+
 test('more posts come with scrolling, and a post with many pictures opens for all of them', async ({
   page,
 }) => {

@@ -1,10 +1,13 @@
 import { NgTemplateOutlet } from '@angular/common';
 import {
+  afterNextRender,
   booleanAttribute,
   Component,
   computed,
   effect,
+  ElementRef,
   inject,
+  Injector,
   input,
   output,
   untracked,
@@ -12,6 +15,7 @@ import {
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -147,6 +151,16 @@ export class AvailabilityViewComponent {
       const { eventFixtureId, eventUsersData } = this.event();
       const isUnknown = !eventUsersData && !this.place() && !this.isOver();
       if (isUnknown) untracked(() => this.events.getEventUserStats(eventFixtureId));
+    });
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const injector = inject(Injector);
+    // The button that answered goes with its question: the keyboard goes on at what stands there now.
+    effect(() => {
+      this.answer();
+      this.showsAnswers();
+      if (!element.contains(document.activeElement)) return;
+      const goOn = () => hasNoFocus() && element.querySelector<HTMLElement>('button:enabled')?.focus();
+      afterNextRender(goOn, { injector });
     });
   }
 

@@ -50,6 +50,7 @@ const watchedReel = 'watchedReel';
     class: 'card',
     '[id]': 'index()',
     '[class.made]': 'cardData().productSlider || cardData().brivelReels',
+    '[class.products]': 'cardData().productSlider',
     '[style.min-block-size.px]': 'height()',
     '[attr.tabindex]': 'opens() ? 0 : null',
     '(keydown.enter)': '$event.target === $event.currentTarget && openCardDetail()',

@@ -1,14 +1,18 @@
 import { NgComponentOutlet } from '@angular/common';
 import {
+  afterNextRender,
   afterRenderEffect,
   Component,
   computed,
   DestroyRef,
+  effect,
   ElementRef,
   inject,
   Injector,
+  linkedSignal,
   signal,
   type Type,
+  untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
@@ -79,10 +83,16 @@ export class NewsfeedListComponent {
   private readonly windowSize = computed(() =>
     this.window().club === this.currentClub().club ? this.window().size : FIRST,
   );
-  protected readonly brivelNewsFeed = computed(() => this.localNewsFeed().slice(0, this.windowSize()));
+  protected readonly brivelNewsFeed = linkedSignal<Wanted, NewsfeedPost[]>({
+    source: () => ({ posts: this.localNewsFeed(), size: this.windowSize() }),
+    computation: (wanted, before) => firstOf(wanted, before?.value),
+  });
   /** A slow phone draws them one after another, so that no tap waits for all of them. */
   private readonly drawn = signal(1);
-  protected readonly cards = computed(() => this.brivelNewsFeed().slice(0, this.drawn()));
+  protected readonly cards = linkedSignal<Wanted, NewsfeedPost[]>({
+    source: () => ({ posts: this.brivelNewsFeed(), size: this.drawn() }),
+    computation: (wanted, before) => firstOf(wanted, before?.value),
+  });
   /** All that there was is deleted. */
   protected readonly doneLoading = computed(
     () => this.view().feedPosts.length > 2 && !this.localNewsFeed().length,
@@ -126,7 +136,40 @@ export class NewsfeedListComponent {
       const next = setTimeout(() => this.drawn.set(length + 1));
       onCleanup(() => clearTimeout(next));
     });
+    effect(() => {
+      const [newest] = this.cards();
+      untracked(() => this.keepInPlace(newest));
+    });
+    afterNextRender(
+      () =>
+        void this.element
+          .closest('ion-content')
+          ?.getScrollElement()
+          .then((scroller) => (this.scroller = scroller)),
+    );
     inject(DestroyRef).onDestroy(() => this.newsfeedService.updateCalculatedHeights(this.heights()));
+  }
+
+  private scroller?: HTMLElement;
+
+  /** Posts of other networks come late, and take their place among those that somebody reads by then. */
+  private keepInPlace(newest?: NewsfeedPost): void {
+    const { scroller } = this;
+    // Who has just posted something wants to see it.
+    const isOwn = newest?.userAccountId === this.currentUser().userAccountId;
+    if (!scroller?.scrollTop || isOwn) return;
+    const middle = innerHeight / 2;
+    const card = [...this.element.querySelectorAll('[data-post]')].find(
+      (other) => other.getBoundingClientRect().bottom > middle,
+    );
+    const top = card?.getBoundingClientRect().top ?? innerHeight;
+    if (!card || top >= innerHeight) return;
+    afterNextRender(
+      () => {
+        if (card.isConnected) scroller.scrollTop += card.getBoundingClientRect().top - top;
+      },
+      { injector: this.injector },
+    );
   }
 
   /** What stands before the post at this place. */
@@ -199,6 +242,18 @@ export class NewsfeedListComponent {
     void Promise.all(panels.map((load) => load())).then((loaded) => components.set(loaded));
     return components.asReadonly();
   }
+}
+
+interface Wanted {
+  posts: NewsfeedPost[];
+  size: number;
+}
+
+/** What comes on top pushes nothing out at the foot: somebody may be looking at it. */
+function firstOf({ posts, size }: Wanted, before: readonly NewsfeedPost[] = []): NewsfeedPost[] {
+  const shown = new Set(before.map(({ newsfeedPostId }) => newsfeedPostId));
+  const until = posts.findLastIndex(({ newsfeedPostId }) => shown.has(newsfeedPostId)) + 1;
+  return posts.slice(0, Math.max(size, until));
 }
 
 const between = (from: number, to: number) => from + Math.floor(Math.random() * (to - from + 1));
