@@ -252,8 +252,8 @@ interface Wanted {
 /** What comes on top pushes nothing out at the foot: somebody may be looking at it. */
 function firstOf({ posts, size }: Wanted, before: readonly NewsfeedPost[] = []): NewsfeedPost[] {
   const shown = new Set(before.map(({ newsfeedPostId }) => newsfeedPostId));
-  const until = posts.findLastIndex(({ newsfeedPostId }) => shown.has(newsfeedPostId)) + 1;
-  return posts.slice(0, Math.max(size, until));
+  const places = posts.map(({ newsfeedPostId }, at) => (shown.has(newsfeedPostId) ? at + 1 : 0));
+  return posts.slice(0, Math.max(size, ...places));
 }
 
 const between = (from: number, to: number) => from + Math.floor(Math.random() * (to - from + 1));
