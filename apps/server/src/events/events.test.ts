@@ -205,18 +205,28 @@ it('tells the invited people what has changed, and reminds only those who have n
 });
 
 it('tells once that a match is off, or on again, though two managers say so', async () => {
-  const { world, ask, next } = setUp();
+  const { world, ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');
   const sent = async (method: 'cancelEventFixture' | 'reinstateEventFixture') => {
     const before = world.outbox.letters.length;
     for (const who of [manager, 'Gwenllian Prys-Abercrombie']) await ask(who, method, { eventFixtureId });
     return world.outbox.letters.slice(before).map(({ to }) => to);
   };
-  for (const method of ['cancelEventFixture', 'reinstateEventFixture'] as const) {
+  for (const method of ['cancelEventFixture', 'reinstateEventFixture', 'cancelEventFixture'] as const) {
     const told = await sent(method);
     expect(told.length).toBeGreaterThan(5);
     expect(new Set(told).size).toBe(told.length);
   }
+
+  // Nobody is asked to play in it any more.
+  const before = world.outbox.letters.length;
+  await ask(manager, 'selectForEvent', { ...answer({ eventFixtureId }, id(player)), notifyUser: true });
+  await ask(manager, 'teamConfirmed', { eventFixtureId });
+  await ask(manager, 'addEventFixtureUser', { ...answer({ eventFixtureId }, id(coach)), sendPrompts: true });
+  expect(world.outbox.letters).toHaveLength(before);
+  const updateFields = { notificationText: 'The pitch is flooded' };
+  await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
+  expect(world.outbox.letters.at(-1)?.text).toMatch(/has changed[^]*flooded/);
 });
 
 it('spares who switched off prompts, or all news of a team they look after', async () => {

@@ -108,7 +108,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
         .filter(({ responseType }) => !onlyNonResponders || !responseType)
         .map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
-      tell(view, session, event, isMoved ? 'changed' : 'invited', {
+      tell(view, session, event, isMoved || isCancelled(event) ? 'changed' : 'invited', {
         ...{ userIds, isNew, reason },
       });
     }

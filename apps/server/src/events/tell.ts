@@ -60,6 +60,8 @@ export function tell(
   { userIds, isNew = false, isDue = false, reason, paid }: Choice = {},
 ): void {
   if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return;
+  // Nobody is asked to come to what is called off.
+  if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return;
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = new Set([...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id)));

@@ -221,7 +221,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly needsConfirming = computed(() => {
     const { teamConfirmed = -1 } = this.view.event() ?? {};
     const isReady = this.view.selectedTeam().length > 0 && !this.selection.teamSheetContainsDraft();
-    return this.isMatch() && isReady && teamConfirmed < 1 && this.showMatchFeePrompt();
+    const isOn = this.isMatch() && !this.view.isCancelled();
+    return isOn && isReady && teamConfirmed < 1 && this.showMatchFeePrompt();
   });
   private readonly showMatchFeePrompt = computed(() => {
     const { matchTime = -1, startDate = 0 } = this.view.event() ?? {};
