@@ -33,7 +33,8 @@ export function generate(session: Session, asked: Order): { vimblyPost: VimblyPo
   insist(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
   const post = isNone(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
   const vimblyPost = put(session, { ...post, status: 'Generating' });
-  void finish(session, vimblyPost, { ...asked, renderRequest: formatted(renderRequest, mimeType) });
+  const request = { ...asked, renderRequest: formatted(renderRequest, mimeType) };
+  void finish(session, vimblyPost, request, post.status);
   return { vimblyPost };
 }
 
@@ -42,7 +43,12 @@ const formatted = (fields: RenderFields, mimeType: string): RenderFields => ({
   output_format: mimeType === 'video/mp4' ? 'mp4' : 'png',
 });
 
-async function finish(session: Session, asked: VimblyPost, request: Order): Promise<void> {
+async function finish(
+  session: Session,
+  asked: VimblyPost,
+  request: Order,
+  before: VimblyPost['status'],
+): Promise<void> {
   const { world, club, userId } = session;
   const { vimblyPostId } = asked;
   const tell = (data: { vimblyPost?: VimblyPost; error?: string }) =>
@@ -82,7 +88,9 @@ async function finish(session: Session, asked: VimblyPost, request: Order): Prom
     if (!post) return;
     const reason =
       error instanceof Refusal ? error.message : 'The picture could not be made. Please try again.';
-    tell({ vimblyPost: put(session, { ...post, status: 'Draft' }), error: reason });
+    // What was made of it before still shows it.
+    const status = before === 'Generated' && looksLike(asked, post) ? before : 'Draft';
+    tell({ vimblyPost: put(session, { ...post, status }), error: reason });
   }
 }
 

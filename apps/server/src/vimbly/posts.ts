@@ -85,9 +85,11 @@ export function keepPost(
 }
 
 export function deletePost(session: Session, named: Named): void {
-  const { directory, vimblyPostId } = design(session, named, 'see');
+  const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = design(session, named, 'see');
   postsOf(session.world).delete(vimblyPostId);
-  if (directory) storageOf(session.world).remove(directory);
+  // What was made of it may stand in the newsfeed or in a chat.
+  const gone = generatedClubMedia ? thumbnailFileName && `${directory}/${thumbnailFileName}` : directory;
+  if (gone) storageOf(session.world).remove(gone);
 }
 
 const empty = {

@@ -86,11 +86,18 @@ it('tells who asked when a picture is there, and makes the post a draft again wh
   const socialHandles = { x: { onOff: true, detail: '' } };
   const noted = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...known, socialHandles } });
   expect(noted.vimblyPost.status).toBe('Generated');
-  const changed = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...noted.vimblyPost, format: 'Reel' } });
+  // The picture that is there still shows the post when a second one fails.
+  const wrong = { ...order({}), template_id: 'unknown' };
+  const again = (await told(wrong))?.data;
+  expect(again).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Generated' } });
+  const next = { ...(again?.vimblyPost as VimblyPost), format: 'Reel' as const };
+  const changed = await ask(coach, 'saveVimblyPost', { vimblyPost: next });
   expect(changed.vimblyPost.status).toBe('Draft');
+  expect((await told(wrong))?.data.vimblyPost?.status).toBe('Draft');
 
-  const failed = await told({ ...order({}), template_id: 'unknown' });
-  expect(failed?.data).toMatchObject({ error: 'There is no such template', vimblyPost: { status: 'Draft' } });
+  // It may have been shared.
+  await ask(coach, 'deleteVimblyPost', { vimblyPostId });
+  expect(storageOf(world).find(known.generatedClubMedia!.originalFileLocation)).toBeDefined();
 });
 
 it('keeps what is made of a template alone as what it is, with the page to which it leads', async () => {
