@@ -25,6 +25,8 @@ export interface MenuEntry {
   open: string | Job;
   /** Shown to everybody who is signed in, unless this says no. */
   shown?: Job<Observable<boolean>>;
+  /** Also where the maker of posts is an app of its own. */
+  inMaker?: true;
 }
 
 /** The parts of the first page, from top to bottom. Each draws its own shape while it loads. */

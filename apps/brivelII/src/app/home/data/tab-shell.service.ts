@@ -2,6 +2,7 @@ import { computed, effect, inject, Injectable, Injector, signal, type Signal } f
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationCancel, NavigationEnd, NavigationError, NavigationStart, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
+import { AppNameService } from '@app/platform/data/app-name.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
@@ -60,6 +61,8 @@ export class TabShellService {
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
 
+  /** The maker of posts is an app of its own as well. There it leads to home alone, and to no tools for the club. */
+  readonly isClubApp = inject(AppNameService).isBrivel();
   /** Chosen once, so that a phone that is turned keeps its tabs under the thumb. */
   readonly isMobile = inject(ResolutionService).isMobileResolution;
   readonly user = toSignal(this.account.currentUser, { requireSync: true });
@@ -119,7 +122,7 @@ export class TabShellService {
     (this.isMobile
       ? phoneTabs({ ...this.rights(), showClub: this.showClub() }, this.club())
       : wideTabs(this.rights(), this.club())
-    ).filter(({ name }) => hasPage(name, this.router.config)),
+    ).filter(({ name }) => (this.isClubApp || name === 'dashboard') && hasPage(name, this.router.config)),
   );
   readonly clubLogo = computed(() => logoOnTabs(this.club().branding));
 
@@ -141,7 +144,7 @@ export class TabShellService {
 
   readonly hasAdminButton = computed(() => {
     const excluded = Environment.withoutAdminButton.includes(this.user().userAccountId);
-    return this.rights().setsUpClub && !excluded;
+    return this.isClubApp && this.rights().setsUpClub && !excluded;
   });
   readonly hideAdmin = computed(
     () =>

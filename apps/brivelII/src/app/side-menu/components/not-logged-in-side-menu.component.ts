@@ -2,6 +2,7 @@ import { Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { hasPage } from '@app/home/data/tabs';
 import { outsideAddress } from '@app/platform/data/addresses';
+import { AppNameService } from '@app/platform/data/app-name.service';
 import { closeOutline } from '@app/platform/data/first-icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -24,7 +25,8 @@ export class NotLoggedInSideMenuComponent {
   private readonly navigation = inject(NavController);
 
   protected readonly site = outsideAddress(Environment.publicSite) && Environment.publicSite;
-  protected readonly hasFeatures = hasPage('features', inject(Router).config);
+  protected readonly hasFeatures =
+    inject(AppNameService).isBrivel() && hasPage('features', inject(Router).config);
 
   constructor() {
     addIcons({ closeOutline });

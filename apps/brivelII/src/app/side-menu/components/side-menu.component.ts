@@ -9,6 +9,7 @@ import { hasPage, wideTabs } from '@app/home/data/tabs';
 import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AppNameService } from '@app/platform/data/app-name.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -63,6 +64,9 @@ export class SideMenuComponent {
   private readonly routes = inject(Router).config;
 
   readonly logoutClicked = output();
+
+  /** The maker of posts, as an app of its own, leads to nothing else of the club. */
+  protected readonly isClubApp = inject(AppNameService).isBrivel();
 
   protected readonly appVersion = Environment.appVersion.ios;
 
@@ -133,7 +137,10 @@ export class SideMenuComponent {
 
   protected readonly entries = toSignal(
     combineLatest(
-      inject(AREA_SLOTS).flatMap(({ menu }) => menu?.map((entry) => this.whileShown(entry)) ?? []),
+      inject(AREA_SLOTS)
+        .flatMap(({ menu }) => menu ?? [])
+        .filter(({ inMaker }) => this.isClubApp || inMaker)
+        .map((entry) => this.whileShown(entry)),
     ).pipe(map((entries) => entries.filter((entry) => entry !== undefined))),
     { initialValue: [] },
   );

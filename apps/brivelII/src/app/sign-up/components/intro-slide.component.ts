@@ -5,6 +5,8 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 
+export type PostKind = 'results' | 'lineUps' | 'films';
+
 /** One thing that the app does for a club, shown with the parts that do it. */
 @Component({
   selector: 'app-intro-slide',
@@ -13,7 +15,9 @@ import { addIcons } from 'ionicons';
   styleUrl: './intro-slide.component.css',
 })
 export class IntroSlideComponent {
-  readonly about = input.required<'availability' | 'chat' | 'fees'>();
+  readonly about = input.required<'availability' | 'chat' | 'fees' | PostKind>();
+  /** What the maker of posts is for is seen best on posts. */
+  protected readonly samples: Partial<Record<string, number>> = { results: 1, lineUps: 0, films: 2 };
 
   constructor() {
     addIcons({ checkmark, checkmarkDone, close, help });

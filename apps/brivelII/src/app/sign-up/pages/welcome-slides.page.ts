@@ -13,6 +13,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AppNameService } from '@app/platform/data/app-name.service';
 import {
   arrowForward,
   checkmarkCircle,
@@ -83,7 +84,14 @@ export class WelcomeSlidesComponent {
 
   private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly isDesktop = computed(() => !this.isMobile());
-  protected readonly introSlides = ['availability', 'chat', 'fees'] as const;
+  /** Or else it is the maker of posts, which promises something else. */
+  protected readonly isClubApp = inject(AppNameService).isBrivel();
+  protected readonly introSlides = this.isClubApp
+    ? (['availability', 'chat', 'fees'] as const)
+    : (['results', 'lineUps', 'films'] as const);
+  protected readonly reasons = this.isClubApp
+    ? ['availability', 'events', 'chat', 'fees']
+    : [...this.introSlides];
   protected readonly activeSlide = signal(0);
   /** On a phone two slides with buttons of their own go before. */
   protected readonly firstIntro = computed(() => (this.isDesktop() ? 0 : 2));

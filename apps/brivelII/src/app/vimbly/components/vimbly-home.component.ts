@@ -1,6 +1,7 @@
 import { afterRenderEffect, Component, computed, type ElementRef, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
+import { AppNameService } from '@app/platform/data/app-name.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
@@ -12,6 +13,7 @@ import { areDrafts, PostListService } from '../data/post-list.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
 import { MediaShelfComponent } from './media-shelf.component';
+import { OwnStartsComponent } from './own-starts.component';
 import { PostNameComponent } from './post-name.component';
 import { PostTileComponent } from './post-tile.component';
 import { SampleGalleryComponent } from './sample-gallery.component';
@@ -23,6 +25,7 @@ import { SampleGalleryComponent } from './sample-gallery.component';
     ionic,
     MediaShelfComponent,
     NotLoadedComponent,
+    OwnStartsComponent,
     PostNameComponent,
     PostTileComponent,
     RouterLink,
@@ -54,8 +57,16 @@ import { SampleGalleryComponent } from './sample-gallery.component';
         <div class="card"><app-not-loaded role="alert" (again)="list.lookAgain()" /></div>
       </section>
     }
+    @if (isOwnApp) {
+      <app-own-starts />
+    }
     <app-media-shelf (chosen)="take($event)" />
     <app-sample-gallery />
+    @if (isOwnApp) {
+      <ion-button expand="block" fill="outline" (click)="ofCalendar()">
+        <ion-icon slot="start" name="calendar-outline" />{{ 'Vimbly.home.ofCalendar' | translate }}
+      </ion-button>
+    }
   `,
   styleUrls: ['../posts-parts.css', './vimbly-home.component.css'],
 })
@@ -63,6 +74,7 @@ export class VimblyHomeComponent {
   protected readonly list = inject(PostListService);
   protected readonly service = inject(VimblyPostsService);
   private readonly vimbly = inject(VimblyService);
+  protected readonly isOwnApp = !inject(AppNameService).isBrivel();
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
@@ -85,6 +97,10 @@ export class VimblyHomeComponent {
 
   protected openDraft(post: VimblyPost): void {
     void this.list.open(post);
+  }
+
+  protected ofCalendar(): void {
+    void this.vimbly.makeGraphic();
   }
 
   protected take(clubMedia: ClubMedia): void {

@@ -109,7 +109,7 @@ export class GraphicFixturesService {
     return this.account.getCurrentUser();
   }
 
-  private async shape(found: EventFixture[]): Promise<FoundFixtures> {
+  async shape(found: EventFixture[]): Promise<FoundFixtures> {
     const byId = labelsById(await firstKnown(this.labels.allContactLabels));
     const { sportCodeId } = this.account.clubService.getCurrentClub();
     const sections = new Map<number, ContactLabel>();

@@ -1,10 +1,15 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { OtherClubsService } from '@app/home/data/other-clubs.service';
+import { changeClub } from '@app/home/home.screens';
+import { AppNameService } from '@app/platform/data/app-name.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProfileMenuButtonComponent } from '@app/shared/components/profile-menu-button.component';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import type { ViewDidEnter, ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -27,9 +32,22 @@ const DESKTOP = 899;
           <h1><img src="./assets/gfx/VimblyLogoSm.png" alt="Vimbly" /></h1>
         </ion-title>
         <ion-buttons slot="end">
-          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
+          @if (isOwnApp) {
+            @if (otherClubs().canChange) {
+              <ion-button
+                fill="clear"
+                class="me"
+                [attr.aria-label]="'changeClub.open' | translate"
+                (click)="changeClub()"
+              >
+                <ion-icon slot="icon-only" name="swap-horizontal" />
+              </ion-button>
+            }
+          } @else {
+            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+              <ion-icon slot="icon-only" name="close" />
+            </ion-button>
+          }
         </ion-buttons>
       </ion-toolbar>
     </ion-header>
@@ -43,23 +61,33 @@ const DESKTOP = 899;
   styleUrl: './vimbly.page.css',
 })
 export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
+  private readonly firstView = inject(FirstViewService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly statusBar = inject(StatusBarService);
 
+  /** Then there is nothing that it could lead back to. */
+  protected readonly isOwnApp = !inject(AppNameService).isBrivel();
+  protected readonly otherClubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   /** On a wide window it has a head of its own, which leads back. */
   ionViewWillEnter(): void {
-    document.documentElement.classList.toggle('noTopBar', innerWidth > DESKTOP);
+    document.documentElement.classList.toggle('noTopBar', innerWidth > DESKTOP && !this.isOwnApp);
   }
 
   async ionViewDidEnter(): Promise<void> {
+    this.firstView.show();
     await this.statusBar.setLight();
   }
 
   async ionViewWillLeave(): Promise<void> {
     document.documentElement.classList.remove('noTopBar');
     await this.statusBar.setBrandContrast();
+  }
+
+  protected async changeClub(): Promise<void> {
+    await this.modals.open(changeClub, {});
   }
 
   protected async leave(): Promise<void> {

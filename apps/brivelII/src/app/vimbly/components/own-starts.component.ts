@@ -1,0 +1,80 @@
+import { Component, inject, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
+import { TranslatePipe } from '@ngx-translate/core';
+import { GraphicFixturesService } from '../data/graphic-fixtures.service';
+import { type GraphicFor, VimblyService } from '../data/vimbly.service';
+import { FixtureLineComponent } from './fixture-line.component';
+
+/** What the club app offers beside a match or a team: where the maker of posts is an app of its own, home does. */
+@Component({
+  selector: 'app-own-starts',
+  imports: [ionic, ContactLabelIconComponent, FixtureLineComponent, TranslatePipe],
+  template: `
+    @if (found.hasValue()) {
+      @if (found.value().matches; as matches) {
+        @if (matches.length) {
+          <section>
+            <h2 class="head">{{ 'Vimbly.home.yourMatches' | translate }}</h2>
+            <ion-list>
+              @for (match of matches; track match.eventFixtureId) {
+                <ion-item
+                  button
+                  [disabled]="start.running()"
+                  (click)="start.run({ event: found.value().events.get(match.eventFixtureId) })"
+                >
+                  <app-fixture-line [match]="match" [showScore]="!!match.hasScore" />
+                </ion-item>
+              }
+            </ion-list>
+          </section>
+        }
+      }
+      @if (found.value().team; as team) {
+        <section>
+          <h2 class="head">{{ 'Vimbly.home.yourTeam' | translate }}</h2>
+          <ion-list>
+            <ion-item button [disabled]="start.running()" (click)="start.run({ team })">
+              <app-contact-label-icon slot="start" [contactLabel]="team" />
+              <ion-label class="clip">{{ team.name }}</ion-label>
+            </ion-item>
+          </ion-list>
+        </section>
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    section {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class OwnStartsComponent {
+  private readonly fixtures = inject(GraphicFixturesService);
+  private readonly vimbly = inject(VimblyService);
+  private readonly member = toSignal(inject(UserAccountService).member);
+
+  /** The last match and the next one. */
+  protected readonly found = resource({
+    // A slow start tells late who the person is in the club.
+    params: () => this.member()?.address?.addressBookId,
+    loader: async () => {
+      const [last, next, team] = await Promise.all([
+        this.fixtures.own(true),
+        this.fixtures.own(false),
+        this.fixtures.ownTeam(),
+      ]);
+      const events = [last, next].filter((event) => !!event);
+      const { fixtures: matches } = await this.fixtures.shape(events);
+      return { matches, events: new Map(events.map((event) => [event.eventFixtureId, event])), team };
+    },
+  });
+  protected readonly start = new Task((about: GraphicFor) => this.vimbly.makeGraphic(about));
+}

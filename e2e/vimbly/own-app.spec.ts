@@ -1,0 +1,40 @@
+import { expect, test } from '../journey';
+
+// Its files differ from the club app's in one word.
+test.use({
+  as: 'Oluwaseun Adébáyò-Fairweather',
+  club: 'saltmarsh',
+  ownContext: true,
+  serviceWorkers: 'block',
+});
+
+test('as an app of its own it begins with posts, and leads to nothing else of the club', async ({
+  page,
+  isMobile,
+}) => {
+  await page.route(/\/(chunk|main)-\w+\.js$/, async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replace(
+      /(=\s*{\s*appName:\s*)(["'`])brivel\2(\s*})/,
+      '$1$2vimbly$2$3',
+    );
+    await route.fulfill({ response, body });
+  });
+  await page.goto('/');
+  await expect(page).toHaveTitle(/^Vimbly/);
+  const home = page.locator('app-vimbly');
+  await expect(home.getByRole('button', { name: 'Close' })).toBeHidden();
+  await expect(page.getByRole('button', { name: 'Club tools' })).toBeHidden();
+
+  await page.locator('app-profile-menu-button:visible').click();
+  const menu = page.locator('app-side-menu');
+  await menu.getByText('Settings').click();
+  await expect(menu.getByText(/payment/i)).toHaveCount(0);
+  if (isMobile) await page.getByRole('button', { name: 'Back', exact: true }).click();
+  else await page.getByRole('link', { name: 'Home' }).click();
+
+  await home.locator('app-own-starts ion-item').first().click();
+  const chooser = page.locator('app-vimbly-template-chooser');
+  await chooser.getByRole('button', { name: 'Result' }).click();
+  await expect(page.locator('app-vimbly-builder .poster[role=img]')).toBeVisible();
+});
