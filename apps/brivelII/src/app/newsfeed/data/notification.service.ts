@@ -295,13 +295,15 @@ export class NotificationService {
     });
     this.wss
       .pushes('vimblyGenerate', { everyClub: true })
-      .subscribe(() => this.vimblyProgress.decreaseProgress());
-    this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost, error }) => {
-      const isOpen = !!vimblyPost && this.vimblyProgress.watched.has(vimblyPost.vimblyPostId);
-      // What failed may still have the picture that was made of it before. Who has it open reads there why.
-      if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
-      if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
-    });
+      .subscribe(({ vimblyPost }) => this.vimblyProgress.decreaseProgress(vimblyPost?.vimblyPostId));
+    merge(this.wss.pushes('vimblyGenerate'), this.vimblyProgress.missed).subscribe(
+      ({ vimblyPost, error }) => {
+        const isOpen = !!vimblyPost && this.vimblyProgress.watched.has(vimblyPost.vimblyPostId);
+        // What failed may still have the picture that was made of it before. Who has it open reads there why.
+        if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
+        if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
+      },
+    );
   }
 
   /** Somebody joined the club. */

@@ -1,5 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { firstKnown } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { RenderModificationsService } from './render-modifications.service';
@@ -9,6 +12,7 @@ import { VimblyProgressService } from './vimbly-progress.service';
 
 /** The server only says that it has begun. */
 const PATIENCE = 30_000;
+const BETWEEN_LOOKS = 20_000;
 
 /** The template in which a post is drawn now. */
 export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
@@ -17,6 +21,8 @@ export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPos
 /** Has the server make the pictures and videos of posts. */
 @Injectable({ providedIn: 'root' })
 export class RenderingService {
+  private readonly clubs = inject(ClubService);
+  private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);
   private readonly posts = inject(VimblyPostsService);
   private readonly progress = inject(VimblyProgressService);
@@ -55,8 +61,25 @@ export class RenderingService {
       },
       { club: this.posts.clubOf(post), timeLimit: PATIENCE },
     );
-    this.progress.incrementProgress();
+    this.follow(vimblyPost);
     return vimblyPost;
+  }
+
+  /** Counts what the server makes until it is there. The word of that may get lost with the connection. */
+  follow({ vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId }: VimblyPost): void {
+    this.progress.incrementProgress(vimblyPostId);
+    const looking = setInterval(async () => {
+      if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
+      if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
+      await this.posts.findVimblyPosts(userAccountId, dravoVoucherId);
+      const list = await firstKnown(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
+      const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
+      if (!vimblyPost || vimblyPost.status === 'Generating' || !this.progress.isMaking(vimblyPostId)) return;
+      this.progress.decreaseProgress(vimblyPostId);
+      const isMade = vimblyPost.generatedClubMediaId !== generatedClubMediaId;
+      const error = isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason');
+      this.progress.missed.next({ vimblyPost, error });
+    }, BETWEEN_LOOKS);
   }
 
   private fields(post: VimblyPost, club: ClubRecord): Pick<RenderFields, 'template_id' | 'modifications'> {

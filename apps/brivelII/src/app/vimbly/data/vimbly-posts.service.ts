@@ -16,6 +16,7 @@ import { mergePosts, sentPost } from '@common/posts/merge-posts';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { BehaviorSubject, defer, type Observable } from 'rxjs';
 import { sectionOf } from './sections';
+import { VimblyProgressService } from './vimbly-progress.service';
 
 /** Two screens that ask for the same list within this time share its answer. */
 const BETWEEN_LISTS = 3000;
@@ -34,6 +35,7 @@ export class VimblyPostsService {
   private readonly offline = inject(OfflineCheckService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
+  private readonly progress = inject(VimblyProgressService);
 
   /** By author and club; undefined until they are known. */
   private readonly lists = new Map<string, BehaviorSubject<VimblyPost[] | undefined>>();
@@ -146,6 +148,7 @@ export class VimblyPostsService {
       void this.toasts.presentToast(error.message);
       return false;
     }
+    this.progress.decreaseProgress(vimblyPostId);
     for (const list of this.lists.values()) {
       list.next(list.value?.filter((post) => post.vimblyPostId !== vimblyPostId));
     }

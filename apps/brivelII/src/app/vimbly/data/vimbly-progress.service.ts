@@ -1,20 +1,27 @@
 import { Injectable } from '@angular/core';
-import { BehaviorSubject, type Observable } from 'rxjs';
+import type { Push } from '@common/wire/wire';
+import { BehaviorSubject, map, type Observable, Subject } from 'rxjs';
 
 /** How many graphics and videos the server is making for the person. */
 @Injectable({ providedIn: 'root' })
 export class VimblyProgressService {
   /** Posts that are open where they are made, which is told there when they fail. */
   readonly watched = new Set<number>();
-  private readonly vimblyProgressSubject = new BehaviorSubject(0);
-  readonly vimblyProgress: Observable<number> = this.vimblyProgressSubject;
+  private readonly making = new BehaviorSubject<readonly number[]>([]);
+  readonly vimblyProgress: Observable<number> = this.making.pipe(map(({ length }) => length));
+  /** What the server made while there was no connection, which would have brought the word of it. */
+  readonly missed = new Subject<Push<'vimblyGenerate'>>();
 
-  incrementProgress(): void {
-    this.vimblyProgressSubject.next(this.vimblyProgressSubject.value + 1);
+  incrementProgress(vimblyPostId: number): void {
+    if (!this.isMaking(vimblyPostId)) this.making.next([...this.making.value, vimblyPostId]);
   }
 
   /** One that was started elsewhere may end here. */
-  decreaseProgress(): void {
-    this.vimblyProgressSubject.next(Math.max(0, this.vimblyProgressSubject.value - 1));
+  decreaseProgress(vimblyPostId?: number): void {
+    this.making.next(this.making.value.filter((id) => id !== vimblyPostId));
+  }
+
+  isMaking(vimblyPostId: number): boolean {
+    return this.making.value.includes(vimblyPostId);
   }
 }

@@ -19,10 +19,10 @@ import {
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { PostListService } from './post-list.service';
 import type { RenderRequest } from './render-request';
+import { RenderingService } from './rendering.service';
 import { sectionOf } from './sections';
 import { type VimblyTemplateType, VimblyTemplateTypes } from './template-types';
 import { VimblyBuilderService } from './vimbly-builder.service';
-import { VimblyProgressService } from './vimbly-progress.service';
 
 /** Nothing stands for the club's calendar. */
 export interface GraphicFor {
@@ -59,7 +59,7 @@ export class VimblyService {
   private readonly builder = inject(VimblyBuilderService);
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly list = inject(PostListService);
-  private readonly progress = inject(VimblyProgressService);
+  private readonly rendering = inject(RenderingService);
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
@@ -128,11 +128,11 @@ export class VimblyService {
 
   private async generate(...[renderRequest, info, graphicType, , , mimeType]: RenderOrder): Promise<void> {
     const { title = '', description, eventUrl } = info ?? {};
-    await this.wss.request('vimblyGenerate', {
+    const { vimblyPost } = await this.wss.request('vimblyGenerate', {
       ...{ vimblyPostId: -1, renderRequest, mimeType, description, eventUrl },
       title: [graphicType, title].filter(Boolean).join(': '),
     });
-    this.progress.incrementProgress();
+    this.rendering.follow(vimblyPost);
     await this.toasts.presentToast('Vimbly.first.making');
   }
 

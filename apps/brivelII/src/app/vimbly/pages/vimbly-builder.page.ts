@@ -31,7 +31,7 @@ import { timeOf } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { BehaviorSubject, skip, switchMap } from 'rxjs';
+import { BehaviorSubject, merge, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
 import { PostSaver } from '../data/post-saver';
@@ -56,8 +56,6 @@ const icons: Record<VimblySectionType, string> = {
   VideoTitle: 'text-outline',
   Captions: 'chatbox-ellipses-outline',
 };
-
-const BETWEEN_LOOKS = 20_000;
 
 /** Where a post is made: its parts, and how it looks with each change. */
 @Component({
@@ -166,7 +164,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** Who was asked about for this post. */
   private readonly agreed = new Set<number>();
   private readonly told = new Set<string>();
-  private looking?: ReturnType<typeof setInterval>;
 
   constructor() {
     super();
@@ -177,8 +174,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         takeUntilDestroyed(),
       )
       .subscribe(() => this.saver().debounceChange(this.processing()));
-    inject(WebsocketService)
-      .pushes('vimblyGenerate')
+    merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missed)
       .pipe(takeUntilDestroyed())
       .subscribe(({ vimblyPost, error }) => {
         if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) this.generated(vimblyPost, error);
@@ -187,7 +183,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     destroyed.onDestroy(() => {
       this.saver().stop();
       this.progress.watched.delete(this.post().vimblyPostId);
-      clearInterval(this.looking);
     });
     const timer = setTimeout(() => void this.prompt(), 1000);
     destroyed.onDestroy(() => clearTimeout(timer));
@@ -258,7 +253,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
       this.progress.watched.add(this.post().vimblyPostId);
       await this.rendering.generate(this.post(), this.currentClub(), this.caption(), this.imageTime(), width);
-      this.lookWhatBecame();
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.fail(error.message);
@@ -270,23 +264,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.trouble.set(error ?? '');
     if (error) this.told.add(error);
     this.saver().publish({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
-  }
-
-  /** The word that it is there may get lost with the connection. */
-  private lookWhatBecame(): void {
-    const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = this.post();
-    clearInterval(this.looking);
-    this.looking = setInterval(async () => {
-      if (!this.processing()) return clearInterval(this.looking);
-      await this.posts.findVimblyPosts(userAccountId, dravoVoucherId);
-      const list = await firstKnown(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
-      const made = list.find((post) => post.vimblyPostId === vimblyPostId);
-      if (!this.processing() || !made || made.status === 'Generating') return;
-      this.progress.decreaseProgress();
-      const isMade = made.generatedClubMediaId !== generatedClubMediaId;
-      this.generated(made, isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason'));
-      if (isMade) await this.builderService.openPreview(made);
-    }, BETWEEN_LOOKS);
   }
 
   private fail(reason: string): void {

@@ -1,0 +1,36 @@
+import { TestBed } from '@angular/core/testing';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { firstValueFrom } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { postsOf } from '../../../../../server/src/vimbly/posts';
+import { NewPostService } from './new-post.service';
+import { RenderingService } from './rendering.service';
+import { VimblyPostsService } from './vimbly-posts.service';
+import { VimblyProgressService } from './vimbly-progress.service';
+
+it('tells of a picture that was made while there was no connection', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
+  const club = clubService.getCurrentClub();
+  const post = await TestBed.inject(NewPostService).make('profile', club, getCurrentUser(), {});
+  const { vimblyPost } = await TestBed.inject(VimblyPostsService).saveVimblyPost({
+    ...post,
+    playMode: 'imagePause',
+  });
+  const progress = TestBed.inject(VimblyProgressService);
+  const told = firstValueFrom(progress.missed);
+
+  await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
+  device.setOnline(false);
+  const onServer = () => postsOf(device.world).get(vimblyPost.vimblyPostId)?.status;
+  await expect.poll(onServer, { timeout: 15_000 }).toBe('Generated');
+  expect(await firstValueFrom(progress.vimblyProgress)).toBe(1);
+
+  device.setOnline(true);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await told).toMatchObject({ error: undefined, vimblyPost: { status: 'Generated' } });
+  expect(await firstValueFrom(progress.vimblyProgress)).toBe(0);
+});
