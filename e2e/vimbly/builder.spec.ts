@@ -1,3 +1,4 @@
+import { mediaOf } from '../../apps/server/src/shared/media';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
 import { expect, test } from '../journey';
 
@@ -5,6 +6,8 @@ const coach = 'Oluwaseun Adébáyò-Fairweather';
 test.use({ as: coach, club: 'saltmarsh' });
 
 test('makes a picture of a result, also after the first try failed', async ({ page, server }) => {
+  // Nobody on the photos has to be asked.
+  for (const item of mediaOf(server.world).values()) item.resourceTags = [];
   await page.goto('/app/vimbly');
   await page.getByRole('button', { name: 'Result', exact: true }).click();
   const builder = page.locator('app-vimbly-builder');
