@@ -25,14 +25,19 @@ const FEW = 8;
       <ion-list>
         @for (team of shown(); track team.contactLabelId) {
           <ion-item
-            [button]="isPickable(team)"
+            [button]="isPickable(team) && !selectMultiple()"
             [style.--padding-start.px]="16 + 20 * (depths().get(team.contactLabelId) ?? 0)"
             [detail]="isPickable(team) && !selectMultiple()"
             (click)="pick(team)"
           >
             <app-contact-label-icon slot="start" [contactLabel]="team" />
             @if (selectMultiple() && isPickable(team)) {
-              <ion-checkbox [checked]="chosen().has(team.contactLabelId)">{{ team.name }}</ion-checkbox>
+              <ion-checkbox
+                [checked]="chosen().has(team.contactLabelId)"
+                (click)="$event.stopPropagation()"
+                (ionChange)="pick(team)"
+                >{{ team.name }}</ion-checkbox
+              >
             } @else {
               <ion-label class="clip" [class.soft]="!isPickable(team)">{{ team.name }}</ion-label>
             }
