@@ -48,6 +48,7 @@ it('lists matches by their team, trainings by that of the member, and keeps stra
   const events = [
     event('Fixture', 3, 1),
     event('Fixture', 1, 1, 2),
+    event('Fixture', 4, 77),
     event('Fixture', 2, 77),
     event('Fixture', 4, 78),
     event('Training', 5, 1, 2),
@@ -62,7 +63,7 @@ it('lists matches by their team, trainings by that of the member, and keeps stra
     groups.map((group) => [group.team?.contactLabelId, ...group.events.map(({ startDate }) => startDate)]);
   expect(short(fixturesByTeam)).toEqual([
     [1, 1, 3],
-    [undefined, 2],
+    [undefined, 2, 4],
   ]);
   expect(short(trainingByTeam)).toEqual([[2, 5]]);
 });

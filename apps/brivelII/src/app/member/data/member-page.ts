@@ -60,16 +60,16 @@ export function availabilityByTeam(
     );
   };
   const group = (kind: EventFixture['eventType'], teamOf: (event: EventFixture) => number | undefined) => {
-    const groups: TeamEvents[] = [];
+    const groups = new Map<number | undefined, TeamEvents>();
     for (const event of events) {
       if (event.eventType !== kind || !isLiveEvent(event) || isGuardian(event)) continue;
-      const team = byId.get(teamOf(event) ?? 0);
-      const known = team && groups.find((one) => one.team === team);
+      const id = teamOf(event);
+      const known = groups.get(id);
       if (known) known.events.push(event);
-      else groups.push({ team, events: [event] });
+      else groups.set(id, { team: byId.get(id ?? 0), events: [event] });
     }
-    for (const one of groups) one.events.sort((a, b) => a.startDate - b.startDate);
-    return groups;
+    for (const one of groups.values()) one.events.sort((a, b) => a.startDate - b.startDate);
+    return [...groups.values()];
   };
   return {
     fixturesByTeam: group('Fixture', ({ contactLabelIds }) => contactLabelIds[0]),

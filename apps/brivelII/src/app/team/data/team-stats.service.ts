@@ -8,6 +8,7 @@ import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { stable } from '@app/shared/stable';
 import { calcSportCode, isSelected } from '@common/events';
+import { isWaiting } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { SeasonPeriodService } from './season-period.service';
@@ -129,7 +130,7 @@ export class TeamStatsService {
       contacts.filter(
         (contact) =>
           picked.has(contact.userAccountId) ||
-          placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer),
+          (!isWaiting(contact) && placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
       ),
     );
   }

@@ -33,7 +33,7 @@ import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
-import { isCurrent } from '@common/members';
+import { isCurrent, isWaiting } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -127,7 +127,10 @@ export class AttendanceReportComponent {
       isNow ? contacts.filter((contact) => isMember(contact, team)) : then(),
       team.contactLabelId,
     );
-    return attendanceRows(members, events, data.invited);
+    // Nobody invites who waits to be let in.
+    return attendanceRows(members, events, data.invited).filter(
+      ({ contact, selectedTotal }) => selectedTotal || !isWaiting(contact),
+    );
   });
   private readonly required = resource({
     params: stable(() => {
