@@ -14,7 +14,7 @@ export async function makeClub(world: World): Promise<string> {
   const answer = await create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
   const { club } = (answer as { newClubBean: { club: string } }).newClubBean;
   const marta = world.personNamed('Marta López');
-  Object.assign(marta, { gender: 'FEMALE', dob: '12061984' });
+  Object.assign(marta, { gender: 'FEMALE', dob: '12/06/1984' });
   const sian = world.addAccount({ firstName: 'Sian', lastName: 'Webb', email: 'sian@mail.example' });
   sian.registered = Date.now();
   const [team] = world.teamsOf(club).filter(({ kind }) => kind === 'team');

@@ -44,13 +44,13 @@ const spanish: [title: string, type: string, story: string][] = [
     'Graba a tus jugadores <b>una vez</b> y úsalo en cada partido.',
   ],
   ['¿Quién puede jugar?', 'Convocatoria', 'Todos responden con un toque. Ves enseguida quién falta.'],
-  ['Celebrar juntos', 'Noticias', 'Resultados, fotos y agradecimientos, para que los vea todo el club.'],
+  ['Celebrar juntos', 'Novedades', 'Resultados, fotos y agradecimientos, para que los vea todo el club.'],
   [
     'Entrenamientos en orden',
     'Calendario',
     'Prepáralos para toda la temporada. Los cambios llegan a cada móvil.',
   ],
-  ['Pagado antes del saque', 'Pagos', 'Las cuotas de partido se cobran solas, y nadie tiene que pedirlas.'],
+  ['Pagado antes de empezar', 'Pagos', 'Las cuotas de partido se cobran solas, y nadie tiene que pedirlas.'],
 ];
 
 export function demoFilm(name: string): File {

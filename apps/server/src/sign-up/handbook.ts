@@ -18,7 +18,7 @@ const guide = [
 const handbookLetter: Letter<{ name: string; file: string }> = {
   en: ({ name, file }) => ({
     subject: 'Your club handbook',
-    text: `Hello ${name}, here is the guide that you asked for: ${file}`,
+    text: `Hello ${name}, here’s the guide you asked for: ${file}`,
   }),
   es: ({ name, file }) => ({
     subject: 'Tu manual del club',

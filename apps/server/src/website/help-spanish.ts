@@ -20,7 +20,7 @@ export const spanishSubjects: Record<string, string> = {
 };
 
 export const spanishParts: Record<string, string> = {
-  'How it is done': 'Cómo se hace',
+  'How to do it': 'Cómo se hace',
   Overview: 'Resumen',
   Videos: 'Vídeos',
   FAQ: 'Preguntas',
@@ -34,7 +34,7 @@ export const spanishTopics: Record<string, Told> = {
     [
       'Abre las herramientas de administración y toca «Añadir miembros».',
       'Manda el enlace del club al chat de siempre de tu equipo.',
-      'Da paso a quien espera: está en la sala de espera.',
+      'Da paso a quienes esperan: están en la sala de espera.',
     ],
     [
       [
@@ -66,9 +66,9 @@ export const spanishTopics: Record<string, Told> = {
   ],
   calendar: [
     'Planifica la temporada',
-    'Partidos, entrenamientos y encuentros en un solo calendario, con los colores de tu club.',
+    'Partidos, entrenamientos y eventos sociales en un solo calendario, con los colores de tu club.',
     [
-      'Toca el más en el calendario y elige qué es.',
+      'Toca el «+» del calendario y elige el tipo de evento.',
       'Di cuándo y dónde. Los entrenamientos pueden repetirse cada semana.',
       'Elige a quién se invita y publícalo.',
     ],
@@ -85,7 +85,7 @@ export const spanishTopics: Record<string, Told> = {
     [['¿Puedo responder por otra persona?', 'Los responsables sí, y los padres por sus hijos.']],
   ],
   selectionManager: [
-    'Convoca a todos los equipos juntos',
+    'Convoca a todos los equipos a la vez',
     'Los partidos de un día, uno al lado del otro, y quién puede jugar en cada uno.',
     [
       'Abre el gestor de convocatorias desde el calendario y elige un día.',
@@ -113,7 +113,7 @@ export const spanishTopics: Record<string, Told> = {
   newsfeed: [
     'Comparte los buenos momentos',
     'Resultados, fotos y agradecimientos, para que los vea todo el club.',
-    ['Escribe encima de las noticias.', 'Añade fotos o un vídeo.', 'Elige quién puede verlo.'],
+    ['Escribe arriba del todo, en las novedades.', 'Añade fotos o un vídeo.', 'Elige quién puede verlo.'],
     [['¿Se puede retirar una publicación?', 'Sí, quien la escribió y los administradores del club.']],
   ],
   collectingPaymentswithPaymentAccounts: [
@@ -193,14 +193,14 @@ export const spanishTopics: Record<string, Told> = {
   chats: [
     'Habla con tus equipos',
     'Cada equipo tiene un chat, con fotos, encuestas y una marca cuando se ha leído.',
-    ['Toca el más en tus chats.', 'Elige un equipo, o a algunas personas.', 'Escribe.'],
+    ['Toca el «+» en tus chats.', 'Elige un equipo, o a algunas personas.', 'Escribe.'],
     [['¿Quién ve que lo he leído?', 'Quien escribió el mensaje.']],
   ],
   notifications: [
     'Notificaciones',
-    'Lo que te necesita va primero, y nada llega dos veces.',
-    ['Permite las notificaciones cuando la app lo pida.', 'Elige en los ajustes qué puede sonar.'],
-    [['Suena demasiado', 'Silencia chats y eventos sueltos en sus propias páginas.']],
+    'Lo importante va primero, y nada llega dos veces.',
+    ['Permite las notificaciones cuando la app lo pida.', 'Elige en los ajustes de qué quieres enterarte.'],
+    [['¿Y si me llegan demasiadas?', 'Silencia cada chat o evento en su propia página.']],
   ],
   website: [
     'Una web que se mantiene al día',
@@ -210,12 +210,12 @@ export const spanishTopics: Record<string, Told> = {
   ],
   kestro: [
     'Registrarse en el campo',
-    'Un código en la puerta dice quién está, también quien no tiene la app.',
-    ['Imprime el cartel de vuestro campo.', 'Cuélgalo en la puerta.', 'Las visitas apuntan con su cámara.'],
+    'Un código en la entrada muestra quién ha venido, aunque no tenga la app.',
+    ['Imprime el cartel de vuestro campo.', 'Cuélgalo en la entrada.', 'Las visitas apuntan con su cámara.'],
     [['¿Quién ve la lista?', 'Solo las personas que el club ha elegido.']],
   ],
   strivo: [
-    'La liga de la forma física',
+    'La liga fitness',
     'Los equipos suman minutos activos y suben en la tabla entre partidos.',
     ['Conecta tus datos de salud.', 'Muévete.', 'Mira cómo le va a tu equipo.'],
     [['¿Quién ve mis datos?', 'Tu equipo ve tus minutos, y nada más.']],

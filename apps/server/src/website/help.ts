@@ -154,7 +154,7 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
   const steps = topic.steps.map((step) => `<li>${step}</li>`).join('');
   const overview = [
     { type: 'TEXT' as const, blockData: `<p>${topic.description}</p>` },
-    { type: 'HEADER' as const, blockData: named('How it is done'), layout: 'subHeading' },
+    { type: 'HEADER' as const, blockData: named('How to do it'), layout: 'subHeading' },
     { type: 'TEXT' as const, blockData: `<ol>${steps}</ol>` },
   ];
   const film = {
@@ -246,14 +246,14 @@ const article = `<heading>Your first week</heading>
 <p>Nobody has to do it all in one evening. This order has worked for many clubs:</p>
 <ol>
 <li><strong>Monday:</strong> give the app your colours and your badge.</li>
-<li><strong>Tuesday:</strong> make the teams, and name who manages them.</li>
+<li><strong>Tuesday:</strong> create the teams, and choose who manages them.</li>
 <li><strong>Wednesday:</strong> send the managers the invitation, and let them invite their players.</li>
-<li><strong>Thursday:</strong> put Saturday’s match into the calendar. The first answers come within minutes.</li>
+<li><strong>Thursday:</strong> put Saturday’s match in the calendar. The first answers come within minutes.</li>
 </ol>
 </bodyContent>`;
 
 const questions = `<question>Do all members need the app?</question>
-<answer>No. Who has none gets mails, and can answer from there.</answer>
+<answer>No. Anybody without it gets e-mails, and can answer from those.</answer>
 <question>Can two people share the work?</question>
 <answer>Yes. Make each of them an administrator on their own page.</answer>`;
 
@@ -270,12 +270,12 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         steps: [
           'Open the administrator’s tools, and tap “Add members”.',
           'Send the link of the club to your team’s usual chat.',
-          'Let in who waits: you find them in the waiting room.',
+          'Let in those who are waiting: you’ll find them in the waiting room.',
         ],
         questions: [
           [
             'Why is somebody in the waiting room?',
-            'Your club wants to see first who comes. A tap lets them in.',
+            'Your club likes to check who is joining. One tap lets them in.',
           ],
           [
             'Can parents join for their children?',
@@ -309,7 +309,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Point the camera at the code on the screen.',
         ],
         questions: [
-          ['Is it safe on a computer that others use?', 'Yes, if you log out there before you leave.'],
+          ['Is it safe on a computer that others use?', 'Yes, as long as you log out before you leave.'],
         ],
       },
     ],
@@ -324,18 +324,18 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         icon: 'calendarOutline',
         picture: 'Calendar',
         steps: [
-          'Tap the plus in the calendar, and choose what it is.',
+          'Tap the plus in the calendar, and choose the kind of event.',
           'Say when and where. Training can repeat each week.',
           'Choose who is invited, and publish it.',
         ],
         questions: [
-          ['What if the pitch is under water?', 'Cancel the event. Everybody who said yes hears of it.'],
+          ['What if the pitch is under water?', 'Cancel the event. Everybody who said yes is told.'],
         ],
       },
       {
         key: 'availability',
         title: 'Know who is coming',
-        description: 'One tap says yes or no, also for the children.',
+        description: 'One tap to say yes or no, for your children too.',
         icon: 'checkmarkCircleOutline',
         picture: 'Availability',
         steps: [
@@ -343,21 +343,21 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Remind the others with one tap.',
           'Pick your team from those who can play.',
         ],
-        questions: [['Can I answer for somebody?', 'Managers can, and parents for their children.']],
+        questions: [['Can I answer for somebody else?', 'Managers can, and parents for their children.']],
         film: 'match',
       },
       {
         key: 'selectionManager',
         title: 'Pick all teams together',
-        description: 'The matches of a day side by side, and who can play in which.',
+        description: 'All the day’s matches side by side, and who can play in each.',
         icon: 'peopleOutline',
         picture: 'Availability',
         steps: [
           'Open the selection manager from the calendar, and choose a day.',
-          'Mark one or more players, and choose where they shall play.',
-          'Look over all changes, and save them together.',
+          'Select one or more players, and choose where they’ll play.',
+          'Check all your changes, and save them together.',
         ],
-        questions: [['When do players hear of it?', 'Once you have saved, not before.']],
+        questions: [['When are the players told?', 'Once you have saved, not before.']],
       },
       {
         key: 'importFixtures',
@@ -367,12 +367,12 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         picture: 'Calendar',
         steps: [
           'Choose where your matches are: a league, or an Excel or CSV file.',
-          'Say what each column holds, and which team is yours.',
+          'Say what’s in each column, and which team is yours.',
           'Match competitions and venues once; all rows with the same name follow.',
-          'Save all that is ready. What is in the calendar already isn’t made twice.',
+          'Save everything that’s ready. Matches already in the calendar aren’t added twice.',
         ],
         questions: [
-          ['What if I stop halfway?', 'Import the same file again: only the missing matches are made.'],
+          ['What if I stop halfway?', 'Import the same file again: only the missing matches are added.'],
         ],
       },
       {
@@ -381,8 +381,8 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         description: 'Results, pictures and thank-yous, for the whole club to see.',
         icon: 'newspaperOutline',
         picture: 'Newsfeed',
-        steps: ['Write on top of the newsfeed.', 'Add pictures or a film.', 'Choose who may see it.'],
-        questions: [['Can a post be taken back?', 'Yes, by who wrote it and by the club’s administrators.']],
+        steps: ['Write at the top of the newsfeed.', 'Add photos or a video.', 'Choose who can see it.'],
+        questions: [['Can a post be deleted?', 'Yes, by whoever wrote it and by the club’s administrators.']],
         film: 'cup',
       },
     ],
@@ -399,25 +399,25 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         steps: [
           'Have the club’s bank details at hand.',
           'Connect a card account, a direct-debit account, or both.',
-          'The provider checks the club. That takes a day or two.',
+          'The provider checks your club. That takes a day or two.',
         ],
         questions: [
           ['Who sees the bank details?', 'Only the provider. The app never stores them.'],
           [
             'What does a payment cost the club?',
-            'The provider and the app each keep a small part of it. The reports of the payment centre list both for every payment, and what the club has in the end.',
+            'The provider and the app each keep a small part of it. The payment centre’s reports show both for every payment, and what the club is left with.',
           ],
         ],
         parts: [
           [
             'cards',
             'Cards',
-            'Members pay with any card, and the payment counts at once: good for match fees, tickets and the shop. Some banks ask the owner of the card to confirm it.',
+            'Members pay with any card, and the payment counts at once: good for match fees, tickets and the shop. Some banks ask the cardholder to confirm it.',
           ],
           [
             'directDebit',
             'Direct debit',
-            'Members agree once that the club may take what they owe from their bank account. Each payment takes some days and costs the club less than one by card: good for memberships and instalments.',
+            'Members agree once to let the club take what they owe from their bank account. Each payment takes a few days and costs the club less than one by card: good for memberships and instalments.',
           ],
         ],
       },
@@ -430,9 +430,9 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         steps: [
           'Choose what kind of product it is.',
           'Set the price, and who pays less.',
-          'Let members pay in parts, if you like.',
+          'Let members pay in instalments, if you like.',
         ],
-        questions: [['Can a price change later?', 'Yes. Who has paid already keeps the old one.']],
+        questions: [['Can a price change later?', 'Yes. Anybody who has already paid keeps the old price.']],
       },
       {
         key: 'collectMatchFees',
@@ -471,22 +471,22 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         steps: [
           'Open a member’s page.',
           'Choose their teams.',
-          'Choose what they are there: player, coach, manager.',
+          'Choose their role in each: player, coach or manager.',
         ],
-        questions: [['What may a manager do?', 'All that concerns their team, and nothing beyond it.']],
+        questions: [['What can a manager do?', 'Everything to do with their team, and nothing beyond it.']],
       },
       {
         key: 'documents',
         title: 'Club documents',
-        description: 'Rules, forms and drills in one place, each for those whom it concerns.',
+        description: 'Rules, forms and drills in one place, each shared with those who need it.',
         icon: 'folderOutline',
         picture: 'ClubDocuments',
         steps: [
           'Open the club’s documents.',
-          'Make a folder, and say who may see it.',
+          'Make a folder, and choose who can see it.',
           'Drop the files into it.',
         ],
-        questions: [['How large may a file be?', 'As large as a film of a whole match.']],
+        questions: [['How large may a file be?', 'Large enough for a video of a whole match.']],
       },
     ],
   ],
@@ -496,11 +496,11 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'chats',
         title: 'Talk to your teams',
-        description: 'Every team has a chat, with photos, polls, and a tick when it was read.',
+        description: 'Every team has a chat, with photos, polls, and a tick when a message has been read.',
         icon: 'chatbubblesOutline',
         picture: 'Chats',
-        steps: ['Tap the plus in your chats.', 'Choose a team, or some people.', 'Write.'],
-        questions: [['Who sees that I have read it?', 'Who wrote the message.']],
+        steps: ['Tap the plus in your chats.', 'Choose a team, or some people.', 'Write your message.'],
+        questions: [['Who sees that I have read it?', 'Only the person who wrote the message.']],
       },
       {
         key: 'notifications',
@@ -508,8 +508,8 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         description: 'What needs you comes first, and nothing comes twice.',
         icon: 'notificationsOutline',
         picture: 'Newsfeed',
-        steps: ['Allow notifications when the app asks.', 'Choose in the settings what may ring.'],
-        questions: [['It rings too often', 'Silence single chats and events on their own pages.']],
+        steps: ['Allow notifications when the app asks.', 'Choose in the settings what you hear about.'],
+        questions: [['What if I get too many?', 'Mute single chats and events on their own pages.']],
       },
     ],
   ],
@@ -519,11 +519,11 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'website',
         title: 'A website that keeps itself up to date',
-        description: 'Fixtures, results and news reach your club’s website by themselves.',
+        description: 'Fixtures, results and news reach your club’s website on their own.',
         icon: 'globeOutline',
         picture: 'Website',
         steps: ['Choose your pages.', 'Give them your colours.', 'Publish.'],
-        questions: [['Can we keep our address?', 'Yes. The support helps you with it.']],
+        questions: [['Can we keep our address?', 'Yes. Our support team will help you with it.']],
       },
     ],
   ],
@@ -533,7 +533,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'kestro',
         title: 'Check in at the ground',
-        description: 'A code at the gate says who is there, also who has no app.',
+        description: 'A code at the gate shows who is there, even without the app.',
         icon: 'qrCodeOutline',
         picture: 'Availability',
         steps: [
@@ -541,7 +541,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
           'Hang it at the gate.',
           'Visitors point their camera at it.',
         ],
-        questions: [['Who sees the list?', 'Only the people whom the club has chosen.']],
+        questions: [['Who sees the list?', 'Only the people the club has chosen.']],
       },
       {
         key: 'strivo',
@@ -549,7 +549,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         description: 'Teams collect active minutes, and climb the table between matches.',
         icon: 'fitnessOutline',
         picture: 'Members',
-        steps: ['Connect your health data.', 'Move.', 'See how your team does.'],
+        steps: ['Connect your health data.', 'Get moving.', 'See how your team is doing.'],
         questions: [['Who sees my data?', 'Your team sees your minutes, and nothing else.']],
       },
     ],

@@ -34,10 +34,20 @@ it('speaks Spanish from the moment the person does', async () => {
     dates.toRelative(noonInLondon - 3 * 86_400_000),
     dates.dayDivider(noonInLondon - 86_400_000),
     dates.toFormat(noonInLondon, 'd MMM, yy @ HH:mm'),
+    dates.toFormat(noonInLondon + 3_600_000, 'h:mm a, dd/MM/yy'),
   ];
-  expect(words()).toEqual(['Wednesday 7 August 2024', '3 days ago', 'Yesterday', '7 Aug, 24 @ 12:00']);
+  expect(words()).toEqual([
+    ...['Wednesday 7 August 2024', '3 days ago', 'Yesterday', '7 Aug, 24 @ 12:00'],
+    '1:00 PM, 07/08/24',
+  ]);
   await TestBed.inject(LanguageService).choose('es');
-  expect(words()).toEqual(['miércoles 7 de agosto de 2024', 'hace 3 días', 'Ayer', '7 ago 24, 12:00']);
+  expect(words()).toEqual([
+    'miércoles 7 de agosto de 2024',
+    'hace 3 días',
+    'Ayer',
+    '7 ago 24, 12:00',
+    '13:00, 07/08/24',
+  ]);
 });
 
 it('tells how far a day is', () => {

@@ -181,10 +181,11 @@ export class DateTimeService {
 
   /** "2:00 PM" in English. Spanish puts the day first, and joins a date's words: "6 ago", "6 de agosto de 2014". */
   private inLanguage(format: string, hour: number): string {
-    if (this.language.current() !== 'es') return format.replace(/\ba$/, hour < 12 ? "'AM'" : "'PM'");
+    if (this.language.current() !== 'es') return format.replace(/\ba\b/, hour < 12 ? "'AM'" : "'PM'");
     return format
       .replace(/, (yyyy|yy)\b/, ' $1')
       .replace(' @ ', ', ')
+      .replace(/\bhh?(.mm) a\b/, 'H$1')
       .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
       .replace(/\b(dd?) (LLLL|MMMM)\b/, "$1 'de' $2")
       .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
