@@ -73,7 +73,7 @@ test('a page that can’t be drawn stays as it was, and its webmaster reads why'
 
   const tasks = await publish(page);
   await expect(tasks.getByText('Pages of this kind can’t be published yet.')).toBeVisible(late);
-  await expect(tasks.getByText('Visitors still see the old page.')).toBeVisible(late);
+  await expect(tasks.getByText('What failed isn’t online yet.')).toBeVisible(late);
   expect(await (await page.request.get('/sites/saltmarsh/joining')).text()).toBe(before);
   expect(await (await page.request.get('/sites/saltmarsh/about')).text()).toContain('About us all');
   expect(pageAt(world, 'joining').lastPublishedTimestamp).toBeLessThan(joining.editedTimestamp);

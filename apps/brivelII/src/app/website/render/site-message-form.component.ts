@@ -68,6 +68,9 @@ import { SiteWordPipe } from './site-word.pipe';
           }}
         </p>
       </form>
+      <p class="unscripted">
+        {{ 'To write to the club here, turn on JavaScript in your browser.' | siteWord }}
+      </p>
     } @else {
       <p class="empty">{{ 'You can’t write to the club here yet.' | siteWord }}</p>
     }

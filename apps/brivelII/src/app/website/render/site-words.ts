@@ -50,6 +50,8 @@ export const spanish = {
   'Thanks for your message!': '¡Gracias por tu mensaje!',
   'We will do our best to get back to you as soon as possible.': 'Te responderemos lo antes posible.',
   'You can’t write to the club here yet.': 'Aún no se puede escribir al club desde aquí.',
+  'To write to the club here, turn on JavaScript in your browser.':
+    'Para escribir al club desde aquí, activa JavaScript en tu navegador.',
   'This site is protected by reCAPTCHA and the Google':
     'Este sitio está protegido por reCAPTCHA. Se aplican de Google la',
   'Privacy Policy': 'Política de Privacidad',
