@@ -70,8 +70,8 @@ test('a visitor whose phone drops the page goes on where they were', async ({ pa
   expect(checkInsOf(server.world)('saltmarsh').at(-1)).toMatchObject({ name: 'Ann', number: '07700 900358' });
   // The next person finds nothing of the last one.
   await page.reload();
-  await page.getByRole('button', { name: 'Myself', exact: true }).click();
-  await expect(page.getByLabel('First name')).toHaveValue('');
+  await expect(page.getByText('Here with others?')).toBeVisible();
+  await expect(page.getByLabel('First name')).toHaveCount(0);
 });
 
 test.describe('a parent', () => {

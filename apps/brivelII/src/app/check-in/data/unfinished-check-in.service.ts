@@ -41,10 +41,14 @@ export class UnfinishedCheckInService {
     try {
       const kept: Kept = { ...unfinished, at, time: Date.now() };
       if (unfinished.record) sessionStorage.setItem(key, JSON.stringify(kept));
-      else sessionStorage.removeItem(key);
+      else this.end();
     } catch {
       // On a full device it lasts as long as the page.
     }
+  }
+
+  end(): void {
+    sessionStorage.removeItem(key);
   }
 }
 

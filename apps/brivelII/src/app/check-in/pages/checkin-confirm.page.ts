@@ -25,6 +25,7 @@ import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in
 import type { CheckInContact } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 import { CheckInService } from '../data/check-in.service';
+import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 
 const declaration = (isNeeded = true) =>
   new FormControl(false, { nonNullable: true, validators: isNeeded ? Validators.requiredTrue : [] });
@@ -53,6 +54,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   private readonly people = inject(CheckInPeopleService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly steps = inject(CheckInStackService);
+  private readonly unfinished = inject(UnfinishedCheckInService);
   private readonly user = toSignal(inject(UserAccountService).currentUser);
 
   /** Begun at an event inside the app. */
@@ -131,6 +133,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
       return this.close(true);
     }
     this.checkIns.saveCurrentRecord(undefined);
+    this.unfinished.end();
     await this.modals.open(thankYou, {}, { backdropDismiss: false, canDismiss: true });
     // Also for who went back: this one is done.
     await this.stack?.popToRoot();

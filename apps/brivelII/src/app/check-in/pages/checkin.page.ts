@@ -130,7 +130,7 @@ export class CheckinPage implements OnInit {
   /** After a check-in, for the next person. What they are here for stays: they came together. */
   ionViewWillEnter(): void {
     this.adding.set(undefined);
-    if (!this.isConfirming || this.checkIns.getCurrentRecord()) return;
+    if (!this.isDone()) return;
     this.isConfirming = false;
     this.currentRecord.set(undefined);
     this.typed.set(undefined);
@@ -190,9 +190,14 @@ export class CheckinPage implements OnInit {
     await this.goOn();
   }
 
+  /** They checked in, and are still being thanked. */
+  private isDone(): boolean {
+    return this.isConfirming && !this.checkIns.getCurrentRecord();
+  }
+
   protected keep(): void {
     this.unfinished.keep(this.where(), {
-      record: this.currentRecord(),
+      record: this.isDone() ? undefined : this.currentRecord(),
       step: this.step(),
       typed: this.theForm()?.form.getRawValue(),
       adding: this.adding(),
