@@ -163,6 +163,10 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
 
   protected async toggleTorch(): Promise<void> {
     this.torchOn.update((on) => !on);
+    await this.light();
+  }
+
+  private async light(): Promise<void> {
     await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
   }
 
@@ -290,7 +294,10 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     const state = await this.camera.start(this.live().nativeElement, () => this.lost());
     this.camState.set(state);
     this.loaded.set(true);
-    if (state === 'on' && this.notReady()) await this.explain();
+    if (state !== 'on') return;
+    if (this.notReady()) await this.explain();
+    // Each start of the camera begins in the dark.
+    else await this.light();
   }
 
   private async open(): Promise<void> {
