@@ -1,5 +1,5 @@
-import { inject, Injectable } from '@angular/core';
-import { BehaviorSubject, distinctUntilChanged } from 'rxjs';
+import { inject, Injectable, signal } from '@angular/core';
+import { BehaviorSubject, distinctUntilChanged, filter, skip } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 /** Whether the device is in a network at all. Whether the server answers is the connection's to say. */
@@ -7,8 +7,12 @@ import { PlatformService } from './platform.service';
 export class NetworkService {
   private readonly state = new BehaviorSubject(navigator.onLine);
   readonly connected = this.state.pipe(distinctUntilChanged());
+  /** Counts how often the network came back: what failed without one is worth another try. */
+  readonly returns = signal(0);
 
   constructor() {
+    const isBack = this.connected.pipe(skip(1), filter(Boolean));
+    isBack.subscribe(() => this.returns.update((count) => count + 1));
     if (inject(PlatformService).isNative) {
       void import('@capacitor/network').then(async ({ Network }) => {
         await Network.addListener('networkStatusChange', ({ connected }) => this.state.next(connected));

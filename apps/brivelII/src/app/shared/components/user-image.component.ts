@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { NetworkService } from '@app/platform/data/network.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -25,6 +26,7 @@ import { StoreImageComponent } from './store-image.component';
 })
 export class UserImageComponent {
   private readonly modals = inject(ModalService);
+  private readonly network = inject(NetworkService);
 
   readonly contact = input<Person>();
   /** The store's collection that holds the person. */
@@ -46,7 +48,11 @@ export class UserImageComponent {
   /** Marks who has a guardian in this club. */
   readonly showGuardianAddressBookId = input<number>();
 
-  protected readonly failed = linkedSignal({ source: this.contact, computation: () => false });
+  /** Another record of the same person brings no other picture: without a network, each would make the face blink. */
+  private readonly wanted = computed(() =>
+    [this.contact()?.portraitSource, this.reset(), this.network.returns()].join(' '),
+  );
+  protected readonly failed = linkedSignal({ source: this.wanted, computation: () => false });
   protected readonly name = computed(
     () => `${this.contact()?.firstName ?? ''} ${this.contact()?.lastName ?? ''}`,
   );
