@@ -157,6 +157,23 @@ it('tells in the list what a poll asks, also after a restart and to who has not 
   }
 });
 
+it('shows a poll whose question comes together with its message, as after a weak spell', async () => {
+  const { world, chats, list } = await open('Noor Haddad');
+  const { conversationId } = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
+  const server = chatsOf(world);
+  const chat = server.all.get(conversationId)!;
+  const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
+  const sent = server.add(chat, { userAccountId: wren!, message: chats.POLL_TIME_MESSAGE });
+  const { conversationMessageId: resourceId } = sent;
+  const pollQuestion = { pollQuestionId: 900, questionText: 'Who drives?' } as PollQuestion;
+  const resourceTag = { targetType: 'POLL_QUESTION', targetId: 900, resourceId };
+  world.push('sendMessage', 'saltmarsh', server.showMessage(chat, sent, noor!), [noor!]);
+  world.push('savePoll', 'saltmarsh', { pollQuestion, resourceTag }, [noor!]);
+  await vi.advanceTimersByTimeAsync(3000);
+  const { messages } = await known(chats, conversationId);
+  expect(messages.at(-1)?.poll?.questionText).toBe('Who drives?');
+});
+
 it('counts what the person has not seen, in each club, and tells of it', async () => {
   const { world, chats, list, toasts, userAccountId } = await open('Noor Haddad');
   const clubs = TestBed.inject(ClubService);

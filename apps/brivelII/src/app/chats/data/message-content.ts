@@ -32,6 +32,8 @@ export abstract class MessageContent extends Conversations {
 
   /** By the number of the file. One request serves all messages with that file. */
   private readonly contents = new Map<number, Promise<Content | undefined>>();
+  /** Polls that came before their messages, by the numbers of those. */
+  private readonly earlyPolls = new Map<number, PollQuestion>();
   /** Messages that the server refuses to give. */
   private readonly lostMessages = new Set<number>();
 
@@ -209,6 +211,11 @@ export abstract class MessageContent extends Conversations {
   }
 
   async fetchPollsData({ conversationId, messages }: Conversation): Promise<void> {
+    for (const { conversationMessageId } of messages) {
+      const poll = this.earlyPolls.get(conversationMessageId);
+      this.earlyPolls.delete(conversationMessageId);
+      if (poll) await this.updateMessagePoll(conversationMessageId, poll, conversationId);
+    }
     const ids = new Set(messages.filter(({ poll }) => isStale(poll)).flatMap((one) => pollIdOf(one) ?? []));
     const polls = new Map<number, PollQuestion>();
     await Promise.all(
@@ -229,6 +236,8 @@ export abstract class MessageContent extends Conversations {
     // One that went to many stands in several.
     const asking = this.stored.list.filter(({ messages }) => messages.some(holds));
     const { resourceId = 0 } = resourceTag;
+    // After a weak spell both come at once, and the message may still be on its way into its chat.
+    if (!asking.length && resourceId) this.earlyPolls.set(resourceId, pollQuestion);
     await Promise.all(
       asking.map(({ conversationId }) => this.updateMessagePoll(resourceId, pollQuestion, conversationId)),
     );
