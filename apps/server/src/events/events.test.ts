@@ -220,7 +220,11 @@ it('tells once that a match is off, or on again, though two managers say so', as
 
   // Nobody is asked to play in it any more.
   const before = world.outbox.letters.length;
-  await ask(manager, 'selectForEvent', { ...answer({ eventFixtureId }, id(player)), notifyUser: true });
+  await ask(manager, 'selectForEvent', {
+    ...answer({ eventFixtureId }, id(player)),
+    notifyUser: true,
+    position: '',
+  });
   await ask(manager, 'teamConfirmed', { eventFixtureId });
   await ask(manager, 'addEventFixtureUser', { ...answer({ eventFixtureId }, id(coach)), sendPrompts: true });
   expect(world.outbox.letters).toHaveLength(before);
