@@ -65,7 +65,7 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await expect(form(page).getByText('and 2 more')).toBeVisible();
 
   await saveTraining(page);
-  await expect(page.getByText('Create 3 trainings?')).toBeVisible();
+  await expect(page.getByText('Create 3 training sessions?')).toBeVisible();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(form(page)).toBeHidden();
   const saves = server.received('saveEvent').map(({ fields }) => fields['publishICal']);

@@ -31,7 +31,7 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await expect(second.getByText('Ana Ruiz', { exact: true })).toBeVisible();
   await second.getByRole('button', { name: 'Continue' }).click();
 
-  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
   const named = (first: string) =>
     world.members('saltmarsh').filter((one) => world.accounts.get(one.userAccountId)?.firstName === first);
   expect(named('Leo')).toHaveLength(1);

@@ -27,7 +27,7 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await expect(page.getByText('Leo Ruiz')).toHaveCount(1);
   await page.getByRole('button', { name: 'Confirm' }).click();
 
-  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
   await page.getByLabel('Medical conditions and allergies').fill('None');
   await page.getByLabel('Emergency contact', { exact: true }).fill('Ana');
   await page.getByLabel('Emergency contact number').fill('07700 900123');
@@ -111,10 +111,10 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   await page.getByRole('button', { name: 'Add player' }).click();
   await child(page, 'Mia');
   await page.getByRole('button', { name: 'Confirm' }).click();
-  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
   await page.getByLabel('Medical conditions and allergies').fill('Nuts');
   await page.reload();
-  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
   await expect(page.getByLabel('Medical conditions and allergies')).toHaveValue('Nuts');
 
   const family = world.members('saltmarsh').flatMap(({ userAccountId, roles }) => {

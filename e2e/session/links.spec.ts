@@ -97,9 +97,9 @@ test.describe('on the device of somebody else', () => {
     const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
     const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
     await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
-    await expect(page.getByText('You see the app as Mateusz')).toBeVisible(late);
+    await expect(page.getByText('You’re seeing the app as Mateusz')).toBeVisible(late);
     await page.goto('/app/dashboard');
-    await expect(page.getByText('You see the app as Mateusz')).toHaveCount(0);
+    await expect(page.getByText('You’re seeing the app as Mateusz')).toHaveCount(0);
     await expect(page.locator('.band').first()).toContainText('Saltmarsh', late);
   });
 });
