@@ -11,9 +11,9 @@ test('an administrator tries how people join, and stays signed in', async ({ pag
   await inside.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
   await inside.getByRole('button', { name: 'Continue' }).click();
   await inside.getByRole('button', { name: 'I’m joining' }).click();
-  await page.getByRole('button', { name: /^Put in first/ }).click();
-  await page.getByRole('button', { name: /^Put in last/ }).click();
-  await page.getByRole('button', { name: /^Put in 09/ }).click();
+  await page.getByRole('button', { name: /^Insert first/ }).click();
+  await page.getByRole('button', { name: /^Insert last/ }).click();
+  await page.getByRole('button', { name: /^Insert 09/ }).click();
   await page
     .getByRole('button', { name: /@sample/ })
     .last()

@@ -38,7 +38,7 @@ test('a family of four with one address joins two teams, goes back and changes i
   await page.getByRole('button', { name: 'Add player' }).click();
   await child(page, 'Tom', 12, 'Under 12 Otters');
   // Not theirs.
-  await page.getByRole('button', { name: 'Take Tom out' }).click();
+  await page.getByRole('button', { name: 'Remove Tom' }).click();
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByRole('button', { name: 'Add player' }).click();
   await child(page, 'Mia', 13, 'Under 14 Herons');
