@@ -21,7 +21,7 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   // The number of a relative who is in the club.
   await page.getByLabel('Mobile').fill('07700900124');
   await next(page);
-  await page.getByRole('button', { name: 'No, Leo needs none' }).click();
+  await page.getByRole('button', { name: 'No, Leo doesn’t need one' }).click();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await next(page);
   await expect(page.getByText('Leo Ruiz')).toHaveCount(1);
