@@ -29,4 +29,16 @@ test.describe('for an administrator', () => {
     await page.locator('ion-modal').locator('ion-item', { hasText: 'Creating products' }).click();
     await expect(page.getByText('Set the price, and who pays less.')).toBeVisible();
   });
+
+  test('each way of taking payments has its own explanation', async ({ page }) => {
+    await page.goto('/app/dashboard');
+    await page.getByRole('button', { name: 'Club tools', exact: true }).click();
+    await page.getByText('Achievements', { exact: true }).click();
+    await page
+      .locator('app-achievements')
+      .getByRole('button', { name: /^Payments connected/ })
+      .click();
+    await page.locator('ion-popover').getByRole('button', { name: 'About direct debit' }).click();
+    await expect(page.getByText(/agree once that the club may take what they owe/)).toBeVisible();
+  });
 });

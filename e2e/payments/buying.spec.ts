@@ -110,6 +110,17 @@ test.describe('a family', () => {
     expect(server.received('createInvoices')).toHaveLength(0);
   });
 
+  test('sees which child a pass is for that nobody else needs', async ({ page, server: { world } }) => {
+    const { products } = shopOf(world)('saltmarsh');
+    const pass = [...products.values()].find(({ title }) => title === 'Ten trainings')!;
+    const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+    products.set(pass.stripeProductId, { ...pass, contactLabelIds: [team.teamId] });
+    world.membership('saltmarsh', world.personNamed('Laila Haddad').userAccountId)!.roles = [];
+    await page.goto(`/app/payments/pass/${pass.stripeProductId}`);
+    await expect(page.getByText('For Sami', { exact: true })).toBeVisible();
+    await expect(page.getByRole('button', { name: 'Buy for £40', exact: true })).toBeEnabled();
+  });
+
   test('sees what a pass costs now when its price has changed meanwhile', async ({
     announced,
     page,

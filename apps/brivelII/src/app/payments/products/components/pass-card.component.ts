@@ -98,6 +98,12 @@ export class PassCardComponent {
       return members.length > 1 ? undefined : members[0];
     },
   });
+  /** Where there is no choice, a parent still has to know that it is for the child. */
+  protected readonly onlyRelative = computed(() => {
+    const [member, another] = this.usersCanBuy();
+    const { userAccountId } = this.account.getCurrentUser();
+    return !another && member?.userAccountId !== userAccountId ? member : undefined;
+  });
   protected readonly options = computed(() => orderedOptions(this.pass()));
   protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));
   protected readonly option = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
