@@ -55,6 +55,19 @@ test('who keeps the books takes what somebody owes beside the table', async ({ p
   await expect(table.getByRole('button', { name: 'Noor Haddad', exact: true })).toHaveCount(0);
 });
 
+test('a period can be typed, whichever day comes first on the way', async ({ page }, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/manage/md/paymentCenter/reports');
+  const end = page.getByLabel('Select end date', { exact: true });
+  await page.getByLabel('Select start date', { exact: true }).fill('2026-12-01');
+  await end.focus();
+  // The month of a year in which it comes before the first day.
+  await page.keyboard.type('01312027', { delay: 50 });
+  await end.blur();
+  await expect(end).toHaveValue('2027-01-31');
+  await expect(page.getByLabel('Select start date', { exact: true })).toHaveValue('2026-12-01');
+});
+
 test('all of one search can be ticked with all of another', async ({ page }, { project }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   await page.goto('/app/manage/md/paymentCenter/memberships');

@@ -63,6 +63,16 @@ test('nothing that was chosen for a membership is lost on the way', async ({ pag
   await expect.poll(saved).toMatchObject({ cost: 40, instalmentCount: 2, vat: 0.2 });
 });
 
+test('a due date that is typed is saved once it is whole', async ({ page, server }, { project }) => {
+  test.skip(project.name === 'phone', 'There a picker opens');
+  await page.goto('/app/manage/products/memreq');
+  const day = page.getByLabel('Membership due date', { exact: true });
+  await day.focus();
+  await page.keyboard.type('11152027', { delay: 50 });
+  await expect.poll(() => server.received('setRequiredProductType').length).toBe(1);
+  await expect(day).toHaveValue('2027-11-15');
+});
+
 test('products are copied into a new season, and shown as one, whichever way their dialogs are left', async ({
   page,
 }) => {

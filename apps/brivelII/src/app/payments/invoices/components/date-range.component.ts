@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, output } from '@angular/core';
+import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -44,6 +44,7 @@ export interface DateRange {
       font: var(--text-small);
     }
   `,
+  host: { '(focusout)': 'typed.set(undefined)' },
 })
 export class DateRangeComponent {
   private readonly dates = inject(DateTimeService);
@@ -51,11 +52,14 @@ export class DateRangeComponent {
   readonly range = input.required<DateRange>();
   readonly rangeChange = output<DateRange>();
 
-  protected readonly start = computed(() => this.iso(this.range().startDate));
-  protected readonly end = computed(() => this.iso(this.range().endDate));
+  /** Until the fields are left: a date that is typed is another one at each key, and may come before the first. */
+  protected readonly typed = signal<{ start: string; end: string } | undefined>(undefined);
+  protected readonly start = computed(() => this.typed()?.start ?? this.iso(this.range().startDate));
+  protected readonly end = computed(() => this.typed()?.end ?? this.iso(this.range().endDate));
 
   protected choose(start: string, end: string): void {
     if (!start || !end) return;
+    this.typed.set({ start, end });
     // Whichever was given first, the earlier day begins it.
     const [first, last] = [start, end].sort() as [string, string];
     this.rangeChange.emit({

@@ -13,6 +13,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
 
+/** Nobody takes so long from one key to the next. */
+const TYPED = 1000;
+
 /** Whose members have to hold a membership this season, and by when. */
 @Component({
   selector: 'app-membership-requirements',
@@ -36,7 +39,8 @@ import { ClubProductsService } from '../data/club-products.service';
               labelPlacement="stacked"
               [label]="'manageClub.memReq.dueDate' | translate"
               [value]="day()"
-              (ionChange)="updateDate($event.target)"
+              (ionChange)="dateTyped($event.target)"
+              (ionBlur)="updateDate($event.target)"
             />
             <app-explain slot="end" about="dueDate" />
           </ion-item>
@@ -64,6 +68,8 @@ export class MembershipRequirementsPage {
   private readonly manage = inject(ManageService);
   private readonly toasts = inject(ToastService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+
+  private typing?: ReturnType<typeof setTimeout>;
 
   protected readonly required = resource({
     loader: async () => {
@@ -94,8 +100,15 @@ export class MembershipRequirementsPage {
     this.manage.setChildOpen('products');
   }
 
+  /** A date that is typed is another one at each key. */
+  protected dateTyped(field: HTMLIonInputElement): void {
+    clearTimeout(this.typing);
+    this.typing = setTimeout(() => void this.updateDate(field), TYPED);
+  }
+
   /** What isn't saved turns back into what is. */
   protected async updateDate(field: HTMLIonInputElement): Promise<void> {
+    clearTimeout(this.typing);
     const day = String(field.value ?? '');
     if (day === this.day()) return;
     const date = this.dates.fromISO(day);
