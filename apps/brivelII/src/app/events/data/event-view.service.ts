@@ -115,6 +115,8 @@ export class EventViewService {
     const event = this.event();
     if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
     this.rights.members();
+    // The list of members may be told a moment after the book is whole.
+    this.isBookWhole();
     this.contactLabels();
     return this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: event.eventType === 'Social' || this.showGuardians(),
