@@ -30,14 +30,14 @@ it('counts days and weeks in the zone of the club', () => {
 
 it('speaks Spanish from the moment the person does', async () => {
   const words = () => [
-    dates.toFormat(noonInLondon, 'cccc d LLLL yyyy'),
+    dates.toFormat(noonInLondon, 'cccc dd LLLL yyyy'),
     dates.toRelative(noonInLondon - 3 * 86_400_000),
     dates.dayDivider(noonInLondon - 86_400_000),
     dates.toFormat(noonInLondon, 'd MMM, yy @ HH:mm'),
     dates.toFormat(noonInLondon + 3_600_000, 'h:mm a, dd/MM/yy'),
   ];
   expect(words()).toEqual([
-    ...['Wednesday 7 August 2024', '3 days ago', 'Yesterday', '7 Aug, 24 @ 12:00'],
+    ...['Wednesday 07 August 2024', '3 days ago', 'Yesterday', '7 Aug, 24 @ 12:00'],
     '1:00 PM, 07/08/24',
   ]);
   await TestBed.inject(LanguageService).choose('es');

@@ -187,7 +187,7 @@ export class DateTimeService {
       .replace(' @ ', ', ')
       .replace(/\bhh?(.mm) a\b/, 'H$1')
       .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
-      .replace(/\b(dd?) (LLLL|MMMM)\b/, "$1 'de' $2")
+      .replace(/\bdd? (LLLL|MMMM)\b/, "d 'de' $1")
       .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
   }
 }
