@@ -274,7 +274,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
 
   private async createMember(): Promise<void> {
     const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
-    const { firstName, lastName } = withName({ firstName: '', lastName: '' }, playerName);
+    const written = withName({ firstName: '', lastName: '' }, playerName);
+    // Who is known by one name has that for a first name, as members need one.
+    const [firstName, lastName] = written.firstName
+      ? [written.firstName, written.lastName]
+      : [written.lastName, ''];
     const type = this.inviteType();
     const roles = await firstKnown(this.roles.watchClubRoles());
     const role =
