@@ -51,7 +51,7 @@ export class PostListService {
   }
 
   /** After a list that didn't come. */
-  lookAgain(): Promise<void> {
+  lookAgain(): Promise<boolean> {
     return this.posts.findVimblyPosts(...this.whose());
   }
 

@@ -71,9 +71,11 @@ export class RenderingService {
     const looking = setInterval(async () => {
       if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
       if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
-      await this.posts.findVimblyPosts(userAccountId, dravoVoucherId);
+      if (!(await this.posts.findVimblyPosts(userAccountId, dravoVoucherId))) return;
       const list = await firstKnown(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
       const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
+      // It was deleted meanwhile.
+      if (!vimblyPost) this.progress.decreaseProgress(vimblyPostId);
       if (!vimblyPost || vimblyPost.status === 'Generating' || !this.progress.isMaking(vimblyPostId)) return;
       this.progress.decreaseProgress(vimblyPostId);
       const isMade = vimblyPost.generatedClubMediaId !== generatedClubMediaId;

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { firstKnown } from '@common/first-known';
 import { firstValueFrom } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -20,6 +21,9 @@ it('tells of a picture that was made while there was no connection', async () =>
     ...post,
     playMode: 'imagePause',
   });
+  // The list that the device has is from before.
+  const own = TestBed.inject(VimblyPostsService);
+  await firstKnown(own.allSocialPostsSub(device.userAccountId, club.dravoVoucherId));
   const progress = TestBed.inject(VimblyProgressService);
   const told = firstValueFrom(progress.missed);
 
@@ -27,6 +31,8 @@ it('tells of a picture that was made while there was no connection', async () =>
   device.setOnline(false);
   const onServer = () => postsOf(device.world).get(vimblyPost.vimblyPostId)?.status;
   await expect.poll(onServer, { timeout: 15_000 }).toBe('Generated');
+  device.trouble('findVimblyPosts', { refuse: 'Busy' });
+  await vi.advanceTimersByTimeAsync(20_000);
   expect(await firstValueFrom(progress.vimblyProgress)).toBe(1);
 
   device.setOnline(true);

@@ -75,7 +75,8 @@ export class VimblyPostsService {
   /** The last list that was asked for didn't come, and none was known. */
   readonly hasFailed = signal(false);
 
-  async findVimblyPosts(authorId: number, dravoVoucherId: number): Promise<void> {
+  /** False when the list didn't come. */
+  async findVimblyPosts(authorId: number, dravoVoucherId: number): Promise<boolean> {
     const list = this.list(authorId, dravoVoucherId);
     const asked = {
       authorId: authorId && dravoVoucherId ? authorId : -1,
@@ -86,13 +87,15 @@ export class VimblyPostsService {
     try {
       list.next((await this.cache.request('findVimblyPosts', asked, key, BETWEEN_LISTS)).vimblyPosts);
       this.hasFailed.set(false);
+      return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason === 'club' || list.value) return;
+      if (error.reason === 'club' || list.value) return false;
       this.hasFailed.set(true);
       // Who waits for the list goes on without it.
       list.next([]);
       void this.toasts.presentToast(error.message);
+      return false;
     }
   }
 
