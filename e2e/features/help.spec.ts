@@ -39,6 +39,6 @@ test.describe('for an administrator', () => {
       .getByRole('button', { name: /^Payments connected/ })
       .click();
     await page.locator('ion-popover').getByRole('button', { name: 'About direct debit' }).click();
-    await expect(page.getByText(/agree once that the club may take what they owe/)).toBeVisible();
+    await expect(page.getByText(/take what they owe from their bank account/)).toBeVisible();
   });
 });
