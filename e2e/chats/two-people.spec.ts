@@ -9,7 +9,7 @@ const chat = '/app/chats/open/1';
 
 const open = async (...pages: Page[]) => {
   await Promise.all(pages.map((page) => page.goto(chat)));
-  for (const page of pages) await expect(page.getByText('I’ll cycle and regret it')).toBeVisible();
+  for (const page of pages) await expect(message(page, 'I’ll cycle and regret it')).toBeVisible();
 };
 
 const write = async (page: Page, text: string) => {
@@ -84,7 +84,9 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
 test('a chat with many new messages opens at the first of them', async ({ page, server }) => {
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
-  const lap = (count: number) => page.getByText(`Lap ${count}`, { exact: true });
+  // On a wide window the list of chats stands beside it.
+  const opened = page.locator('app-chat');
+  const lap = (count: number) => opened.getByText(`Lap ${count}`, { exact: true });
   // The device knows what was there before, and that it was read.
   await open(page);
   await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
@@ -94,7 +96,7 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
   await page.goto(chat);
-  await expect(page.getByText('New messages')).toBeInViewport();
+  await expect(opened.getByText('New messages')).toBeInViewport();
   await expect(lap(1)).toBeInViewport();
   await expect(lap(40)).not.toBeInViewport();
   await page.getByRole('button', { name: 'To the newest message' }).click();
