@@ -101,10 +101,11 @@ test('a treasurer writes to all who still have to pay, and is asked before the m
 test('who only reads the club’s news answers its sender one to one', async ({ pageOf }) => {
   const reader = await pageOf('Noor Haddad', 'saltmarsh');
   await reader.goto('/app/chats/open/3');
-  await reader.getByText('Floodlights').click({ button: 'right' });
+  const message = (text: string) => reader.locator('app-chat-message', { hasText: text });
+  await message('Floodlights').getByText('Floodlights').click({ button: 'right' });
   await expect(reader.getByText('Forward', { exact: true })).toBeVisible();
   await expect(reader.getByText('Quote', { exact: true })).toHaveCount(0);
   await reader.keyboard.press('Escape');
   await reader.getByRole('button', { name: 'Write to Gwenllian' }).click();
-  await expect(reader.getByText('The spare keys are in the tea tin')).toBeVisible();
+  await expect(message('The spare keys are in the tea tin')).toBeVisible();
 });
