@@ -9,12 +9,6 @@ test('what comes above the news leaves it under the finger, but not what somebod
   const news = page.locator('app-dashboard app-newsfeed');
   const above = page.locator('app-dashboard app-upcoming-events');
   await expect(news.locator('ion-skeleton-text, img').first()).toBeAttached();
-  await news.evaluate(async (element) => {
-    const scroller = await element.closest('ion-content')!.getScrollElement();
-    // Safari keeps no place by itself.
-    scroller.style.overflowAnchor = 'none';
-    scroller.scrollTop += element.getBoundingClientRect().top - 200;
-  });
   const top = () => news.evaluate((element) => Math.round(element.getBoundingClientRect().top));
   const grow = (by: number) =>
     above.evaluate((part, by) => {
@@ -23,7 +17,17 @@ test('what comes above the news leaves it under the finger, but not what somebod
       part.append(more);
     }, by);
   const frames = () => page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 300)));
-  await frames();
+  // The page is long enough for it once the news are there.
+  await expect(async () => {
+    await news.evaluate(async (element) => {
+      const scroller = await element.closest('ion-content')!.getScrollElement();
+      // Safari keeps no place by itself.
+      scroller.style.overflowAnchor = 'none';
+      scroller.scrollTop += element.getBoundingClientRect().top - 200;
+    });
+    await frames();
+    expect(await top()).toBeLessThan(250);
+  }).toPass();
   const before = await top();
   await grow(300);
   await frames();

@@ -122,7 +122,7 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
   if (test.info().project.name === 'phone')
     await upload(page).getByRole('button', { name: 'Edit 3' }).click();
-  await expect(upload(page)).toContainText('match-3.jpg didn’t get away');
+  await expect(upload(page)).toContainText('match-3.jpg wasn’t sent');
   await field.setInputFiles(three as NonNullable<typeof three>);
   await expect(upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' })).toHaveValue(
     'What a save',

@@ -209,7 +209,10 @@ export class ChatService extends Sending {
     const latest = this.keptUnread.get(conversationId);
     const conversation = this.stored.get(conversationId);
     this.keptUnread.delete(conversationId);
-    if (latest && conversation) await this.viewedMessage(conversation, latest);
+    if (!latest || !conversation) return;
+    // It may have been seen a moment ago, before it was marked.
+    this.viewedAt.delete(latest);
+    await this.viewedMessage(conversation, latest);
   }
 
   override closeConversation(conversationId: number): void {

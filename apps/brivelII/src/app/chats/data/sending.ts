@@ -55,7 +55,8 @@ export abstract class Sending extends Messages {
   /** Another page has prepared a text for a conversation, which may be open. */
   readonly prepared = new Subject<{ conversationId: number; draft: string }>();
   private readonly preparedTexts = new Map<number, string>();
-  private readonly viewedAt = new Map<number, number>();
+  /** When each message was reported as seen. */
+  protected readonly viewedAt = new Map<number, number>();
   /** Of open chats that the person marked as unread: their latest message then. */
   protected readonly keptUnread = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
