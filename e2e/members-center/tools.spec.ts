@@ -26,7 +26,7 @@ test('puts ticked members on a team, and takes them off again', async ({ page, s
   const allocator = page.locator('app-squad-allocator');
   await allocator.getByText('Under 14 Herons', { exact: true }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
-  await expect(page.getByText('1 member is on Under 14 Herons now')).toBeVisible();
+  await expect(page.getByText('1 member is in Under 14 Herons now')).toBeVisible();
   expect(teams()).toContain('Under 14 Herons');
 
   await open(page, 'Squad de-allocator');
