@@ -51,7 +51,7 @@ async function makeMembership(page: Page) {
   await page.getByRole('button', { name: 'Siguiente' }).click();
   await page.getByRole('button', { name: 'Elegir equipos' }).click();
   await page.getByText('Disponible para').last().click();
-  await top(page).getByRole('button', { name: 'Alevín A' }).click();
+  await top(page).getByRole('checkbox', { name: 'Alevín A' }).click();
   await top(page).getByRole('button', { name: 'Listo' }).click();
   await page.getByRole('switch', { name: 'Obligatorio en el equipo' }).click();
   await page.getByRole('button', { name: 'Confirmar' }).click();

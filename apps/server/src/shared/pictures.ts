@@ -77,9 +77,7 @@ export const picturePaths = (world: World): Paths => {
       const before = replaces ? theirs(replaces) : path;
       const fullUrl = keep(path, imageData);
       // A copy of the post may show it, and the post itself does until it is saved.
-      const isShown = [...postsOf(world).values()].some((post) =>
-        JSON.stringify(post.sections).includes(before),
-      );
+      const isShown = [...postsOf(world).values()].some((post) => JSON.stringify(post).includes(before));
       if (before !== path && !isShown) storageOf(world).remove(before);
       makers.set(path, userId);
       return { fullUrl };

@@ -11,7 +11,7 @@ import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
 it('tells of a picture that was made while there was no connection', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
