@@ -71,7 +71,13 @@ test('a post of another network that comes late moves nothing that somebody look
   const top = async () => Math.round((await last.boundingBox())?.y ?? 0);
   const late = page.locator('[data-post]', { hasText: 'Both pitches passed' });
   await expect(late).toBeHidden();
-  const before = await top();
+  let before = NaN;
+  // What stands above the posts has come by then.
+  await expect(async () => {
+    before = await top();
+    await page.waitForTimeout(700);
+    expect(await top()).toBe(before);
+  }).toPass();
   await expect(late).toBeAttached({ timeout: 30_000 });
   expect(Math.abs((await top()) - before)).toBeLessThan(3);
 });

@@ -39,6 +39,8 @@ import { NewsfeedCardComponent } from './newsfeed-card.component';
 import { PostViewComponent } from './post-view.component';
 
 const FIRST = 5;
+/** Frames in which a post that came late takes its size. */
+const SETTLING = 20;
 const MORE = 10;
 /** The post before which the club's advert stands. */
 const ADVERT = 1;
@@ -164,12 +166,15 @@ export class NewsfeedListComponent {
     );
     const top = card?.getBoundingClientRect().top ?? innerHeight;
     if (!card || top >= innerHeight) return;
-    afterNextRender(
-      () => {
-        if (card.isConnected) scroller.scrollTop += card.getBoundingClientRect().top - top;
-      },
-      { injector: this.injector },
-    );
+    let own: number | undefined;
+    // A new post grows for some frames more. Whoever scrolls by then goes on from where they are.
+    const settle = (frames: number) => {
+      if (!card.isConnected || (own !== undefined && own !== scroller.scrollTop)) return;
+      scroller.scrollTop += card.getBoundingClientRect().top - top;
+      own = scroller.scrollTop;
+      if (frames) requestAnimationFrame(() => settle(frames - 1));
+    };
+    afterNextRender(() => settle(SETTLING), { injector: this.injector });
   }
 
   /** What stands before the post at this place. */

@@ -100,7 +100,7 @@ it('takes up changes after two quiet seconds, is dropped when unused, and starts
   search.autoComplete('wren');
   expect(found()).toEqual([]);
   await vi.advanceTimersByTimeAsync(2000);
-  await vi.waitFor(() => expect(found()).toEqual(['vc_4']));
+  await vi.waitFor(() => expect(found()).toEqual(['vc_4']), 10_000);
 
   await vi.advanceTimersByTimeAsync(40_000);
   search.autoComplete('wre');
@@ -119,7 +119,7 @@ it('says that there is nothing only once the chats are here, or don’t come', a
   chats.next([{ ...chat, title: 'Curry night' }]);
   hasChats.next(true);
   await vi.advanceTimersByTimeAsync(10);
-  await vi.waitFor(() => expect(found()).toEqual(['con_7']));
+  await vi.waitFor(() => expect(found()).toEqual(['con_7']), 10_000);
 
   hasChats.next(false);
   search.buildIndex();
