@@ -108,6 +108,20 @@ it('takes up changes after two quiet seconds, is dropped when unused, and starts
   await vi.waitFor(() => expect(found()).toEqual(['vc_4']), 10_000);
 });
 
+it('keeps what is newer when an older state took longer to be taken up', async () => {
+  const { search, contacts, found } = start();
+  let time = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 10));
+  search.buildIndex();
+  await vi.advanceTimersByTimeAsync(3);
+  clock.mockImplementation(() => time);
+  contacts.next([...members, member(4, 'Wren', 'Ito')]);
+  await vi.advanceTimersByTimeAsync(5000);
+  clock.mockRestore();
+  search.autoComplete('wren');
+  expect(found()).toEqual(['vc_4']);
+});
+
 it('says that there is nothing only once the chats are here, or don’t come', async () => {
   const { search, chats, hasChats, found, last } = start();
   hasChats.next(false);

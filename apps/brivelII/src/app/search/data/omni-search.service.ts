@@ -125,6 +125,8 @@ export class OmniSearchService {
 
   private readonly sources: Observable<Sources>;
   private following?: Subscription;
+  /** What the index is being made of. */
+  private building?: Sources;
   private index?: SearchIndex;
   /** Apart, since any word of a search, or one like it, stands in too many of them. */
   private messages = new SearchIndex();
@@ -231,7 +233,7 @@ export class OmniSearchService {
   /** Works in slices, so that typing goes on meanwhile. A search sees the old index until the new one is whole. */
   private async build(sources: Sources): Promise<void> {
     const { contacts, labels, conversations, help, rights } = sources;
-    const following = this.following;
+    this.building = sources;
     const index = new SearchIndex();
     const messages = new SearchIndex();
     const byRef = new Map<string, Found>();
@@ -247,8 +249,8 @@ export class OmniSearchService {
       byRef.set(document.repoId, found);
       if (performance.now() - since < SLICE) continue;
       await nextTask();
-      // Dropped, or the club was left.
-      if (this.following !== following) return;
+      // Dropped, or something newer is being taken up.
+      if (this.building !== sources) return;
       since = performance.now();
     }
 
@@ -432,6 +434,7 @@ export class OmniSearchService {
     clearTimeout(this.unused);
     this.following?.unsubscribe();
     this.following = undefined;
+    this.building = undefined;
     this.index = undefined;
     this.messages = new SearchIndex();
     this.isWhole = false;
