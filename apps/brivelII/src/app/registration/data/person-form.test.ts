@@ -37,3 +37,13 @@ it('asks a child for a place in the club, and a parent for neither that nor an a
   const [, player] = forms();
   expect([player?.valid, 'dob' in detailControls('guardian', true, true)]).toEqual([false, false]);
 });
+
+it('keeps half a birthday, which is none yet', () => {
+  const [, typed] = forms();
+  typed?.patchValue({ dob: '-6-12', registrationLabelIds: [4] });
+  const [, again] = forms();
+  fillForm(again!, toPerson([typed!], nobody));
+  expect([again?.value.dob, again?.valid]).toEqual(['-6-12', false]);
+  again?.patchValue({ dob: '1990-6-12' });
+  expect(again?.valid).toBe(true);
+});

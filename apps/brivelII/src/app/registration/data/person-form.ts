@@ -1,6 +1,6 @@
 import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
-import { dateOfBirthValidator, mailValidators } from '@app/shared/data/validators';
+import { dateOfBirthValidator, mailValidators, wholeDayValidator } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
 import { birthdayToDay, dayToBirthday, fullName, readGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
@@ -58,7 +58,8 @@ export function detailControls(role: 'player' | 'guardian', postcodeRequired: bo
     nonNullable: true,
     validators: chooses ? Validators.required : [],
   });
-  return { dob: text(Validators.required, dateOfBirthValidator), registrationLabelIds: labels, ...home };
+  const dob = text(Validators.required, wholeDayValidator, dateOfBirthValidator);
+  return { dob, registrationLabelIds: labels, ...home };
 }
 
 /** As a registration carries it. */

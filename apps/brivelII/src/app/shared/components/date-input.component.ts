@@ -26,8 +26,8 @@ import { startWith } from 'rxjs';
 type Part = 'day' | 'month' | 'year';
 
 /**
- * A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12";
- * half a date, or one that doesn't exist, makes the control invalid.
+ * A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12". Half a
+ * date, such as "-6-12", is kept as it is and makes the control invalid, as one does that doesn't exist.
  */
 @Component({
   selector: 'app-date-input',
@@ -90,8 +90,10 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   }
 
   writeValue(day: string | null): void {
-    const [year = '', month = '', date = ''] = (day ?? '').split('-').map((part) => String(Number(part)));
-    this.chosen.set(day ? { day: date, month, year } : { day: '', month: '', year: '' });
+    const [year = '', month = '', date = ''] = (day ?? '')
+      .split('-')
+      .map((part) => part && String(Number(part)));
+    this.chosen.set({ day: date, month, year });
   }
 
   registerOnChange(changed: (day: string) => void): void {
@@ -112,7 +114,9 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
 
   protected choose(part: Part, { target }: Event): void {
     this.chosen.update((chosen) => ({ ...chosen, [part]: (target as HTMLSelectElement).value }));
-    this.changed(this.isComplete() && this.isValid() ? (this.read().toISODate() ?? '') : '');
+    const { day, month, year } = this.chosen();
+    const begun = this.hasValue() ? `${year}-${month}-${day}` : '';
+    this.changed((this.isComplete() && this.read().toISODate()) || begun);
   }
 
   protected leave({ currentTarget, relatedTarget }: FocusEvent): void {

@@ -14,6 +14,10 @@ export const dateInRangeValidator: ValidatorFn = ({ pristine, value }) => {
   return fits ? null : { invalidDate: true };
 };
 
+/** Half a date that somebody comes back to isn't one yet. */
+export const wholeDayValidator: ValidatorFn = ({ value }) =>
+  !value || DateTime.fromFormat(String(value), 'yyyy-M-d').isValid ? null : { date: true };
+
 /** As "1990-1-5", "5/1/1990" or "05011990". */
 export const dateOfBirthValidator: ValidatorFn = ({ pristine, value }) => {
   if (pristine || value === undefined || value === null || value === '') return null;
