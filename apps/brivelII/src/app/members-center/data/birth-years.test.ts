@@ -25,10 +25,13 @@ it.each([
   ['1998-05-12', '12/05/1998'],
   ['12/05/1998 00:00', '12/05/1998'],
   ['29 2 2012', '29/02/2012'],
+  ['12-May-98', '12/05/1998'],
+  ['1 de enero de 2012', '01/01/2012'],
+  ['1 Tern 2012', undefined],
   ['31/02/2010', undefined],
   ['24/12/2026', undefined],
   ['5/1998', undefined],
   ['13', undefined],
 ])('reads the birthday %s', (text, dob) => {
-  expect(readBirthday(text, new Date(2026, 11, 23))).toBe(dob);
+  expect(readBirthday(text, false, new Date(2026, 11, 23))).toBe(dob);
 });

@@ -7,14 +7,39 @@ export function withWholeYear(dob: string, now = new Date()): string {
   return [day, month, isPast ? year : year - 100].join('/');
 }
 
-/** A birthday as it is kept, "12/05/1998", from what people write: "12.5.98", "1998-05-12". */
-export function readBirthday(text: string, now = new Date()): string | undefined {
-  // A sheet may give a day its midnight.
-  const day = text.trim().replace(/[T\s]+\d{1,2}:.*$/, '');
-  const [first, month, last] =
-    /^(\d{1,4})\s*[./\s-]\s*(\d{1,2})\s*[./\s-]\s*(\d{1,4})$/.exec(day)?.slice(1) ?? [];
-  if (!first || !month || !last) return undefined;
-  const [date, year] = first.length === 4 ? [last, first] : [first, last];
+const months = 'jan|ene feb mar apr|abr may jun jul aug|ago sep oct nov dec|dic'
+  .split(' ')
+  .map((names) => names.split('|'));
+const parts = /^(\d{1,4})\s*[./\s-]\s*(\d{1,2})\s*[./\s-]\s*(\d{1,4})$/;
+
+/** "12-May-98" and "12 de mayo de 1998" in figures. A sheet may give a day its midnight. */
+function inFigures(text: string): string {
+  const written = text
+    .trim()
+    .toLowerCase()
+    .replace(/[t\s]+\d{1,2}:.*$/, '');
+  const named = /^(\d{1,2})[\s./-]*(?:de\s+)?([a-z]{3})[a-z]*[\s./,-]*(?:del?\s+)?(\d{2,4})$/.exec(written);
+  const month = months.findIndex((names) => names.includes(named?.[2] ?? '')) + 1;
+  return named && month ? `${named[1]}-${month}-${named[3]}` : written;
+}
+
+/**
+ * Whether a list has the month before the day, as in America: it keeps to one order, and days after the 12th tell which.
+ * Where there are none, the club's country does.
+ */
+export function hasMonthFirst(days: readonly string[], countryCode = ''): boolean {
+  const read = days.flatMap((day) => [parts.exec(inFigures(day))?.slice(1, 3).map(Number) ?? []]);
+  const tells = (place: 0 | 1) => read.some((numbers) => numbers[place]! > 12 && numbers[place]! < 32);
+  if (tells(0) || tells(1)) return !tells(0);
+  return countryCode.toLowerCase() === 'us';
+}
+
+/** A birthday as it is kept, "12/05/1998", from what people write: "12.5.98", "1998-05-12", "12 May 1998". */
+export function readBirthday(text: string, monthFirst = false, now = new Date()): string | undefined {
+  const [first, second, last] = parts.exec(inFigures(text))?.slice(1) ?? [];
+  if (!first || !second || !last) return undefined;
+  const [date, month, year] =
+    first.length === 4 ? [last, second, first] : monthFirst ? [second, first, last] : [first, second, last];
   const whole = [date.padStart(2, '0'), month.padStart(2, '0'), year].join('/');
   const dob = year.length === 2 ? withWholeYear(whole, now) : whole;
   return isPastDay(dob, now) ? dob : undefined;

@@ -7,6 +7,7 @@ import {
   personOf,
   repeatedRows,
   type ImportColumn,
+  type ImportRow,
 } from './contacts-table';
 
 const columnsOf = (...fields: string[]): ImportColumn[] =>
@@ -121,6 +122,20 @@ test('describes a person as the row does', () => {
     ],
   });
   expect(person?.address).not.toHaveProperty('inactive');
+});
+
+test.each([
+  ['gb', ['05/28/2011', '06/05/2012'], ['28/05/2011', '05/06/2012']],
+  ['us', ['28/05/2011', '06/05/2012'], ['28/05/2011', '06/05/2012']],
+  ['us', ['03/04/2011'], ['04/03/2011']],
+  ['gb', ['03/04/2011'], ['03/04/2011']],
+])('reads the days of a list in their order, in %s: %s', (country, days, birthdays) => {
+  const columns = columnsOf('dob');
+  const read = (rows: ImportRow[]) => checkCells(rows, columns, uk, country);
+  const once = read(importTable(days.map((day) => [day])).rows);
+  const corrected = { id: 9, cells: [{ value: '06/05/2012', valid: '' as const }] };
+  const twice = read([...once, corrected]);
+  expect(twice.map(({ cells }) => cells[0]?.value)).toEqual([...birthdays, '06/05/2012']);
 });
 
 test('finds who is in the club already, whatever their address, but not a namesake with another birthday', () => {

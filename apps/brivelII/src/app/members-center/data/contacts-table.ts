@@ -2,7 +2,7 @@ import { plain } from '@app/payments/invoices/data/row-search';
 import { fullName } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
-import { readBirthday } from './birthday';
+import { hasMonthFirst, readBirthday } from './birthday';
 
 /** Why a cell can't be taken as it is; empty for a good one. */
 export type CellMark = '' | 'badEmail' | 'badTel' | 'missingTel' | 'badDate';
@@ -10,6 +10,8 @@ export type CellMark = '' | 'badEmail' | 'badTel' | 'missingTel' | 'badDate';
 export interface ImportCell {
   value: string;
   valid: CellMark;
+  /** As the sheet has it, until somebody corrects it. */
+  given?: string;
 }
 
 export interface ImportRow {
@@ -114,7 +116,10 @@ export function importTable(data: readonly (Cells | undefined)[]): {
   }
   const rows = given.map((row, id) => ({
     id,
-    cells: columns.map((column): ImportCell => ({ value: row[column.id] ?? '', valid: '' })),
+    cells: columns.map((column): ImportCell => {
+      const given = row[column.id] ?? '';
+      return { value: given, valid: '', given };
+    }),
   }));
   return { rows, columns, headingRow };
 }
@@ -139,11 +144,22 @@ export function checkCells(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
   readMobile: (text: string) => string | undefined,
+  countryCode?: string,
 ): ImportRow[] {
-  const check = (value: string, field: string): ImportCell => {
+  const monthFirst = columns.map(
+    ({ field }, at) =>
+      field === 'dob' &&
+      hasMonthFirst(
+        rows.map(({ cells }) => cells[at]?.given ?? ''),
+        countryCode,
+      ),
+  );
+  const check = ({ value: shown, given }: ImportCell, at: number): Omit<ImportCell, 'given'> => {
+    const field = columns[at]?.field;
+    const value = given ?? shown;
     if (field === 'email') return { value, valid: mailAddress.test(value.trim()) ? '' : 'badEmail' };
     if (field === 'dob') {
-      const dob = readBirthday(value);
+      const dob = readBirthday(value, given !== undefined && monthFirst[at]);
       return { value: dob ?? value, valid: dob || !value.trim() ? '' : 'badDate' };
     }
     if (field !== 'mobile') return { value, valid: '' };
@@ -153,7 +169,7 @@ export function checkCells(
   };
   return rows.map((row) => ({
     ...row,
-    cells: row.cells.map(({ value }, at) => check(value, columns[at]?.field ?? '')),
+    cells: row.cells.map((cell, at) => ({ ...cell, ...check(cell, at) })),
   }));
 }
 

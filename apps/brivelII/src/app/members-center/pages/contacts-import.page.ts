@@ -322,7 +322,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     const readMobile = hasMobiles
       ? await mobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
       : () => undefined;
-    const rows = checkCells(this.rows(), this.columns(), readMobile);
+    const rows = checkCells(this.rows(), this.columns(), readMobile, this.currentClub().countryCode);
     this.rows.set(rows);
     const marks = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
     if (marks.has('badEmail')) return say('badEmail', 'error');
