@@ -92,9 +92,12 @@ test('a parent with two children loses nothing on a bad line, and nobody is regi
   await child(page, 'Leo');
   await page.getByRole('button', { name: 'Add player' }).click();
   await page.getByLabel('First name').fill('Mia');
+  const birthday = page.getByRole('group', { name: 'Date of birth' });
+  await birthday.getByLabel('Day').selectOption('5');
   // Phones drop the page while somebody looks for their code.
   await page.reload();
   await expect(page.getByLabel('First name')).toHaveValue('Mia');
+  await expect(birthday.getByLabel('Day')).toHaveValue('5');
   await page.getByRole('button', { name: 'Back', exact: true }).click();
 
   // The server takes the first child, and its answer gets lost.
@@ -179,11 +182,16 @@ test.describe('as a parent', () => {
   });
 });
 
-test('a code that no team has is refused where it was typed', async ({ page }) => {
+test('a code that no team has is refused where it was typed, and its link says why it leads to the start', async ({
+  page,
+}) => {
   await page.goto('/teamCode');
   await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.keyboard.type('sssss');
   await expect(page.getByRole('alert').filter({ hasText: 'There is no team with this code' })).toBeVisible();
+  await page.goto('/welcome/joinTeam/sssss');
+  await expect(page.getByText('There is no team with this code')).toBeVisible();
+  await expect(page).toHaveURL(/\/welcome/);
 });
 
 async function next(page: Page) {

@@ -31,9 +31,10 @@ test.describe('without the server', () => {
     await expect(page).toHaveURL(/\/welcome/);
   });
 
-  test('an unknown address leads home', async ({ page }) => {
+  test('an unknown address leads home, and says so', async ({ page }) => {
     await page.goto('/app/nowhere/at/all?x=1');
     await expect(page).toHaveURL(/\/app\/dashboard$/);
+    await expect(page.getByText('There’s no page at this address')).toBeVisible();
     await page.goto('/');
     await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   });

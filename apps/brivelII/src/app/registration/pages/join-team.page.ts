@@ -20,6 +20,8 @@ import { ClubRegisterService } from '../data/club-register.service';
 import { invitesToClub } from '../data/team-link';
 import { profileImageSlides } from '../registration.screens';
 
+/** The next page is still coming up meanwhile. */
+const READABLE = 8000;
 /** So many faces say enough. */
 const FACES = 8;
 
@@ -66,8 +68,8 @@ export class JoinTeamPage implements ViewWillEnter {
     const held = this.teams.teamCode === code ? this.teams.teamData : undefined;
     const found = held ?? (await this.entrance.findTeam(code));
     if (!found) {
-      void this.toasts.presentToast('teamCodePage.unknown');
       await this.navigation.navigateRoot('/');
+      void this.toasts.presentToastWithOptions('teamCodePage.unknown', '', undefined, READABLE);
       return;
     }
     this.teams.teamCode = code;

@@ -13,9 +13,9 @@ it.each([
 });
 
 it('tries an address that led nowhere once more, and not for ever', () => {
-  rememberAttempt('/web/mkII/app/new?team=3');
+  expect(rememberAttempt('/web/mkII/app/new?team=3')).toBe(true);
   expect(pendingPath('/')).toEqual({ path: '/app/new?team=3', logMeIn: false });
-  rememberAttempt('/web/mkII/app/new?team=3');
+  expect(rememberAttempt('/web/mkII/app/new?team=3')).toBe(false);
   expect(pendingPath('/')).toEqual({ logMeIn: false });
   expect(localStorage.length).toBe(0);
 });

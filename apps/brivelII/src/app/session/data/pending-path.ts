@@ -3,8 +3,8 @@ import { inAppPath } from '@app/platform/data/addresses';
 /** One deployment serves the app below "mkII". */
 const pathOf = (address: string) => new URL(address, location.origin).pathname.split('mkII').pop() as string;
 
-/** Keeps an address that led nowhere for the next start, unless that has just tried it in vain. */
-export function rememberAttempt(address: string): void {
+/** Keeps an address that led nowhere for the next start, unless that has just tried it in vain: then it answers false. */
+export function rememberAttempt(address: string): boolean {
   try {
     // One deployment serves the app below this path.
     const path = address.split('mkII').pop() ?? '';
@@ -12,12 +12,13 @@ export function rememberAttempt(address: string): void {
     if (last && path.includes(last)) {
       localStorage.removeItem('attemptedUrl');
       localStorage.removeItem('lastAttemptedUrl');
-    } else {
-      localStorage.setItem('attemptedUrl', path);
+      return false;
     }
+    localStorage.setItem('attemptedUrl', path);
   } catch {
     // A browser that keeps nothing has nothing to try again.
   }
+  return true;
 }
 
 /** The page that a link with "?logMeIn" names after one more sign, or the address that led nowhere before. */

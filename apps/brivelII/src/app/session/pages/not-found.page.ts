@@ -1,11 +1,15 @@
 import { Component, inject } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import type { ViewWillEnter } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { rememberAttempt } from '../data/pending-path';
 
-/** Leads home from an address that the app doesn't know. */
+/** The next page is still coming up meanwhile. */
+const READABLE = 8000;
+
+/** Leads home from an address that the app doesn't know, and says so to who has just followed it. */
 @Component({
   selector: 'app-not-found',
   imports: [IonContent, IonSpinner],
@@ -14,13 +18,12 @@ import { rememberAttempt } from '../data/pending-path';
 })
 export class NotFoundPage implements ViewWillEnter {
   private readonly navigation = inject(NavController);
+  private readonly toasts = inject(ToastService);
+  private readonly isFollowed = rememberAttempt(location.pathname + location.search);
 
-  constructor() {
-    rememberAttempt(location.pathname + location.search);
-  }
-
-  ionViewWillEnter(): void {
+  async ionViewWillEnter(): Promise<void> {
     console.log('Hit not found!', location.pathname);
-    void this.navigation.navigateRoot('/app/dashboard');
+    await this.navigation.navigateRoot('/app/dashboard');
+    if (this.isFollowed) await this.toasts.presentToastWithOptions('session.noPage', '', undefined, READABLE);
   }
 }
