@@ -79,8 +79,13 @@ export class CustomiseClubComponent {
     if (!users) return;
     if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => isSame(screenName, handle))) return;
-    const chosen = await this.modals.open(twitterSearch, { twitterUsers: users });
-    if (chosen?.screenName) this.creation.twitter.set(chosen.screenName.value);
+    const isChosen = await this.alerts.confirm(
+      'clubTools.details.handleNotRecognised',
+      'clubTools.details.isChooseOne',
+      'twitter.choose',
+    );
+    const chosen = isChosen && (await this.modals.open(twitterSearch, { twitterUsers: users }));
+    if (chosen && chosen.screenName) this.creation.twitter.set(chosen.screenName.value);
   }
 
   protected leave(): void {
