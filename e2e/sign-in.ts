@@ -25,7 +25,7 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
 export async function askForCode(page: Page, email: string, remember = true) {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
-  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Email').fill(email);
   if (!remember) await page.getByRole('checkbox').click();
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();

@@ -7,7 +7,7 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   await page.getByPlaceholder(/^Search \d+ members/).fill('Sami Haddad', { timeout: 60_000 });
   await page.locator('app-contacts app-contact', { hasText: 'Sami Haddad' }).click();
   await page.getByRole('button', { name: 'Message', exact: true }).click();
-  await page.getByText('E-mail the guardian').click();
+  await page.getByText('Email the guardian').click();
   await page.locator('ion-alert').getByRole('button', { name: 'Ok', exact: true }).click();
 
   const mail = page.locator('app-compose-email');

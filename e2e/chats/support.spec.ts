@@ -22,7 +22,7 @@ test('support staff see who asks, send a ready answer and find trouble with a ca
   await page.getByRole('button', { name: 'Send', exact: true }).click();
   await expect.poll(() => server.received('sendMessageMkII').length).toBe(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('<!-- {"heading"');
-  await expect(page.locator('app-chat-message').last()).toContainText('by name, e-mail or phone.');
+  await expect(page.locator('app-chat-message').last()).toContainText('by name, email or phone.');
   await expect(page.locator('app-chat-message').last()).not.toContainText('heading');
 
   await tools.getByRole('button', { name: 'Tools' }).click();

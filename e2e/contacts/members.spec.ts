@@ -116,7 +116,7 @@ test.describe('an administrator', () => {
     await page.getByRole('button', { name: /Invite people/ }).click();
     await page.getByLabel('First name').fill('Ida');
     await page.getByLabel('Last name').fill('Berg');
-    await page.getByLabel('Or an e-mail address').fill('ida@mail.example');
+    await page.getByLabel('Or an email address').fill('ida@mail.example');
     const invite = page.getByRole('button', { name: 'Invite 1 person' });
     await invite.click();
     await expect(page.getByText('Not now, please')).toBeVisible();

@@ -12,7 +12,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await page.getByText('Club structure', { exact: true }).click(late);
   await page.getByRole('button', { name: 'Add a team or group under Juniors', exact: true }).click(late);
   await page.getByLabel('Name', { exact: true }).fill('Under 16’s Girls');
-  await expect(page.getByLabel('E-mail name')).toHaveValue('under16sgirls');
+  await expect(page.getByLabel('Email name')).toHaveValue('under16sgirls');
   await expect(page.getByRole('switch', { name: 'Team', exact: true })).toBeChecked();
   await page.getByRole('button', { name: 'Create', exact: true }).click();
 

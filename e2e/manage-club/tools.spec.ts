@@ -39,7 +39,7 @@ test('members see the advert that their club runs', async ({ page, colleague }) 
   await expect(advert).toContainText('New shirts are here', late);
 });
 
-test('an administrator sees who didn’t get an e-mail, and why', async ({ page }) => {
+test('an administrator sees who didn’t get an email, and why', async ({ page }) => {
   await page.goto('/app/manage/emailReports');
   await page.getByRole('button', { name: 'This week’s matches' }).first().click(late);
   await page.getByRole('button', { name: /Not Sent$/ }).click(late);

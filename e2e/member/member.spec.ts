@@ -106,7 +106,7 @@ test.describe('a coach', () => {
 test.describe('an administrator', () => {
   test.use({ as: administrator, club: 'saltmarsh' });
 
-  test('edits a profile, reads an e-mail, gives rights, and deletes a member', async ({
+  test('edits a profile, reads an email, gives rights, and deletes a member', async ({
     page,
     server,
     announced,
@@ -177,7 +177,7 @@ test.describe('an administrator', () => {
     const form = page.locator('app-invite-phone-contacts');
     await form.getByLabel('First name').fill('Zora');
     await form.getByLabel('Last name').fill('Newell');
-    await form.getByLabel('Or an e-mail address').fill('zora@club.example');
+    await form.getByLabel('Or an email address').fill('zora@club.example');
     await form.getByRole('button', { name: 'Add to the list' }).click();
     await form.getByRole('button', { name: 'Invite 1 person' }).click();
     await expect(form).toBeHidden();

@@ -30,7 +30,7 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText('Email column appears incorrect')).toBeVisible();
   await expect(complete).toBeDisabled();
-  await page.getByRole('button', { name: 'Email, ben.list.example, not a valid e-mail address' }).click();
+  await page.getByRole('button', { name: 'Email, ben.list.example, not a valid email address' }).click();
   await page.locator('ion-alert input').fill('ben@list.example');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
 

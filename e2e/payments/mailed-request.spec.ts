@@ -9,7 +9,7 @@ test('who was asked by mail to pay signs in for that alone, and is signed out af
 }) => {
   await page.goto('/payments?clubCode=saltmarsh');
   await page.getByRole('button', { name: 'Log in' }).first().click();
-  await page.getByLabel('E-mail').fill(noor);
+  await page.getByLabel('Email').fill(noor);
   await page.getByRole('checkbox').click();
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();

@@ -172,7 +172,7 @@ async function signUp(page: Page, world: World) {
 }
 
 async function giveAddress(page: Page, world: World) {
-  await page.getByLabel('E-mail').fill('ana@people.example');
+  await page.getByLabel('Email').fill('ana@people.example');
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();

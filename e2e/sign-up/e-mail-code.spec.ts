@@ -11,7 +11,7 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
 
   await page.keyboard.type(wrong);
   await expect(page.getByRole('alert')).toHaveText(
-    'That’s not the code. Check it against the one in your e-mail.',
+    'That’s not the code. Check it against the one in your email.',
   );
   await expect(page.getByLabel('Character 5')).toHaveValue(wrong.at(-1) as string);
 
@@ -28,15 +28,15 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
 test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();
-  await page.getByLabel('E-mail').fill(noor);
+  await page.getByLabel('Email').fill(noor);
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await expect(page.getByRole('alertdialog')).toContainText('Email already registered');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
-  await expect(page.getByLabel('E-mail')).toHaveValue(noor);
+  await expect(page.getByLabel('Email')).toHaveValue(noor);
   await page.getByRole('button', { name: 'Back' }).click();
 
-  await page.getByLabel('E-mail').fill('new+person@people.example');
+  await page.getByLabel('Email').fill('new+person@people.example');
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText('new+person@people.example')).toBeVisible();
@@ -47,12 +47,12 @@ test('a newcomer signs up and goes on to a club of their own', async ({ page, se
 test('an unknown address is led to signing up, with what was typed', async ({ page }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
-  await page.getByLabel('E-mail').fill('who@people.example');
+  await page.getByLabel('Email').fill('who@people.example');
   await page.keyboard.press('Enter');
   await expect(page.getByRole('alertdialog')).toContainText('Please join a team or sign up to start');
   await page.getByRole('button', { name: 'Sign up' }).click();
   await expect(page.getByRole('button', { name: 'Sign Up' })).toBeVisible();
-  await expect(page.getByLabel('E-mail')).toHaveValue('who@people.example');
+  await expect(page.getByLabel('Email')).toHaveValue('who@people.example');
 });
 
 test('an old and a used code say so, and a new one is a tap away', async ({ page, server }) => {
@@ -75,7 +75,7 @@ test('a lost answer leaves the person where they are', async ({ page, server, an
   await page.route('**/SendOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
-  await page.getByLabel('E-mail').fill(noor);
+  await page.getByLabel('Email').fill(noor);
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await expect(page.getByRole('alert')).toHaveText(
     'There was no answer. Check your connection and try again.',
@@ -131,7 +131,7 @@ async function paste(page: Page, text: string) {
 test('keys that come before the page is ready are not lost', async ({ page, server }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
-  await page.getByLabel('E-mail').fill(noor);
+  await page.getByLabel('Email').fill(noor);
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await expect(page.getByText('Enter your code')).toBeVisible();
   // The alert about the mail still stands over it.

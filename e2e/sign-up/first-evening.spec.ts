@@ -24,7 +24,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   test.slow();
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();
-  await page.getByLabel('E-mail').fill('marta.lopez@mail.example');
+  await page.getByLabel('Email').fill('marta.lopez@mail.example');
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
@@ -54,7 +54,7 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   await page.getByRole('button', { name: /Invite people/ }).click();
   await page.getByLabel('First name').fill('Sian');
   await page.getByLabel('Last name').fill('Webb');
-  await page.getByLabel('Or an e-mail address').fill('sian@mail.example');
+  await page.getByLabel('Or an email address').fill('sian@mail.example');
   await page.getByRole('button', { name: 'Add to the list' }).click();
   await page.getByRole('button', { name: 'Invite 1 person' }).click();
   await expect(page.getByText(/Invitation sent to Sian Webb/)).toBeVisible();

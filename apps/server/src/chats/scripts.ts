@@ -110,7 +110,7 @@ export const saltmarshChats: Script[] = [
   {
     people: ['Support', 'Noor'],
     lines: `
-      -12d 10:12 Noor: Hello! Can Sami have a profile without an e-mail address?
+      -12d 10:12 Noor: Hello! Can Sami have a profile without an email address?
       -12d 10:31 Support: He can. His profile hangs on yours, so everything for him comes to you.
       Noor: Perfect, thank you`,
   },

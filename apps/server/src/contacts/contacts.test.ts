@@ -61,7 +61,7 @@ it('sends birthdays only to who needs them, and to others whether somebody is a 
   }
 });
 
-it('keeps the old e-mail address until its owner opens the link that was sent to the new one', async () => {
+it('keeps the old email address until its owner opens the link that was sent to the new one', async () => {
   const { ask, id, world } = setUp();
   const wren = world.personNamed('Wren Ito');
   const before = wren.email;
@@ -309,9 +309,9 @@ it('gives a profile to another account only with its password, and no phone numb
   });
   const { firstName, lastName, address } = contacts[0]!;
   const profile = { firstName, lastName, address, targetUserAccountId: laila, email: wren.email };
-  await expect(ask('Noor Haddad', 'updateProfile', profile)).rejects.toThrow('e-mail');
+  await expect(ask('Noor Haddad', 'updateProfile', profile)).rejects.toThrow('email');
   await expect(ask('Noor Haddad', 'updateProfile', { ...profile, password: 'guess' })).rejects.toThrow(
-    'e-mail',
+    'email',
   );
   // However it is written.
   const mobiles = wren.mobiles.map((mobile) => ({ ...mobile, number: mobile.number.replace('+44', '+44 ') }));

@@ -67,7 +67,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       fields.emailUserName = freeName(fields.emailUserName || (before.emailUserName ?? ''), mailNames);
     const isTaken = !!fields.emailUserName && mailNames.has(fields.emailUserName);
     const isAsked = fields.emailUserName !== known?.emailUserName;
-    insist(!isTaken || !isAsked, 'Another team has this e-mail address');
+    insist(!isTaken || !isAsked, 'Another team has this email address');
     const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
     const isPlaced = known && above && fields.orderIndex !== undefined;
     return { contactLabel, ...(isPlaced && { contactLabels: place(session, contactLabel) }) };

@@ -11,7 +11,7 @@ export const decisionLetters: Record<'accepted' | 'declined', Letter<Joining>> =
   accepted: {
     en: ({ member, club, link, address }) => ({
       subject: `${member} is in: ${club}`,
-      text: `${club} has let ${member} in. Open ${link} and log in with this e-mail address: ${address}`,
+      text: `${club} has let ${member} in. Open ${link} and log in with this email address: ${address}`,
     }),
     es: ({ member, club, link, address }) => ({
       subject: `${member} ya está dentro: ${club}`,
@@ -21,7 +21,7 @@ export const decisionLetters: Record<'accepted' | 'declined', Letter<Joining>> =
   declined: {
     en: ({ member, club, link, address }) => ({
       subject: `${member} can’t join: ${club}`,
-      text: `${club} couldn’t let ${member} in. The app says how to reach the club: open ${link} and log in with this e-mail address: ${address}`,
+      text: `${club} couldn’t let ${member} in. The app says how to reach the club: open ${link} and log in with this email address: ${address}`,
     }),
     es: ({ member, club, link, address }) => ({
       subject: `${member} no puede entrar: ${club}`,
@@ -34,7 +34,7 @@ export const decisionLetters: Record<'accepted' | 'declined', Letter<Joining>> =
 export const welcomeLetter: Letter<Addressed & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `Welcome to ${club}`,
-    text: `Hello ${name}, welcome to ${club}! Open ${link} and log in with this e-mail address: ${address}`,
+    text: `Hello ${name}, welcome to ${club}! Open ${link} and log in with this email address: ${address}`,
   }),
   es: ({ name, club, link, address }) => ({
     subject: `Te damos la bienvenida a ${club}`,
@@ -51,7 +51,7 @@ interface Wish {
 export const wishes: Record<Language, (wish: Wish) => string> = {
   en: ({ email, numbers }) =>
     [
-      email !== undefined && `Your e-mail address would be ${email || 'taken away'}.`,
+      email !== undefined && `Your email address would be ${email || 'taken away'}.`,
       numbers !== undefined && `Your phone number would be ${numbers || 'taken away'}.`,
     ]
       .filter(Boolean)
@@ -79,8 +79,8 @@ export const signInLetters = {
   } satisfies Letter<{ link: string }>,
   codeElsewhere: {
     en: ({ isMail, link, release }) => ({
-      subject: isMail ? 'Your Brivel code is on your phone' : 'Your Brivel code is in your e-mail',
-      text: `We sent it ${isMail ? 'as a text message' : 'by e-mail'}, since you never confirmed this ${isMail ? 'address' : 'number'}. Once you are logged in, confirm it here: ${link}\n\nIf that account isn’t yours, somebody mistyped theirs. Take it out there: ${release}`,
+      subject: isMail ? 'Your Brivel code is on your phone' : 'Your Brivel code is in your email',
+      text: `We sent it ${isMail ? 'as a text message' : 'by email'}, since you never confirmed this ${isMail ? 'address' : 'number'}. Once you are logged in, confirm it here: ${link}\n\nIf that account isn’t yours, somebody mistyped theirs. Take it out there: ${release}`,
     }),
     es: ({ isMail, link, release }) => ({
       subject: isMail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
@@ -99,7 +99,7 @@ export const signInLetters = {
   } satisfies Letter<{ way: string }>,
   newAddress: {
     en: ({ address }) => ({
-      subject: 'Your new e-mail address',
+      subject: 'Your new email address',
       text: `You asked to sign in with ${address} from now on. Keep using this address until you confirm the new one. If it wasn’t you, write to our support team straight away.`,
     }),
     es: ({ address }) => ({

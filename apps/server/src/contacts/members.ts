@@ -445,7 +445,7 @@ function handOver(
   insist(isTheirs, 'Only members themselves can go on with another account');
   const isOwner = world.ownerOf(ownerHash) === userAccountId;
   if (!isOwner && !(password && checkPassword(world, userAccountId, password))) {
-    throw new Refusal('Somebody else has this e-mail address', {
+    throw new Refusal('Somebody else has this email address', {
       existing: password ? 'passwordIncorrect' : 'passwordRequired',
       existingUserId: userAccountId,
     });

@@ -176,7 +176,7 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
     if (place) world.outbox.send(place, signInLetters.released[language]({ way }));
   } else {
     const isTaken = email && registered(world, email.toLowerCase());
-    insist(!isTaken || isTaken === account, 'Another account now has this e-mail address');
+    insist(!isTaken || isTaken === account, 'Another account now has this email address');
     const owners = (mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
     insist(
       owners.every((owner) => owner === account),

@@ -31,7 +31,7 @@ export const forecastPaths = (world: World): Paths => ({
       field('recaptchaToken') === humanToken('SendOneTimeLogin'),
       'We couldn’t check that you’re a person. Please try again.',
     );
-    insist(/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(field('email')), 'This isn’t a valid e-mail address');
+    insist(/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(field('email')), 'This isn’t a valid email address');
     const file = parts.get('uploadFile');
     insist(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
     const name = field('fileName');
@@ -47,7 +47,7 @@ export const forecastPaths = (world: World): Paths => ({
     };
     const sender = { world, club: '', userId: 0 };
     const isSent = writeToAddress(sender, field('email'), language, forecastLetter, values);
-    insist(isSent, 'This address has had several e-mails today. Please try again tomorrow.');
+    insist(isSent, 'This address has had several emails today. Please try again tomorrow.');
     forecasts.set(name, content);
     return 'sent';
   },

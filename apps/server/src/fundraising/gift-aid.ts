@@ -98,7 +98,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return { activeAuth: true };
   },
   createDonor: (fields, { world, userId }) => {
-    insist(/^\S+@\S+$/.test(fields.email), 'The agency needs an e-mail address');
+    insist(/^\S+@\S+$/.test(fields.email), 'The agency needs an email address');
     const { email, firstName, lastName, addressLine1, postCode, country } = fields;
     const donorId = `donor-${world.nextId('giftAidDonor')}`;
     const details = { email, firstName, lastName, addressLine1, postCode, country };

@@ -16,7 +16,7 @@ const guides: Record<string, [heading: string, ...paragraphs: string[]]> = {
     '1. The committee agrees what the money is for. People buy tickets for a new roof, not for “funds”.',
     '2. One person looks after it. That takes an hour a month.',
     '3. Ask for the lottery on the Funds page. The ticket page is ready within a week.',
-    '4. Tell the members: first the team captains in person, then everybody by e-mail, with the poster on the door of the clubhouse.',
+    '4. Tell the members: first the team captains in person, then everybody by email, with the poster on the door of the clubhouse.',
   ],
   checklist: [
     'Checklist for the first month',
@@ -36,7 +36,7 @@ const guides: Record<string, [heading: string, ...paragraphs: string[]]> = {
 
 const questions = [
   ['Who may play?', 'Everybody over 18 who lives in the country, whether in the club or not.'],
-  ['When is the draw?', 'Every Saturday evening. Winners get an e-mail and need do nothing.'],
+  ['When is the draw?', 'Every Saturday evening. Winners get an email and need do nothing.'],
   ['What does the club get?', 'Half of every ticket, once a month, with a list of who played.'],
   ['How does somebody stop?', 'With the link at the foot of each month’s receipt.'],
 ];
@@ -57,7 +57,7 @@ const mail = (top: string, colour: string, link: string) =>
       ${top}
       <p style="font-size: 26px; font-weight: 800">A ticket for you, a goal for the club</p>
       <p>Our lottery costs five pounds a month. Half of it stays here and pays for pitches, balls and the bus.</p>
-      <p>The draw is every Saturday, and winners get an e-mail.</p>
+      <p>The draw is every Saturday, and winners get an email.</p>
       <p><a href="${link}" style="color: ${colour}; font-weight: 700">Buy a ticket</a></p>
       <p style="font-size: 13px">For everybody over 18. Stop whenever you like.</p>
     </div>

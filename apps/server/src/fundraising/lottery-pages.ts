@@ -63,7 +63,7 @@ export function ticketPages(world: World): Paths {
       const club = find(rest);
       if ('draw' in fields) return drawn(world, club);
       const { firstName = '', lastName = '', email = '' } = fields;
-      insist(firstName.trim() && /^\S+@\S+$/.test(email), 'A ticket needs a name and an e-mail address');
+      insist(firstName.trim() && /^\S+@\S+$/.test(email), 'A ticket needs a name and an email address');
       const { bought } = officeOf(world);
       bought.set(rest, [...(bought.get(rest) ?? []), { firstName, lastName, email }]);
       return outsidePage('You are in', office, [
@@ -78,7 +78,7 @@ function ticketPage(club: KeptClub): File {
   const field = (name: string, label: string, type = 'text') =>
     `<label>${label} <input name="${name}" type="${type}" required></label>`;
   return outsidePage(`${club.title} lottery`, office, [
-    `<form method="post">${field('firstName', 'First name')} ${field('lastName', 'Last name')} ${field('email', 'E-mail', 'email')} <button class="button">Buy a ticket</button></form>`,
+    `<form method="post">${field('firstName', 'First name')} ${field('lastName', 'Last name')} ${field('email', 'Email', 'email')} <button class="button">Buy a ticket</button></form>`,
     '<form method="post"><p>The draw is every Saturday.</p><button class="button" name="draw">Hold it now</button></form>',
   ]);
 }
@@ -100,7 +100,7 @@ function drawn(world: World, club: KeptClub): File {
   const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
   writeTo(sender, keepersOf(world, club.club), salesLetter, { count: buyers.length, link });
   return outsidePage('The draw is over', office, [
-    `Ticket ${ticket} has won. Its owner has an e-mail, and so has the club’s treasurer, with the sales.`,
+    `Ticket ${ticket} has won. Its owner has an email, and so has the club’s treasurer, with the sales.`,
   ]);
 }
 

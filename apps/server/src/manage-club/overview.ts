@@ -51,7 +51,7 @@ function count(world: World, club: string, ago = 0): ClubOverview {
 export const appNews: ProductNews[] = [
   {
     title: 'Write to a whole team at once',
-    text: 'Broadcasts reach people, teams and chats, with a copy by e-mail for what is urgent.',
+    text: 'Broadcasts reach people, teams and chats, with a copy by email for what is urgent.',
     date: '2026-03-02',
   },
 ];

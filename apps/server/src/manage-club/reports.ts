@@ -91,7 +91,7 @@ function reportOf(session: Session, mail: Bulletin): ForwardedEmail {
 const ofClub = ({ world, club }: Session) => bulletinsOf(world).filter((mail) => mail.club === club);
 
 function mayRead({ managesSomething }: Session): void {
-  insist(managesSomething, 'Only managers can see what became of the club’s e-mails');
+  insist(managesSomething, 'Only managers can see what became of the club’s emails');
 }
 
 export const reportHandlers: Handlers<ManageClubMethods> = {
@@ -110,7 +110,7 @@ export const reportHandlers: Handlers<ManageClubMethods> = {
   getEmailEventStats: ({ forwardedEmailId }, session) => {
     mayRead(session);
     const mail = ofClub(session).find((known) => isIt(forwardedEmailId, known.forwardedEmailId));
-    insist(mail, 'There is no such e-mail');
+    insist(mail, 'There is no such email');
     return { emailEventStats: recordsOf(session, mail) };
   },
   getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {

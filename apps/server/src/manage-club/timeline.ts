@@ -135,7 +135,7 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Unse
         emailSend: sent,
         delivered: email && dice.chance(0.95) ? sent + 4000 : -1,
         latestOpen: email && dice.chance(0.6) ? sent + 3_600_000 * dice.between(1, 40) : -1,
-        ...(!email && { noSendReason: 'no e-mail address' }),
+        ...(!email && { noSendReason: 'no email address' }),
         storedContentUrl: `/brivel/mail/${key}`,
       };
       return {

@@ -25,7 +25,7 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
     insist(session.administrator, 'Only administrators may do this');
-    insist(subject.trim() && paragraphs.some((text) => text.trim()), 'An e-mail needs a subject and a text');
+    insist(subject.trim() && paragraphs.some((text) => text.trim()), 'An email needs a subject and a text');
     const isTest = !userAccountIds.length;
     const { addresses } = directoryOf(world);
     let sent = 0;

@@ -16,7 +16,7 @@ export const messageHandlers: Pick<
 
   sendEmailTemplate: ({ userAccountIds, emailSubject: subject, emailText: text }, session) => {
     insist(session.administrator, 'Only administrators can do this');
-    insist(subject.trim() && text.trim(), 'An e-mail needs a subject and a text');
+    insist(subject.trim() && text.trim(), 'An email needs a subject and a text');
     const readers = membersAmong(userAccountIds, session);
     const choice = { unless: 'stopBrivelMailTimestamp' } as const;
     const emailedUserAccountIds = writeTo(session, readers, asWritten, { subject, text }, choice);

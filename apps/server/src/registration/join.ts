@@ -364,7 +364,7 @@ class Registration {
     const isLent = !!first && this.lends(first, person);
     const known = owner();
     const child = this.childNamed(person);
-    insist(!known || known === child, 'Somebody with this number or e-mail address already has an account');
+    insist(!known || known === child, 'Somebody with this number or email address already has an account');
     if (child) {
       this.proven.add(child.userAccountId);
       return complete(world, child, person);

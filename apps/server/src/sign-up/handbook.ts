@@ -54,7 +54,7 @@ export function handbookPaths(world: World): Paths {
       const file = `${world.origin}/bweb/handbook/BrivelHandbook.pdf`;
       const sender = { world, club: '', userId: 0 };
       const isSent = writeToAddress(sender, email, language, handbookLetter, { name: asName(name), file });
-      insist(isSent, 'This address has had several e-mails today');
+      insist(isSent, 'This address has had several emails today');
       return 'You have successfully subscribed.';
     },
   };

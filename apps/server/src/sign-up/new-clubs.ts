@@ -16,7 +16,7 @@ const madeOf = areaState(() => new Map<string, { answer: NewClubAnswer; wish: st
 const refusals = {
   en: {
     title: `The name of a club has 5 to ${longestTitle} letters`,
-    email: 'This isn’t a valid e-mail address',
+    email: 'This isn’t a valid email address',
     number: 'This phone number belongs to somebody else',
   },
   es: {

@@ -7,7 +7,7 @@ import { readerOf } from './rights';
 const known: [question: string, answer: string, more?: object][] = [
   [
     'Invite members',
-    'Open Contacts and tap the person with the plus to invite somebody by name, e-mail or phone.',
+    'Open Contacts and tap the person with the plus to invite somebody by name, email or phone.',
     { heading: 'Invite members', buttons: [{ label: 'Open contacts', appPath: '/app/contacts' }] },
   ],
   ['Change a picture', 'Tap your picture in the menu, then the camera on your profile.'],

@@ -253,7 +253,7 @@ const article = `<heading>Your first week</heading>
 </bodyContent>`;
 
 const questions = `<question>Do all members need the app?</question>
-<answer>No. Anybody without it gets e-mails, and can answer from those.</answer>
+<answer>No. Anybody without it gets emails, and can answer from those.</answer>
 <question>Can two people share the work?</question>
 <answer>Yes. Make each of them an administrator on their own page.</answer>`;
 

@@ -51,12 +51,12 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   sendConnectEmail: ({ stripeEmail }, session) => {
     accounts(session);
     const { world, clubRecord } = session;
-    insist(/^\S+@\S+\.\S+$/.test(stripeEmail), 'Please enter an e-mail address');
+    insist(/^\S+@\S+\.\S+$/.test(stripeEmail), 'Please enter an email address');
     const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
     const about = { club: asName(clubRecord.title), link: world.origin + url };
     const isSent = writeToAddress(session, stripeEmail, languageOf(clubRecord), accountLetter, about);
-    insist(isSent, 'This address has had several e-mails today. Please try again tomorrow.');
+    insist(isSent, 'This address has had several emails today. Please try again tomorrow.');
     return { url };
   },
 

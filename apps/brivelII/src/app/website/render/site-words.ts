@@ -131,7 +131,7 @@ export const spanish = {
   Login: 'Entrar',
   'created using': 'creado con',
   Download: 'Descargar',
-  'Send by e-mail': 'Enviar por correo',
+  'Send by email': 'Enviar por correo',
   'Copy the link': 'Copiar el enlace',
   'Play the film': 'Ver el vídeo',
   All: 'Todo',
