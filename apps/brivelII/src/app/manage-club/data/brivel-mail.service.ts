@@ -50,9 +50,10 @@ export class BrivelMailService {
     return (await this.quietly('getBrivelMailEvents', asked))?.brivelMailEvents;
   }
 
-  /** Where the text of an e-mail is kept, or false. */
+  /** Where the text of an e-mail is kept: empty when it isn't any more, false without an answer. */
   async getMailContent(forwardedEmailId: number): Promise<string | false> {
-    return (await this.quietly('getMailContent', { forwardedEmailId }))?.url || false;
+    const answer = await this.quietly('getMailContent', { forwardedEmailId });
+    return !!answer && (answer.url ?? '');
   }
 
   /** A page of what the club sent to many, or to these members; undefined when it can't be read. */

@@ -13,6 +13,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -31,7 +32,7 @@ import { editClubRoles } from '../manage-club.screens';
 /** Who runs the club, and what they may do. */
 @Component({
   selector: 'app-club-officers',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, KnownComponent, StandardHeaderComponent, TranslatePipe, UserImageComponent],
   templateUrl: './club-officers.page.html',
   styleUrl: './club-officers.page.css',
 })

@@ -289,8 +289,12 @@ export class EmailReportsPage {
 
   protected async preview(tap: Event, email: ForwardedEmail): Promise<void> {
     tap.stopPropagation();
-    this.processedStoredContentUrl.set(undefined);
     this.previewed.set(email);
+    await this.readContent(email);
+  }
+
+  protected async readContent(email: ForwardedEmail): Promise<void> {
+    this.processedStoredContentUrl.set(undefined);
     const url = await this.brivelMailService.getMailContent(email.forwardedEmailId);
     if (this.previewed() === email) this.processedStoredContentUrl.set(url);
   }

@@ -48,7 +48,7 @@ export class UserTimelineComponent {
   );
 
   protected readonly openedEmail = signal<SentMail | undefined>(undefined);
-  protected readonly contentUrl = signal('');
+  protected readonly contentUrl = signal<string | false>('');
   protected readonly isModalOpen = signal(false);
 
   /** After something was sent. */
@@ -81,7 +81,7 @@ export class UserTimelineComponent {
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }
-    this.contentUrl.set(url || '');
+    this.contentUrl.set(url);
     this.openedEmail.set(mail);
     this.isModalOpen.set(true);
   }
