@@ -61,7 +61,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await create('Playing member');
 
   for (const [title, cost, ...kind] of [
-    ['Ten trainings', '30', 'Pass'],
+    ['10-session training pass', '30', 'Pass'],
     ['Club scarf', '12,50', 'Other', 'Merchandise'],
   ] as [string, string, ...string[]][]) {
     await begin(title, ...kind);
@@ -79,7 +79,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   const answer = (name: string) => button(page.locator('ion-alert').last(), name).click();
   for (const [kind, title] of [
     ['Memberships', 'Playing member'],
-    ['Passes', 'Ten trainings'],
+    ['Passes', '10-session training pass'],
   ] as const) {
     await sell(kind, 'Allocate');
     await page.getByText('Sian Webb').last().click();

@@ -77,14 +77,16 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   if (juniors.length) add(ProductType.MatchFee, 'Junior match fee', 3, { contactLabelIds: juniors });
   add(ProductType.Ticket, 'Social evening', 12, options({ 'Under 16': 6 }));
   add(ProductType.Ticket, 'Training session', 5);
-  add(ProductType.Pass, 'Ten trainings', 40, { displayOptions: { newsfeed: true, membershipOptions: true } });
+  add(ProductType.Pass, '10-session training pass', 40, {
+    displayOptions: { newsfeed: true, membershipOptions: true },
+  });
   add(ProductType.Fine, 'Late for kick-off', 2);
   add(ProductType.Fine, 'Red card', 15);
   const forAdults = { contactLabelIds: adults, ...required };
   add(ProductType.Membership, 'Adult membership', 180, { ...options({ Student: 90 }), ...forAdults });
   add(ProductType.Membership, 'Junior membership', 95, { contactLabelIds: juniors, ...required });
   if (before) add(ProductType.MatchFee, 'Match fee', 7, { clubSeasonId: before.clubSeasonId });
-  add(ProductType.Pass, 'Five trainings', 22, {
+  add(ProductType.Pass, '5-session training pass', 22, {
     displayOptions: { newsfeed: true, membershipOptions: true },
   });
   const hoodie = products.length + 1;

@@ -56,14 +56,14 @@ it('offers a family a pass until all of them have it', async () => {
     const products = await utils.getProductsToDisplay(me(), 'membershipOptions');
     return products.map(({ title }) => title);
   };
-  expect(await offers()).toEqual(['Ten trainings', 'Five trainings']);
+  expect(await offers()).toEqual(['10-session training pass', '5-session training pass']);
   // They may have them already.
   trouble('getUsersHaveProduct', { refuse: 'Not today' });
   expect(await utils.whoHasProduct([me().userAccountId], [6])).toBeUndefined();
   const family = ['Noor', 'Sami', 'Laila'].map((name) => world.personNamed(`${name} Haddad`).userAccountId);
   for (const [index, userAccountId] of family.entries()) {
-    expect(await offers()).toContain('Ten trainings');
-    const [invoice] = (await buy(userAccountId, 'Ten trainings')) || [];
+    expect(await offers()).toContain('10-session training pass');
+    const [invoice] = (await buy(userAccountId, '10-session training pass')) || [];
     // Bought, but not paid.
     expect(await offers()).toHaveLength(2);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
@@ -71,7 +71,7 @@ it('offers a family a pass until all of them have it', async () => {
     TestBed.inject(ClubInvoicesService).invoicesChanged();
     if (!index) expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
   }
-  expect(await offers()).toEqual(['Five trainings']);
+  expect(await offers()).toEqual(['5-session training pass']);
 });
 
 it('offers a parent what is for the section of a child, and sells it', async () => {
@@ -79,15 +79,17 @@ it('offers a parent what is for the section of a child, and sells it', async () 
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
   const { products } = shopOf(world)('saltmarsh');
   for (const [id, product] of products) {
-    if (/^(Water bottle|Ten trainings)$/.test(product.title))
+    if (/^(Water bottle|10-session training pass)$/.test(product.title))
       products.set(id, { ...product, contactLabelIds: [teamId] });
   }
   await vi.advanceTimersByTimeAsync(4000);
   const offers = await utils.getProductsToDisplay(me(), 'newsfeed');
-  expect(offers.map(({ title }) => title)).toEqual(expect.arrayContaining(['Water bottle', 'Ten trainings']));
+  expect(offers.map(({ title }) => title)).toEqual(
+    expect.arrayContaining(['Water bottle', '10-session training pass']),
+  );
   expect(await buy(me().userAccountId, 'Water bottle')).toHaveLength(1);
   // A pass admits only who has it.
-  expect(await buy(me().userAccountId, 'Ten trainings')).toBe(false);
+  expect(await buy(me().userAccountId, '10-session training pass')).toBe(false);
 });
 
 it('marks who has paid to be a member, as far as the person may know', async () => {
