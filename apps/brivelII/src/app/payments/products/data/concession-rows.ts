@@ -1,3 +1,4 @@
+import { planTotal } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import type { Concession, ConcessionType, Price, Product } from '@common/wire/payments/products';
 import { inForm, isAmount, toAmount } from './plan-prices';
@@ -89,6 +90,21 @@ export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): P
     (field) => changes[field] !== undefined && row[field] === row[inCash[field]],
   );
   return { ...changes, ...Object.fromEntries(followed.map((field) => [inCash[field], changes[field]])) };
+}
+
+/** What was paid in instalments and is paid at once now costs as much as all of them did. */
+export function asPaidNow(rows: readonly Concession[], before: Product, now: Product): Concession[] {
+  const { instalmentCount } = before;
+  if (instalmentCount < 2 || now.instalmentCount > 1) return [...rows];
+  return rows.map((row) => {
+    const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = row;
+    return {
+      ...row,
+      cost: planTotal({ cost, instalmentCost, instalmentCount }),
+      costCash: planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount }),
+      ...{ instalmentCost: 0, instalmentCostCash: 0 },
+    };
+  });
 }
 
 /** What the row makes of the product's own entry. Without prices for cash these are the same. */

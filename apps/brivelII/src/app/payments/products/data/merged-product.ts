@@ -1,4 +1,4 @@
-import type { Product } from '@common/wire/payments/products';
+import type { Price, Product } from '@common/wire/payments/products';
 import { usedOptions } from './sent-product';
 
 /** What was changed of a record since it was opened, over what others have made of it meanwhile. */
@@ -11,11 +11,19 @@ export function merged<Row extends object>(edited: Row, opened: Row, latest: Row
 const price = /^(cost|instalment|vat|currency|paymentDue|autoPay)/;
 
 export function mergedProduct(edited: Product, opened: Product, latest: Product): Product {
+  // Each concession has a price of its own, which somebody else may have changed.
+  const concessionaryProducts = edited.concessionaryProducts.map((row) => {
+    const [before, now] = [opened, latest].map((product) =>
+      product.concessionaryProducts.find(({ stripeProductId }) => stripeProductId === row.stripeProductId),
+    );
+    return before && now ? mergedPrice(row, before, now) : row;
+  });
   // Editors fill in options where there are none.
-  const [mine, before] = [edited, opened].map((product) => ({
-    ...product,
-    displayOptions: usedOptions(product.displayOptions),
-  })) as [Product, Product];
+  const used = (product: Product) => ({ ...product, displayOptions: usedOptions(product.displayOptions) });
+  return { ...mergedPrice(used(edited), used(opened), latest), concessionaryProducts };
+}
+
+function mergedPrice<Row extends Price>(mine: Row, before: Row, latest: Row): Row {
   const hasNewPrice = changedNames(mine, before).some((name) => price.test(name));
   const others = Object.entries(hasNewPrice ? mine : latest).filter(([name]) => price.test(name));
   return { ...merged(mine, before, latest), ...Object.fromEntries(others) };

@@ -6,13 +6,20 @@ import { RightsService } from '@app/session/data/rights.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { ClubSeason, ConcessionType, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type {
+  ClubSeason,
+  Concession,
+  ConcessionType,
+  Product,
+  ProductTypeRecord,
+} from '@common/wire/payments/products';
 import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
 import { mergedProduct } from './merged-product';
 import { setupNewProduct } from './new-product';
 import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
+import { ProductTeamsService } from './product-teams.service';
 
 /** A product, and what its editors offer for it. */
 export interface ProductSetup {
@@ -38,6 +45,7 @@ export class ProductEditingService {
   private readonly labels = inject(ContactLabelService);
   private readonly media = inject(ClubMediaService);
   private readonly rights = inject(RightsService);
+  private readonly teams = inject(ProductTeamsService);
   private readonly toasts = inject(ToastService);
 
   /**
@@ -90,7 +98,9 @@ export class ProductEditingService {
     if (!found) return false;
     const [latest] = found;
     const product = stored && latest ? mergedProduct(edited, stored, latest) : edited;
-    const concessions = product.concessionaryProducts.filter(isAskedFor);
+    const concessions = product.concessionaryProducts
+      .filter(isAskedFor)
+      .map((row) => ({ ...row, boughtContactLabelIds: this.joinedTeams(row, product, stored) }));
     const medias = inOrder(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
     const answer = await this.cps.saveProduct(product, concessions, medias);
     if (!answer) return false;
@@ -105,5 +115,13 @@ export class ProductEditingService {
     // Else the person reads why a concession is still there.
     if (isWhole) void this.toasts.presentToast('productEditor.saved');
     return answer.stripeProduct;
+  }
+
+  /** Who pays less joins the same teams. Only in some clubs a concession can lead to others. */
+  private joinedTeams(row: Concession, product: Product, stored: Product | undefined): number[] {
+    const own = row.boughtContactLabelIds ?? [];
+    const isOwn = own.length > 0 && own.join() !== stored?.boughtContactLabelIds?.join();
+    const keeps = isOwn && this.teams.isSpecial(this.clubs.getCurrentClub());
+    return keeps ? own : (product.boughtContactLabelIds ?? []);
   }
 }

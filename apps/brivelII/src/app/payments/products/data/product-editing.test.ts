@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import type { Product } from '@common/wire/payments/products';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
@@ -45,6 +46,34 @@ it('leaves what another administrator has changed of a product meanwhile', async
   await vi.advanceTimersByTimeAsync(1000);
   expect(await saved).toMatchObject({ description: 'Softer', cost: 35, instalmentCount: 1 });
   expect(products.get(id)).toMatchObject({ description: 'Softer', cost: 35, title: 'Club hoodie' });
+});
+
+it('leaves the price of a concession that another administrator has changed meanwhile', async () => {
+  const { editing, world } = await open('Gwenllian Prys-Abercrombie');
+  const { products } = shopOf(world)('saltmarsh');
+  const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
+  const { stripeProductId: id } = hoodie;
+  const setup = await editing.load(String(id));
+  if (!setup) throw new Error('It is not there');
+  const priced = (product: Product, title: string, cost: number): Product => ({
+    ...product,
+    concessionaryProducts: product.concessionaryProducts.map((row) =>
+      row.title === title ? { ...row, cost, costCash: cost } : row,
+    ),
+  });
+  products.set(id, priced(hoodie, 'Large', 36));
+  const teams = world
+    .teamsOf('saltmarsh')
+    .slice(0, 1)
+    .map(({ teamId }) => teamId);
+  const mine = { ...priced(setup.product, 'Small', 28), boughtContactLabelIds: teams };
+  const saved = editing.save(mine, setup.stored);
+  await vi.advanceTimersByTimeAsync(1000);
+  // Who pays less joins the same teams.
+  expect((await saved) && products.get(id)?.concessionaryProducts).toMatchObject([
+    { title: 'Small', cost: 28, boughtContactLabelIds: teams },
+    { title: 'Large', cost: 36, costCash: 36, boughtContactLabelIds: teams },
+  ]);
 });
 
 it('leaves of a group what somebody else has changed', () => {

@@ -4,7 +4,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { entryOf, hasTwins, newRow, rowOf, withCash } from './concession-rows';
+import { asPaidNow, entryOf, hasTwins, newRow, rowOf, withCash } from './concession-rows';
 import { inLine, setupNewProduct } from './new-product';
 import { orderedOptions } from './ordered-options';
 import { balanced, fitted, fixedDates, tidied, toAmount } from './plan-prices';
@@ -128,4 +128,12 @@ it('keeps the cash price of a concession that nobody changed', () => {
   expect(cheaper.costCash).toBe('4');
   expect(withCash({ ...cheaper, costCash: '3' }, { cost: '5' })).toEqual({ cost: '5' });
   expect(entryOf({ ...cheaper, costCash: '3' }, same, [], true)).toMatchObject({ cost: 4, costCash: 3 });
+});
+
+it('asks students for all of it when a plan becomes one payment', () => {
+  const plan = product({ cost: 40, instalmentCount: 3, instalmentCost: 40 });
+  const rows = [{ ...student(5, 20), costCash: 18, instalmentCost: 20.1, instalmentCostCash: 18 }];
+  const paid = { cost: 60.2, costCash: 54, instalmentCost: 0, instalmentCostCash: 0 };
+  expect(asPaidNow(rows, plan, product({ cost: 120 }))).toMatchObject([paid]);
+  expect(asPaidNow(rows, plan, { ...plan, instalmentCount: 4 })).toEqual(rows);
 });

@@ -4,6 +4,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
+import { asPaidNow } from '../data/concession-rows';
 import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
 import { EditorStep } from './editor-step';
 
@@ -64,7 +65,11 @@ export class ProductPaymentDetailsComponent extends EditorStep {
   protected async savePaymentDetails(): Promise<void> {
     if (!(await this.fields().agreesToFreeRest())) return;
     const product = this.forms.fullProduct.value;
-    if (product && this.fields().isValid()) this.forms.fullProduct.next(this.fields().priced(product));
+    if (product && this.fields().isValid()) {
+      const priced = this.fields().priced(product);
+      const concessionaryProducts = asPaidNow(priced.concessionaryProducts, product, priced);
+      this.forms.fullProduct.next({ ...priced, concessionaryProducts });
+    }
     await this.stack.pop();
   }
 
