@@ -119,8 +119,9 @@ export class InvoiceOptionsService {
       contact: nameOf(payer),
     });
     const invoices: Invoice[] = [];
+    const sending = this.sending<(Invoice | false)[]>(first);
     const save = async (chosen: Invoice[]) => {
-      const answers = await this.sent(() =>
+      const answers = await sending.start(() =>
         Promise.all(chosen.map((invoice) => this.note(invoice, collector, kind))),
       );
       const noted = chosen.flatMap((invoice, at) => {
@@ -137,6 +138,7 @@ export class InvoiceOptionsService {
     };
     const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind, save };
     await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
+    await sending.end();
     return invoices.length ? { action: 'paid', invoices } : undefined;
   }
 
@@ -182,13 +184,11 @@ export class InvoiceOptionsService {
     inputs: Omit<CreditInputs, 'save'>,
     requestOf: (wish: Credit) => Request<'recordPartPayment'>,
   ): Promise<Reply<'recordPartPayment'> | false> {
-    let answer = false as Reply<'recordPartPayment'> | false;
-    const save = async (wish: Credit) => {
-      answer = await this.sent(() => this.invoices.applyCreditNote(requestOf(wish), inputs.invoice));
-      return !!answer;
-    };
+    const sending = this.sending<Reply<'recordPartPayment'> | false>(inputs.invoice);
+    const save = async (wish: Credit) =>
+      !!(await sending.start(() => this.invoices.applyCreditNote(requestOf(wish), inputs.invoice)));
     await this.modals.open(creditNote, { ...inputs, save }, { backdropDismiss: false });
-    return answer;
+    return (await sending.end()) ?? false;
   }
 
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
@@ -207,14 +207,14 @@ export class InvoiceOptionsService {
       if (!invoice) return undefined;
       const { stripeInvoiceId, contact } = invoice;
       const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
-      let updated = false as Invoice | false;
+      const sending = this.sending<Invoice | false>(invoice);
       const save = async ({ cardCost, cashCost, notes }: ChangedAmounts) => {
         const request = { stripeInvoiceId, amount: Number(cardCost), amountCash: Number(cashCost), notes };
-        updated = await this.sent(() => this.invoices.editInvoice(request));
-        return !!updated;
+        return !!(await sending.start(() => this.invoices.editInvoice(request)));
       };
       const inputs = { header: 'teamPayments.editInvoice', message, invoice, save };
       await this.modals.open(editInvoiceAmounts, inputs, sheet);
+      const updated = await sending.end();
       return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
     });
   }
@@ -378,6 +378,29 @@ export class InvoiceOptionsService {
     } finally {
       this.busy.update((ids) => new Set([...ids].filter((id) => id !== stripeInvoiceId)));
     }
+  }
+
+  /** What a sheet sends. Who leaves it before the answer is there hears of it all the same. */
+  private sending<Answer>(invoice: Invoice | undefined) {
+    let answer: Promise<Answer> | undefined;
+    let isWaiting = false;
+    return {
+      start: (work: () => Promise<Answer>): Promise<Answer> => {
+        isWaiting = true;
+        answer = this.sent(work).finally(() => (isWaiting = false));
+        return answer;
+      },
+      end: async (): Promise<Answer | undefined> => {
+        const wasLeft = isWaiting;
+        // Why it failed says who asked.
+        const done = await answer?.catch(() => undefined);
+        const isDone = Array.isArray(done) ? done.some(Boolean) : !!done;
+        if (wasLeft && isDone && invoice) {
+          void this.toasts.presentToast(this.language.text('teamPayments.doneLate', this.about(invoice)));
+        }
+        return done;
+      },
+    };
   }
 
   /** What a form has typed leaves only with a connection. */

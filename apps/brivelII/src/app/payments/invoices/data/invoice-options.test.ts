@@ -98,6 +98,23 @@ it('keeps a new amount that was refused to be sent again', async () => {
   expect(answers).toEqual([false, true]);
 });
 
+it('tells who has left the form how it went, and lets nobody change the invoice before', async () => {
+  const { buy, options, toasts, trouble } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  trouble('editInvoice', { delay: 20_000 });
+  vi.mocked(TestBed.inject(ModalService).open).mockImplementation(
+    (async (_: unknown, { save }: { save: (typed: object) => Promise<unknown> }) =>
+      void save({ cardCost: '6.50', cashCost: '5.00', notes: 'Came late' })) as never,
+  );
+  const changing = options.editInvoice(invoice);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(options.isWorking(invoice)).toBe(true);
+  expect(toasts).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await changing).toMatchObject({ action: 'edited', invoice: { amount: 6.5 } });
+  expect(toasts).toHaveBeenCalledWith(expect.stringContaining('doneLate'));
+});
+
 it('keeps a credit that was refused to be sent again, and gives it once', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];

@@ -4,12 +4,14 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { LateAnswerComponent } from '@app/shared/components/late-answer.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
@@ -33,6 +35,7 @@ const SHORTEST_NOTE = 4;
     ModalHeadComponent,
     AutoPayStatementsComponent,
     EventCardComponent,
+    LateAnswerComponent,
     NumberInputComponent,
     TranslatePipe,
     UserImageComponent,
@@ -50,7 +53,7 @@ const SHORTEST_NOTE = 4;
     }
   `,
 })
-export class CreditNoteModalComponent extends ModalScreen<Credit> {
+export class CreditNoteModalComponent extends FormScreen<Credit> {
   private readonly book = inject(AddressBookService);
   private readonly modals = inject(ModalService);
 
@@ -108,4 +111,7 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
         : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
     if (await this.save()(credit)) await this.close(credit);
   });
+
+  /** What is on its way isn't lost. */
+  protected readonly hasChanges = () => !this.saving.running() && !!(this.amount() || this.notes().trim());
 }

@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { LateAnswerComponent } from '@app/shared/components/late-answer.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
 import { Task } from '@app/shared/task';
 import { isCashOnly } from '@common/invoices';
@@ -21,7 +21,14 @@ type Field = 'cardCost' | 'cashCost';
 /** Changes what one invoice asks. */
 @Component({
   selector: 'app-edit-invoice',
-  imports: [ionic, CurrencySymbolPipe, InvalidDirective, ModalHeadComponent, TranslatePipe],
+  imports: [
+    ionic,
+    CurrencySymbolPipe,
+    InvalidDirective,
+    LateAnswerComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-modal-head [title]="header() | translate" />
     <ion-content>
@@ -51,6 +58,7 @@ type Field = 'cardCost' | 'cashCost';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
+        <app-late-answer [waits]="isSent()" />
         <ion-button expand="block" [disabled]="confirm.running()" (click)="confirm.run()">{{
           'teamPayments.confirm' | translate
         }}</ion-button>
@@ -58,8 +66,7 @@ type Field = 'cardCost' | 'cashCost';
     </ion-footer>
   `,
 })
-export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
-  private readonly alerts = inject(AlertsService);
+export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
 
@@ -69,11 +76,14 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
   readonly save = input.required<Save<ChangedAmounts>>();
 
   protected readonly fields: Field[] = ['cardCost', 'cashCost'];
-  protected readonly typed = linkedSignal(() => {
-    const { amount, amountCash = amount } = this.invoice();
-    return { cardCost: inForm(amount), cashCost: inForm(amountCash) };
+  private readonly before = computed(() => {
+    const { amount, amountCash = amount, notes = '' } = this.invoice();
+    return { amounts: { cardCost: inForm(amount), cashCost: inForm(amountCash) }, notes };
   });
-  protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
+  protected readonly typed = linkedSignal(() => this.before().amounts);
+  protected readonly notes = linkedSignal(() => this.before().notes);
+  /** On its way, with no answer yet. */
+  protected readonly isSent = signal(false);
   protected readonly wrong = signal<Field | undefined>(undefined);
   private readonly amounts = computed(() => {
     const { cardCost, cashCost } = this.typed();
@@ -90,12 +100,21 @@ export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
       const inCash = await this.confirmedCash(cardCost, cashCost);
       if (inCash === undefined) return;
       const changed = { cardCost, cashCost: inCash, notes: this.notes().trim() };
-      if (await this.save()(changed)) await this.close(changed);
+      this.isSent.set(true);
+      const isSaved = await this.save()(changed).finally(() => this.isSent.set(false));
+      if (isSaved) await this.close(changed);
       return;
     }
     this.wrong.set(cardCost === undefined ? 'cardCost' : 'cashCost');
     setTimeout(() => this.wrong.set(undefined), SHOWN);
   });
+
+  /** What is on its way isn't lost. */
+  protected readonly hasChanges = () => {
+    const { amounts, notes } = this.before();
+    const isSame = this.fields.every((field) => this.typed()[field] === amounts[field]);
+    return !this.isSent() && !(isSame && this.notes() === notes);
+  };
 
   /** Who lets somebody off thinks of the first price, and the second one would stay due. */
   private async confirmedCash(cardCost: string, cashCost: string): Promise<string | undefined> {

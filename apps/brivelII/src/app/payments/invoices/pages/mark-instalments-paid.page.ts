@@ -1,6 +1,7 @@
 import { Component, computed, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { LateAnswerComponent } from '@app/shared/components/late-answer.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,7 +14,7 @@ import type { TakenAs } from '../data/invoice-options.service';
 /** Which instalments the club has received. */
 @Component({
   selector: 'app-mark-instalments-paid',
-  imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
+  imports: [ionic, LateAnswerComponent, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
   template: `
     <app-modal-head [title]="header() | translate" />
     <ion-content>
@@ -42,6 +43,7 @@ import type { TakenAs } from '../data/invoice-options.service';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
+        <app-late-answer [waits]="confirm.running()" />
         <ion-button expand="block" [disabled]="!chosen().size || confirm.running()" (click)="confirm.run()">{{
           'teamPayments.confirm' | translate
         }}</ion-button>
