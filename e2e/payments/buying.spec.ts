@@ -17,7 +17,7 @@ test.describe('a family', () => {
   test('chooses among the passes that it tapped', async ({ page }) => {
     await page.goto('/app/payments');
     await page.getByText('Training passes').click();
-    await expect(page.getByText('Ten trainings', { exact: true })).toBeVisible();
+    await expect(page.getByText('10-session training pass', { exact: true })).toBeVisible();
     await expect(page.locator('app-membership-product')).toHaveCount(2);
   });
 
@@ -30,7 +30,7 @@ test.describe('a family', () => {
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: /Adult membership.*To be paid/s }).click();
     const student = page.getByRole('button', { name: 'Buy now', exact: true });
-    await expect(page.getByRole('button', { name: 'Pay what is due', exact: true })).toBeVisible();
+    await expect(page.getByText('Pay the club directly', { exact: true })).toBeVisible();
     await student.click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
     expect(server.received('transferInvoicesProduct')).toHaveLength(0);
@@ -38,6 +38,14 @@ test.describe('a family', () => {
     await page.getByRole('alertdialog').getByRole('button', { name: 'Order' }).click();
     await expect(page).toHaveURL(/\/app\/payments$/);
     expect(server.received('transferInvoicesProduct')).toHaveLength(1);
+
+    // The treasurer connects the first account while the app is open.
+    const payNow = page.getByRole('button', { name: 'Pay now', exact: true });
+    await expect(page.getByText('Pay the club directly', { exact: true }).first()).toBeVisible();
+    await expect(payNow).toHaveCount(0);
+    server.world.clubs.get('saltmarsh')!.stripeConnectedAccountId = 1;
+    await page.reload();
+    await expect(payNow.first()).toBeVisible();
   });
 
   test('gets the place on a team that comes with a membership which was due', async ({ page, server }) => {
@@ -86,7 +94,7 @@ test.describe('a family', () => {
   test('buys no pass that the other parent has bought meanwhile', async ({ page, server }) => {
     const { world } = server;
     const { products } = shopOf(world)('saltmarsh');
-    const pass = [...products.values()].find(({ title }) => title === 'Ten trainings')!;
+    const pass = [...products.values()].find(({ title }) => title === '10-session training pass')!;
     const { userAccountId } = world.personNamed('Sami Haddad');
     const parent = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
     await page.goto(`/app/payments/pass/${pass.stripeProductId}`);
@@ -112,7 +120,7 @@ test.describe('a family', () => {
 
   test('sees which child a pass is for that nobody else needs', async ({ page, server: { world } }) => {
     const { products } = shopOf(world)('saltmarsh');
-    const pass = [...products.values()].find(({ title }) => title === 'Ten trainings')!;
+    const pass = [...products.values()].find(({ title }) => title === '10-session training pass')!;
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
     products.set(pass.stripeProductId, { ...pass, contactLabelIds: [team.teamId] });
     world.membership('saltmarsh', world.personNamed('Laila Haddad').userAccountId)!.roles = [];
@@ -128,7 +136,7 @@ test.describe('a family', () => {
   }) => {
     announced.push(/at this price/);
     const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
-    const pass = [...products.values()].find(({ title }) => title === 'Ten trainings')!;
+    const pass = [...products.values()].find(({ title }) => title === '10-session training pass')!;
     await page.goto(`/app/payments/pass/${pass.stripeProductId}`);
     const buyer = page.locator('ion-select').first();
     await buyer.click();

@@ -119,6 +119,10 @@ export function receivingAccounts(
   };
 }
 
+/** Whether there is a way to pay for it in the app. */
+export const isPaidHere = (of: Parameters<typeof receivingAccounts>[0], club: ReceivingAccounts): boolean =>
+  Object.values(receivingAccounts(of, club)).some((account) => account > 0);
+
 const DAY = 86_400_000;
 
 /** On the day itself nobody is late yet. */

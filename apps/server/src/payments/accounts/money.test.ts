@@ -61,13 +61,17 @@ it('has what was sold before the club could take money paid to its first account
   const [bottle] = [...products.values()];
   products.set(bottle!.stripeProductId, { ...bottle!, ...none });
   const goesTo = () => products.get(bottle!.stripeProductId);
-  const connect = async () => {
-    const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
-    paths(world)['POST /outside/accounts/']!({ rest: url.split('/').at(-1) } as never);
+  const connect = async (method = 'sendConnectEmail') => {
+    const { url, oauthUrl = url } = await ask('Bo Li', method, { stripeEmail: 'bo@club.example' });
+    paths(world)['POST /outside/accounts/']!({ rest: oauthUrl.split('/').at(-1) } as never);
   };
   await connect();
   expect(club.stripeConnectedAccountId).toBeGreaterThan(0);
   expect(goesTo()).toMatchObject({ ...none, stripeConnectedAccountId: club.stripeConnectedAccountId });
+  await connect('oauthUrl');
+  const { stripeConnectedAccountId, goCardlessAccountId } = club;
+  expect(goCardlessAccountId).toBeGreaterThan(0);
+  expect(goesTo()).toMatchObject({ stripeConnectedAccountId, goCardlessAccountId });
   // From then on 0 is what somebody chose.
   products.set(bottle!.stripeProductId, { ...bottle!, ...none });
   await connect();

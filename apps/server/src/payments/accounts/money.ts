@@ -126,10 +126,10 @@ export const moneyPaths = (world: World): Paths => {
     'POST /outside/accounts/': ({ rest }) => {
       const { session } = clubAccountsOf(world).invitations.find(rest);
       const { clubRecord } = session;
-      const hadNone = kinds.every((kind) => !clubRecord[kind]);
+      const missing = kinds.filter((kind) => !clubRecord[kind]);
       clubAccountsOf(world).accept(rest);
-      // While there was none, nobody chose that something isn't paid here.
-      for (const kind of hadNone ? kinds : []) replace(session, kind, 0, clubRecord[kind] ?? 0);
+      // While there was none of a kind, nobody chose that something isn't paid in that way.
+      for (const kind of missing) replace(session, kind, 0, clubRecord[kind] ?? 0);
       return done();
     },
     'GET /outside/mandates/': ({ rest }) => {

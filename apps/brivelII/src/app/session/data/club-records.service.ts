@@ -30,11 +30,11 @@ export class ClubRecordsService {
   private lastChange: Promise<unknown> = Promise.resolve();
   private readonly latest = new Map<string, { since: number; record: Promise<ClubRecord | false> }>();
 
-  /** Who knows that it was changed elsewhere just now asks for it `anew`. */
-  getLatestDravoVoucher(club: string, { anew = false } = {}): Promise<ClubRecord | false> {
+  /** Who knows that it was changed elsewhere just now asks for it `anew`, and what nobody waits for fails `quietly`. */
+  getLatestDravoVoucher(club: string, { anew = false, quietly = false } = {}): Promise<ClubRecord | false> {
     const known = this.latest.get(club);
     if (known && !anew && Date.now() - known.since < fresh) return known.record;
-    const record = this.fetch(club);
+    const record = this.fetch(club, quietly);
     this.latest.set(club, { since: Date.now(), record });
     return record;
   }

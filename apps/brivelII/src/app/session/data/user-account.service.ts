@@ -324,7 +324,10 @@ export class UserAccountService {
   }
 
   /** The club's record as the server has it now; false when it can't be had. */
-  getLatestDravoVoucher(club: string, how?: { anew: boolean }): Promise<ClubRecord | false> {
+  getLatestDravoVoucher(
+    club: string,
+    how?: { anew?: boolean; quietly?: boolean },
+  ): Promise<ClubRecord | false> {
     return this.records.getLatestDravoVoucher(club, how);
   }
 

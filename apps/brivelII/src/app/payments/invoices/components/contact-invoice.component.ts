@@ -20,6 +20,7 @@ import {
   instalmentNumber,
   isCashOnly,
   isOwnWish,
+  isPaidHere,
   isPastDue,
   planTotal,
 } from '@common/invoices';
@@ -206,7 +207,7 @@ export class ContactInvoiceComponent {
     const isUnderWay = /PENDING|PAID/.test(status ?? '') || (status === 'DEFERRED' && !failNotes);
     return paidTimestamp === -1 && !isUnderWay && !firstInvoiceNotPaid && this.kind() !== ProductType.Credit;
   });
-  private readonly mayPay = computed(
+  private readonly isForPayer = computed(
     () =>
       this.isPayable() &&
       !this.isCashOnly() &&
@@ -215,6 +216,11 @@ export class ContactInvoiceComponent {
       !this.forConfirmPayments() &&
       !this.selectable(),
   );
+  private readonly mayPay = computed(
+    () => this.isForPayer() && isPaidHere(this.invoice(), this.currentClub()),
+  );
+  /** The club has no account to which the money could go. */
+  protected readonly isPaidToClub = computed(() => this.isForPayer() && !this.mayPay());
   private readonly isOther = computed(() => {
     const target = this.targetUserAccountId() || 0;
     return target > 0 && target !== this.currentUser().userAccountId;

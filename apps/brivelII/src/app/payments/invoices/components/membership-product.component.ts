@@ -9,6 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { isPaidHere } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -60,6 +61,12 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly inProgress = input(false);
   /** They have it already, or are to pay for it. */
   readonly held = input<HeldMembership>();
+
+  /** What is due can also be paid here. */
+  protected readonly isDueHere = computed(() => {
+    const due = this.held()?.due;
+    return !!due && isPaidHere(due, this.currentClub());
+  });
 
   readonly payNow = output<MembershipOption>();
   readonly setMembership = output<MembershipOption>();

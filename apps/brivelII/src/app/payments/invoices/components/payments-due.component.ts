@@ -12,11 +12,12 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { amountDue, receivingAccounts } from '@common/invoices';
+import { amountDue, isCashOnly, isPaidHere, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -41,6 +42,7 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
   styleUrl: './payments-due.component.css',
 })
 export class PaymentsDueComponent {
+  private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeAccountService);
@@ -95,10 +97,7 @@ export class PaymentsDueComponent {
   );
   /** Without what the club takes only in other ways. */
   private readonly payable = computed(() =>
-    this.open().filter((invoice) => {
-      const accounts = receivingAccounts(invoice, this.currentClub());
-      return accounts.stripeConnectedAccountId || accounts.goCardlessAccountId;
-    }),
+    this.open().filter((invoice) => isPaidHere(invoice, this.currentClub())),
   );
   /** What is left when all that can be paid here is paid. */
   protected readonly left = computed(() => {
@@ -167,6 +166,11 @@ export class PaymentsDueComponent {
     if (!summary) return;
     this.summary.set(summary);
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
+    const club = this.currentClub();
+    // The club may have got its first account since the app was started.
+    if (this.mayPay() && this.open().some((invoice) => !isCashOnly(invoice) && !isPaidHere(invoice, club))) {
+      void this.account.getLatestDravoVoucher(club.club, { quietly: true });
+    }
   }
 
   protected doReload(): Promise<void> {

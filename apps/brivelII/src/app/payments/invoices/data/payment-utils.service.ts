@@ -7,7 +7,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isPaid, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
+import { isPaid, isPaidHere, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -82,7 +82,7 @@ export class PaymentUtilsService {
 
   /** Whether money for it can be paid here. */
   takesPayments(of: ReceivingAccounts): boolean {
-    return this.waysOf(of).length > 0;
+    return isPaidHere(of, this.clubs.getCurrentClub());
   }
 
   /** Who orders where nothing can be paid owes it to the club, and has to know that before. */
