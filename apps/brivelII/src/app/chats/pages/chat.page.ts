@@ -471,13 +471,6 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
   }
 
-  /** Who came by a link hasn't seen the list yet, and may want it where there is no network any more. */
-  private fetchWayBack(): void {
-    for (const page of [import('./chats-list.page'), import('./no-chat-selected.page')]) {
-      page.catch(() => undefined);
-    }
-  }
-
   private onceDrawn(work: () => void): void {
     if (!this.destroyed.destroyed) afterNextRender(work, { injector: this.injector });
   }
@@ -489,7 +482,6 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.messagesReady() && (!first || !this.isNearToBottom())) return;
     this.unreadHeading.set(first);
     this.messagesReady.set(true);
-    if (this.isMobile && !this.isModal) this.fetchWayBack();
     this.onceDrawn(() => void this.place());
   }
 

@@ -1,0 +1,38 @@
+import { TestBed } from '@angular/core/testing';
+import { provideRouter, type Route } from '@angular/router';
+import { of } from 'rxjs';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { PagesAhead } from './pages-ahead';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  history.replaceState(undefined, '', '/');
+});
+
+it.each([
+  ['/app/events/open/7', ['calendar', 'beside']],
+  ['/app/settings', ['home']],
+  ['/app/dashboard', []],
+])('fetches first what is above the page that a link opened: %s', async (address, above) => {
+  const fetched: string[] = [];
+  const page = (name: string) => ({
+    loadComponent: () => Promise.reject(new Error(String(fetched.push(name)))),
+  });
+  const children: Route[] = [
+    { path: 'dashboard', ...page('home') },
+    { path: 'events/open/:id', ...page('event') },
+    { path: 'events', ...page('calendar'), children: [{ path: '', ...page('beside') }] },
+    { path: 'settings', ...page('settings') },
+  ];
+  TestBed.configureTestingModule({ providers: [provideRouter([{ path: 'app', children }])] });
+  history.replaceState(undefined, '', address);
+  const others = () => of(fetched.push('others'));
+  TestBed.inject(PagesAhead)
+    .preload({ data: { ahead: true } }, others)
+    .subscribe();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(fetched).toEqual(above);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(fetched).toEqual([...above, 'others']);
+});
