@@ -126,3 +126,18 @@ test.describe('an administrator', () => {
     await expect(page.locator('app-invite-phone-contacts')).toHaveCount(0);
   });
 });
+
+test('who opened a member by a link gets home from there', async ({ page, server, isMobile }) => {
+  test.skip(!isMobile, 'On a wide window the tabs are in sight');
+  await page.goto(`/app/contacts/open/${server.world.personNamed('Bo Li').userAccountId}`);
+  const back = (heading: string) =>
+    page
+      .locator('.ion-page', { has: page.getByRole('heading', { name: heading, exact: true }) })
+      .last()
+      .getByRole('button', { name: 'Back', exact: true })
+      .click();
+  await back('Bo Li');
+  await expect(page).toHaveURL('/app/contacts');
+  await back('Contacts');
+  await expect(page).toHaveURL('/app/dashboard');
+});
