@@ -15,7 +15,7 @@ import type { Conversation, ConversationMessage, PollAnswer, PollAnswerOption } 
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pollDetails } from '../chats.screens';
-import { answersTo, checkIfAnswered, withAnswer } from '../data/poll-view';
+import { answersTo, checkIfAnswered, latestPoll, withAnswer } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
 import { PollDependantsComponent, type Answering } from './poll-dependants.component';
 
@@ -139,7 +139,7 @@ export class PollMessageComponent {
     this.pending.update((others) => [...others, answer]);
     try {
       const news = await this.polls.answerPoll(answer);
-      if (news && news.pollQuestion) this.known.set(news.pollQuestion);
+      if (news && news.pollQuestion) this.known.update((known) => latestPoll(known, news.pollQuestion));
     } finally {
       this.pending.update((others) => others.filter((other) => other !== answer));
     }

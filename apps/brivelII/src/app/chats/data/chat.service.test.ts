@@ -165,11 +165,15 @@ it('shows a poll whose question comes together with its message, as after a weak
   const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
   const sent = server.add(chat, { userAccountId: wren!, message: chats.POLL_TIME_MESSAGE });
   const { conversationMessageId: resourceId } = sent;
-  const pollQuestion = { pollQuestionId: 900, questionText: 'Who drives?' } as PollQuestion;
+  const pollQuestion = { pollQuestionId: 900, questionText: 'Who drives?', edited: 2 } as PollQuestion;
   const resourceTag = { targetType: 'POLL_QUESTION', targetId: 900, resourceId };
   world.push('sendMessage', 'saltmarsh', server.showMessage(chat, sent, noor!), [noor!]);
   world.push('savePoll', 'saltmarsh', { pollQuestion, resourceTag }, [noor!]);
   await vi.advanceTimersByTimeAsync(3000);
+  // An older answer of the server that got lost, and came at the second try.
+  const before = { ...pollQuestion, questionText: 'Who?', edited: 1 };
+  world.push('answerPoll', 'saltmarsh', { pollQuestion: before, resourceTag }, [noor!]);
+  await vi.advanceTimersByTimeAsync(1000);
   const { messages } = await known(chats, conversationId);
   expect(messages.at(-1)?.poll?.questionText).toBe('Who drives?');
 });

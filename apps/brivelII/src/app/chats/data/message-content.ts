@@ -16,7 +16,7 @@ import {
 import { filter } from 'rxjs';
 import { isUnknownPoll } from './chat-list';
 import { Conversations, keyOf } from './conversations';
-import { pollIdOf } from './poll-view';
+import { latestPoll, pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
 /** A poll is asked for again when it is older. */
@@ -251,7 +251,11 @@ export abstract class MessageContent extends Conversations {
     const tag = { targetType: 'POLL_QUESTION', targetId: poll.pollQuestionId };
     await this.stored.changeMessages(conversationId, (message) =>
       message.conversationMessageId === conversationMessageId || pollIdOf(message) === poll.pollQuestionId
-        ? { ...message, poll, resourceTags: pollIdOf(message) ? message.resourceTags : [tag] }
+        ? {
+            ...message,
+            poll: latestPoll(message.poll, poll),
+            resourceTags: pollIdOf(message) ? message.resourceTags : [tag],
+          }
         : undefined,
     );
   }
@@ -259,7 +263,7 @@ export abstract class MessageContent extends Conversations {
   private async setPolls(conversationId: number, polls: ReadonlyMap<number, PollQuestion>): Promise<void> {
     await this.stored.changeMessages(conversationId, (message) => {
       const poll = polls.get(pollIdOf(message) ?? 0);
-      return poll && { ...message, poll };
+      return poll && { ...message, poll: latestPoll(message.poll, poll) };
     });
   }
 

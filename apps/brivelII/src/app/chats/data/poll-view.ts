@@ -44,3 +44,8 @@ export function answersTo(
 ): PollAnswer[] {
   return answers.filter((answer) => answer.pollAnswerOptionId === pollAnswerOptionId);
 }
+
+/** What was answered a second time, on a weak line, may come after newer answers. */
+export function latestPoll(known: PollQuestion | undefined, news: PollQuestion): PollQuestion {
+  return known?.pollQuestionId === news.pollQuestionId && known.edited > news.edited ? known : news;
+}

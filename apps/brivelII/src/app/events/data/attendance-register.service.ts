@@ -92,6 +92,9 @@ export class AttendanceRegisterService {
   readonly hasFailed = signal(false);
   /** Some mark was made since the register opened. */
   changes = false;
+  private looks = 0;
+  /** The latest that was answered. */
+  private lastLook = 0;
   /** The marks that were made here. */
   private readonly own = new Set<string>();
   /** By row: when somebody else marked a person as present. */
@@ -210,9 +213,18 @@ export class AttendanceRegisterService {
   async getCheckInData(): Promise<void> {
     const [id] = this.ids();
     if (!id) return;
+    const look = ++this.looks;
+    const before = new Set(this.kestroData());
     const checkIns = await this.kestro.getCheckInData('', -1, -1, id);
     // Without them one can still check people in: who is there already stays so.
-    this.kestroData.update((rows) => checkIns || (rows ?? []));
+    if (!checkIns) return this.kestroData.update((rows) => rows ?? []);
+    // Another look was quicker.
+    if (look < this.lastLook) return;
+    this.lastLook = look;
+    const there = new Set(checkIns.map(({ userAccountId }) => userAccountId));
+    // Who was checked in here since then.
+    const isNew = (row: CheckInReportRow) => !before.has(row) && !there.has(row.userAccountId);
+    this.kestroData.update((rows = []) => [...checkIns, ...rows.filter(isNew)]);
   }
 
   /**

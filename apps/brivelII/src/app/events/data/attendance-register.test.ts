@@ -1,8 +1,10 @@
 import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { isSelected } from '@common/events';
+import type { CheckInReportRow } from '@common/wire/check-in';
 import type { BehaviorSubject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf, eventsOf } from '../../../../../server/src/events/state';
@@ -48,7 +50,15 @@ it('checks the players of a match in and leaves them in the team', async () => {
 
   const id = register.rows().find(({ isPresent }) => !isPresent)!.key;
   const row = () => register.rows().find(({ key }) => key === id)!;
+  // What was asked before the mark may be answered after it.
+  let answer: (rows: CheckInReportRow[]) => void = () => undefined;
+  const late = new Promise<CheckInReportRow[]>((resolve) => (answer = resolve));
+  vi.spyOn(TestBed.inject(KestroCheckInsService), 'getCheckInData').mockReturnValueOnce(late);
+  const look = register.getCheckInData();
+  const there = register.kestroData()!;
   await Promise.all([register.toggleAttendance(row()), register.toggleAttendance(row())]);
+  answer(there.map((known) => ({ ...known })));
+  await look;
   expect(row().isPresent).toBe(true);
   await register.toggleAttendance(row());
   expect(register.presentCount()).toBe(before + 1);

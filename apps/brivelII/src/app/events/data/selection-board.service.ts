@@ -134,6 +134,8 @@ export class SelectionBoardService {
     this.section.window.set(undefined);
     const today = this.dates.fromMillis(Date.now()).startOf('day');
     await this.section.reach({ from: today.toMillis(), to: today.plus({ weeks: WEEKS }).toMillis() });
+    // Others were chosen meanwhile.
+    if (sections !== this.currentSections()) return;
     const days = this.viewClubEventDayBuckets() ?? [];
     const isMatchDay = ({ daysEvents }: DayBucket) =>
       daysEvents.some(({ event }) => event?.eventType === 'Fixture');

@@ -148,6 +148,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     );
   });
   private readonly column = viewChild<ElementRef<HTMLElement>>('column');
+  private looks = 0;
 
   protected readonly confirming = new Task(async () => {
     const change = draftChange(this.teamMembers(), (member) => this.placeNow(member), this.checked());
@@ -185,6 +186,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected async getStats(): Promise<void> {
     const event = this.event();
     if (!event) return;
+    const look = ++this.looks;
     this.loading.set(true);
     const { start, end } = this.range();
     const found = await this.events.findClubEvents(
@@ -199,6 +201,8 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const dates = this.utils.eventSort([...others, event]);
     const ids = dates.map(({ eventFixtureId }) => eventFixtureId);
     const invited = found && (await this.events.getEventFixturesUsers(ids).catch(() => false as const));
+    // Meanwhile the person asked for more weeks.
+    if (look !== this.looks) return;
     this.isLost.set(!invited);
     if (invited) {
       this.theDates.set(dates);

@@ -174,6 +174,7 @@ export class SelectionManagerPage {
   protected async load(sections = this.currentSections() ?? []): Promise<void> {
     this.failed.set(false);
     await this.board.open(sections);
+    if (sections !== this.board.currentSections()) return;
     this.failed.set(!this.board.window());
     this.scheduleMemberships();
   }

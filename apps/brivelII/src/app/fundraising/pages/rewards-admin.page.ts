@@ -150,7 +150,10 @@ export class RewardsAdminPage {
     this.entered = club.club;
     this.figures.set(undefined);
     this.ticks.set(new Set());
-    if (!(await this.currency.ensure())) {
+    const hasCurrency = await this.currency.ensure();
+    // They turned to another club meanwhile.
+    if (club.club !== this.entered) return;
+    if (!hasCurrency) {
       void this.toasts.presentToast('rewardsAdmin.currencyRequired');
       await this.navigation.navigateBack('/app/fundraising');
       return;

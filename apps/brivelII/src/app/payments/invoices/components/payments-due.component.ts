@@ -85,6 +85,7 @@ export class PaymentsDueComponent {
     ),
   );
   protected readonly openCount = computed(() => this.open().length);
+  private looks = 0;
   protected readonly total = computed(() => sumOf(this.open().map(amountDue)));
   protected readonly names = computed(() => {
     this.members();
@@ -158,10 +159,12 @@ export class PaymentsDueComponent {
 
   /** Loads the list, after a payment afresh. */
   async getPayments(force = false): Promise<void> {
+    const look = ++this.looks;
     const whose = this.whose();
     this.hasFailed.set(false);
     const summary = await this.payments.getPaymentsDue(this.targetUserAccountId() || 0, { force });
-    if (whose !== this.whose()) return;
+    // What was asked before a payment still lists it.
+    if (look !== this.looks || whose !== this.whose()) return;
     this.hasFailed.set(!summary);
     if (!summary) return;
     this.summary.set(summary);
