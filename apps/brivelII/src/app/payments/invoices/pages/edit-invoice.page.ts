@@ -12,7 +12,7 @@ import { isCashOnly } from '@common/invoices';
 import { isPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import { inForm, typedNumber } from '../../products/data/plan-prices';
+import { inDecimals, inForm, typedNumber } from '../../products/data/plan-prices';
 import type { ChangedAmounts, Save } from '../invoices.screens';
 
 const SHOWN = 2000;
@@ -77,8 +77,9 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 
   protected readonly fields: Field[] = ['cardCost', 'cashCost'];
   private readonly before = computed(() => {
-    const { amount, amountCash = amount, notes = '' } = this.invoice();
-    return { amounts: { cardCost: inForm(amount), cashCost: inForm(amountCash) }, notes };
+    const { amount, amountCash = amount, notes = '', currency } = this.invoice();
+    const [cardCost, cashCost] = [inForm(amount, currency), inForm(amountCash, currency)];
+    return { amounts: { cardCost, cashCost }, notes };
   });
   protected readonly typed = linkedSignal(() => this.before().amounts);
   protected readonly notes = linkedSignal(() => this.before().notes);
@@ -87,7 +88,8 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   protected readonly wrong = signal<Field | undefined>(undefined);
   private readonly amounts = computed(() => {
     const { cardCost, cashCost } = this.typed();
-    return { cardCost: complete(cardCost), cashCost: complete(cashCost) };
+    const { currency } = this.invoice();
+    return { cardCost: complete(cardCost, currency), cashCost: complete(cashCost, currency) };
   });
 
   protected type(field: Field, value: string | number): void {
@@ -129,7 +131,8 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 }
 
 /** As the person's language writes it. Nothing for what is no amount, and 0.00 for an empty field. */
-function complete(text: string): string | undefined {
+function complete(text: string, currency: string): string | undefined {
   const amount = typedNumber(text.trim() || '0');
-  return isPrice(amount) ? amount.toFixed(2) : undefined;
+  const isPaidSo = isPrice(amount) && Number(inDecimals(amount, currency)) === amount;
+  return isPaidSo ? amount.toFixed(2) : undefined;
 }

@@ -108,13 +108,16 @@ export class ConcessionRowsComponent implements OnInit {
     const isCash = field === 'costCash' || field === 'instalmentCostCash';
     const next = { ...row, ...changes };
     if (this.hasInstalments() && !isCash) {
-      Object.assign(changes, balanced(next, this.base().instalmentCount, field as keyof PlanPrices));
+      Object.assign(
+        changes,
+        balanced(next, this.base().instalmentCount, field as keyof PlanPrices, this.base().currency),
+      );
     }
     this.change(row, isCash ? changes : withCash(row, changes));
   }
 
   protected correctValues(row: ConcessionRow, field: Price): void {
-    const right = tidied(row[field]);
+    const right = tidied(row[field], this.base().currency);
     if (right !== row[field]) this.typePrice(row, field, right);
   }
 

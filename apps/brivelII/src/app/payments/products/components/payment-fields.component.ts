@@ -240,12 +240,12 @@ export class PaymentFieldsComponent {
     const before = this.paymentDetailForm();
     const { cost, costCash, cardCharges, isVatApplicable, vat, ...values } = before.getRawValue();
     // In cash it costs the same, unless somebody sees and fills in that field.
-    const inCash = toAmount(cardCharges ? costCash : cost);
+    const inCash = this.toAmount(cardCharges ? costCash : cost);
     const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
     if (!isPlan) this.fixedInstalmentDates.set(undefined);
     this.configurePaymentForm(instalmentCount, {
       ...{ ...this.localProduct, instalmentCount },
-      ...{ cost: toAmount(cost), costCash: inCash },
+      ...{ cost: this.toAmount(cost), costCash: inCash },
     });
     const { canDefer, autoPay, stripeConnectedAccountId, goCardlessAccountId } = values;
     const form = this.paymentDetailForm();
@@ -273,7 +273,7 @@ export class PaymentFieldsComponent {
   /** The total and the first payment follow each other. */
   protected updateTotals(changed: keyof PlanPrices | 'count'): void {
     const form = this.paymentDetailForm();
-    form.patchValue(balanced(form.getRawValue(), this.count(), changed));
+    form.patchValue(balanced(form.getRawValue(), this.count(), changed, this.localProduct.currency));
     // A field that nobody has touched says nothing about what is wrong.
     if (this.isBelowZero()) form.controls.cost.markAsTouched();
     const days = this.fixedInstalmentDates();
@@ -285,7 +285,7 @@ export class PaymentFieldsComponent {
     const count = typedNumber(control.value);
     const right =
       field !== 'instalmentCount'
-        ? tidied(control.value)
+        ? tidied(control.value, this.localProduct.currency)
         : Number.isFinite(count)
           ? String(Math.round(count))
           : control.value;
@@ -308,7 +308,8 @@ export class PaymentFieldsComponent {
   /** Whoever pays all with the first instalment is rarely meant to. */
   async agreesToFreeRest(): Promise<boolean> {
     const { cost, instalmentCost } = this.values();
-    if (this.selectedPayment() < 2 || !(toAmount(cost) > 0) || toAmount(instalmentCost) > 0) return true;
+    if (this.selectedPayment() < 2 || !(this.toAmount(cost) > 0) || this.toAmount(instalmentCost) > 0)
+      return true;
     return this.alerts.confirm(
       'productEditor.freeRest.header',
       'productEditor.freeRest.message',
@@ -320,8 +321,8 @@ export class PaymentFieldsComponent {
   priced(product: Product): Product {
     const values = this.values();
     const isPlan = this.selectedPayment() > 1;
-    const cost = toAmount(values.cost);
-    const instalmentCost = isPlan ? toAmount(values.instalmentCost) : 0;
+    const cost = this.toAmount(values.cost);
+    const instalmentCost = isPlan ? this.toAmount(values.instalmentCost) : 0;
     const days = isPlan ? this.fixedInstalmentDates() : undefined;
     const displayOptions = { ...product.displayOptions };
     if (days) displayOptions.fixedInstalmentDates = days;
@@ -333,11 +334,12 @@ export class PaymentFieldsComponent {
       ...{ cardCharges: values.cardCharges, canDefer: values.canDefer, autoPay: values.autoPay },
       instalmentPeriodType: values.instalmentPeriodType,
       cost,
-      costCash: values.cardCharges ? toAmount(values.costCash) : cost,
+      costCash: values.cardCharges ? this.toAmount(values.costCash) : cost,
       instalmentCount: isPlan ? this.count() : 1,
       instalmentPeriod: isPlan ? Math.round(typedNumber(values.instalmentPeriod)) : -1,
       instalmentCost,
-      instalmentCostCash: values.cardCharges && isPlan ? toAmount(values.instalmentCostCash) : instalmentCost,
+      instalmentCostCash:
+        values.cardCharges && isPlan ? this.toAmount(values.instalmentCostCash) : instalmentCost,
       vat: values.isVatApplicable ? Number((typedNumber(values.vat) / 100).toFixed(4)) : 0,
       // A club that gave up its account has none for the product, either.
       stripeConnectedAccountId:
@@ -352,6 +354,10 @@ export class PaymentFieldsComponent {
     const chosen = Number(this.values()[kind]);
     const isLeft = this.isSaved && product[kind] === undefined && chosen === (this.club()[kind] ?? 0);
     return isLeft ? undefined : chosen;
+  }
+
+  private toAmount(text: string): number {
+    return toAmount(text, this.localProduct.currency);
   }
 
   private count(): number {

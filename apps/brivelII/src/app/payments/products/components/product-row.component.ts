@@ -18,7 +18,7 @@ import { productPicture } from '../data/product-picture';
   selector: 'app-product-row',
   imports: [ionic, MoneyPipe, TranslatePipe],
   template: `
-    <ion-item button lines="none" (click)="open.emit()">
+    <ion-item lines="none" [button]="canOpen()" (click)="canOpen() && open.emit()">
       @if (picture(); as address) {
         <img slot="start" alt="" [src]="address" />
       } @else {
@@ -50,7 +50,7 @@ import { productPicture } from '../data/product-picture';
           <ion-icon slot="icon-only" name="alert-circle-outline" />
         </ion-button>
       }
-      @if (lacksAccountCode()) {
+      @if (lacksAccountCode() && canOpen()) {
         <ion-button
           slot="end"
           fill="clear"
@@ -90,6 +90,8 @@ export class ProductRowComponent {
   readonly lost = input<string[]>([]);
   /** The club's books can't sort what it brings. */
   readonly lacksAccountCode = input(false);
+  /** Not for who only looks at what is sold. */
+  readonly canOpen = input(true);
   readonly open = output();
 
   protected readonly iconOf = iconOf;

@@ -30,17 +30,18 @@ let lastKey = 0;
 export const isAskedFor = ({ deletedTimestamp }: Pick<Concession, 'deletedTimestamp'>): boolean =>
   !(deletedTimestamp > -1);
 
-export function rowOf(entry: Concession, { instalmentCount }: Product): ConcessionRow {
+export function rowOf(entry: Concession, { instalmentCount, currency }: Product): ConcessionRow {
   const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = entry;
   const total = fromMinor(inMinor(cost) + Math.max(instalmentCount - 1, 0) * inMinor(instalmentCost));
+  const written = (amount: number) => inForm(amount, currency);
   return {
     key: ++lastKey,
     title: entry.concession.concessionType,
     displayName: entry.displayName ?? '',
     accountsReference: entry.accountsReference ?? '',
     description: entry.description ?? '',
-    ...{ cost: inForm(cost), costCash: inForm(costCash), totalCost: inForm(total) },
-    ...{ instalmentCost: inForm(instalmentCost), instalmentCostCash: inForm(instalmentCostCash) },
+    ...{ cost: written(cost), costCash: written(costCash), totalCost: written(total) },
+    ...{ instalmentCost: written(instalmentCost), instalmentCostCash: written(instalmentCostCash) },
     treasurerProduct: !!entry.treasurerProduct,
     boughtContactLabelIds: entry.boughtContactLabelIds ?? [],
     saved: true,
@@ -114,7 +115,8 @@ export function entryOf(
   types: readonly ConcessionType[],
   isCashOwn = hasCashPrices(product) || (!!row.entry && hasCashPrices(row.entry)),
 ): Concession {
-  const [cost, instalmentCost] = [toAmount(row.cost), toAmount(row.instalmentCost)];
+  const amountIn = (text: string) => toAmount(text, product.currency);
+  const [cost, instalmentCost] = [amountIn(row.cost), amountIn(row.instalmentCost)];
   const known = types.find(({ concessionType }) => concessionType === row.title);
   return {
     ...(row.entry ?? { ...blank, baseProductId: product.stripeProductId }),
@@ -123,9 +125,9 @@ export function entryOf(
     accountsReference: row.accountsReference.trim(),
     description: row.description.trim(),
     cost,
-    costCash: (isCashOwn && toAmount(row.costCash)) || cost,
+    costCash: (isCashOwn && amountIn(row.costCash)) || cost,
     instalmentCost,
-    instalmentCostCash: (isCashOwn && toAmount(row.instalmentCostCash)) || instalmentCost,
+    instalmentCostCash: (isCashOwn && amountIn(row.instalmentCostCash)) || instalmentCost,
     treasurerProduct: row.treasurerProduct,
     boughtContactLabelIds: row.boughtContactLabelIds,
     concession: { concessionType: row.title, stripeConcessionId: known?.stripeConcessionId ?? -1 },

@@ -24,17 +24,24 @@ export function typedNumber(text: string | number | null | undefined): number {
   return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
 }
 
-const rounded = (amount: number): string => (Number.isFinite(amount) ? amount : 0).toFixed(2);
+/** With as many decimals as people pay: two mostly, and none of a yen. */
+export function inDecimals(amount: number, currency: string): string {
+  const { maximumFractionDigits = 2 } = new Intl.NumberFormat('en', {
+    style: 'currency',
+    currency: currency || 'gbp',
+  }).resolvedOptions();
+  return (Number.isFinite(amount) ? amount : 0).toFixed(Math.min(2, maximumFractionDigits));
+}
 
-/** With two decimals, written as in the person's language. */
-export function inForm(amount: number): string {
-  return rounded(amount).replace('.', decimalSign());
+/** As the person's language writes it. */
+export function inForm(amount: number, currency: string): string {
+  return inDecimals(amount, currency).replace('.', decimalSign());
 }
 
 /** What is wrong stays for the person to see. */
-export function tidied(text: string): string {
+export function tidied(text: string, currency: string): string {
   const amount = typedNumber(text);
-  return Number.isFinite(amount) ? inForm(amount) : text;
+  return Number.isFinite(amount) ? inForm(amount, currency) : text;
 }
 
 export const isAmount = (text: string | null | undefined): boolean => {
@@ -42,20 +49,21 @@ export const isAmount = (text: string | null | undefined): boolean => {
   return amount >= 0 && amount < 10_000_000;
 };
 
-export const toAmount = (text: string | null | undefined): number =>
-  Number(rounded(isAmount(text) ? typedNumber(text) : 0));
+export const toAmount = (text: string | null | undefined, currency: string): number =>
+  Number(inDecimals(isAmount(text) ? typedNumber(text) : 0, currency));
 
 /** Whoever changes the total changes the first payment with it; every other change makes another total. */
 export function balanced(
   prices: PlanPrices,
   instalmentCount: number,
   changed: keyof PlanPrices | 'count',
+  currency: string,
 ): Partial<PlanPrices> {
   // What is no number yet says nothing about the others.
   if (changed !== 'count' && !Number.isFinite(typedNumber(prices[changed]))) return {};
   const later = (instalmentCount - 1) * (typedNumber(prices.instalmentCost) || 0);
-  if (changed === 'totalCost') return { cost: inForm(typedNumber(prices.totalCost) - later) };
-  return { totalCost: inForm(typedNumber(prices.cost) + later) };
+  if (changed === 'totalCost') return { cost: inForm(typedNumber(prices.totalCost) - later, currency) };
+  return { totalCost: inForm(typedNumber(prices.cost) + later, currency) };
 }
 
 /** A day for each instalment, from today on. A month without such a day has its last one. */

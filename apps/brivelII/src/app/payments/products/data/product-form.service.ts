@@ -102,6 +102,7 @@ export class ProductFormService {
 
   private paymentForm(product: Product) {
     const { cost, costCash = cost, instalmentCost, instalmentCostCash = instalmentCost, vat } = product;
+    const amount = amountIn(product.currency);
     const isCashDifferent = costCash !== cost || instalmentCostCash !== instalmentCost;
     return new FormGroup(
       {
@@ -146,8 +147,8 @@ const text = (value: string | null | undefined, validators: (typeof Validators.r
 
 const toggle = (isOn: boolean | undefined) => new FormControl(!!isOn, { nonNullable: true });
 
-const amount = (value: number) =>
-  new FormControl(inForm(value), {
+const amountIn = (currency: string) => (value: number) =>
+  new FormControl(inForm(value, currency), {
     nonNullable: true,
     validators: (control: AbstractControl<string>) => (isAmount(control.value) ? null : { amount: true }),
   });

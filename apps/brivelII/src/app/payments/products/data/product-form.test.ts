@@ -31,20 +31,19 @@ it.each([
   ['60', '12,50', 4, 'totalCost', { cost: '22.50' }],
   ['10', '10.00', 3, 'totalCost', { cost: '-10.00' }],
 ] as const)('takes later payments off a total of %s', (totalCost, instalmentCost, count, changed, result) => {
-  expect(balanced({ cost: '0', instalmentCost, totalCost }, count, changed)).toEqual(result);
+  expect(balanced({ cost: '0', instalmentCost, totalCost }, count, changed, 'gbp')).toEqual(result);
 });
 
 it('makes a total of the payments', () => {
   const prices = { cost: '25', instalmentCost: '12', totalCost: '0' };
-  expect(balanced(prices, 3, 'instalmentCost')).toEqual({ totalCost: '49.00' });
-  for (const totalCost of ['', 'x']) expect(balanced({ ...prices, totalCost }, 3, 'totalCost')).toEqual({});
-  expect([tidied('10.125'), tidied('1.005'), tidied('7,5'), tidied('x')]).toEqual([
-    '10.13',
-    '1.00',
-    '7.50',
-    'x',
-  ]);
-  expect([toAmount('12,5'), toAmount('-3'), toAmount('')]).toEqual([12.5, 0, 0]);
+  expect(balanced(prices, 3, 'instalmentCost', 'gbp')).toEqual({ totalCost: '49.00' });
+  for (const totalCost of ['', 'x'])
+    expect(balanced({ ...prices, totalCost }, 3, 'totalCost', 'gbp')).toEqual({});
+  const typed = ['10.125', '1.005', '7,5', 'x'];
+  expect(typed.map((text) => tidied(text, 'gbp'))).toEqual(['10.13', '1.00', '7.50', 'x']);
+  expect(['12,5', '-3', ''].map((text) => toAmount(text, 'gbp'))).toEqual([12.5, 0, 0]);
+  // A yen has no parts.
+  expect([tidied('1000', 'jpy'), toAmount('333.4', 'jpy')]).toEqual(['1000', 333]);
 });
 
 it('keeps instalments on the last day of shorter months', () => {

@@ -5,6 +5,7 @@ import { ManageService } from '@app/manage-club/data/manage.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -89,6 +90,7 @@ const nothing = {
                   [name]="row.name"
                   [autoPayEnabled]="known().hasAutoPay"
                   [lost]="lost(row.product)"
+                  [canOpen]="rights().editsProducts"
                   (open)="handleNav(row.product.stripeProductId)"
                 />
               }
@@ -125,6 +127,7 @@ export class ProductGroupPageComponent {
   private readonly navigation = inject(NavController);
   private readonly pgs = inject(ProductGroupService);
   private readonly resolution = inject(ResolutionService);
+  protected readonly rights = inject(RightsService).rights;
 
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   readonly productGroupId = input.required<string>();
