@@ -1,3 +1,4 @@
+import { calendarOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -16,7 +17,11 @@ test('what comes above the news leaves it under the finger, but not what somebod
       more.style.blockSize = `${by}px`;
       part.append(more);
     }, by);
-  const frames = () => page.evaluate(() => new Promise((drawn) => setTimeout(drawn, 300)));
+  const frames = () =>
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 3; frame++) await new Promise((drawn) => requestAnimationFrame(drawn));
+      await new Promise((over) => setTimeout(over, 200));
+    });
   // The page is long enough for it once the news are there.
   await expect(async () => {
     await news.evaluate(async (element) => {
@@ -37,4 +42,34 @@ test('what comes above the news leaves it under the finger, but not what somebod
   await grow(100);
   await frames();
   expect(await top()).toBeGreaterThan(before + 90);
+});
+
+test('a mother finds the events of home in their place on a new device, whatever loads after them', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  const calendar = calendarOf(world, 'saltmarsh');
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  for (const event of calendar.events.values()) {
+    const place = calendar.placesOf(event).get(sami);
+    if (place && event.startDate > Date.now()) place.responseType = null;
+  }
+  await page.addInitScript(() => {
+    const places = new Map<Element, Set<number>>();
+    Object.assign(window, { moved: () => [...places.values()].some(({ size }) => size > 1) });
+    const look = () => {
+      for (const event of document.querySelectorAll('app-upcoming-events app-event-item')) {
+        places.set(event, (places.get(event) ?? new Set()).add((event as HTMLElement).offsetTop));
+      }
+      requestAnimationFrame(look);
+    };
+    look();
+  });
+  server.trouble('eventFixturesUsers', { delay: 1500 });
+  await page.goto('/app/dashboard');
+  const match = page.locator('app-upcoming-events app-event-item', { hasText: 'Under 12 Otters' }).first();
+  await expect(match.getByRole('button', { name: 'Yes' })).toBeVisible();
+  await expect(page.locator('app-newsfeed')).toBeVisible();
+  expect(await page.evaluate(() => (window as unknown as { moved: () => boolean }).moved())).toBe(false);
 });

@@ -139,9 +139,15 @@ export class AvailabilityViewComponent {
       !this.isClosed() &&
       (this.needResponse() || (this.inOpenEvent() && !!this.answer() && !this.inTeam() && !this.isOver())),
   );
+  /** What the person said is on its way: until then the question keeps its place. */
+  protected readonly isAwaited = computed(() => {
+    const { eventUsersData, eventUserStatus, requiresPrepayment } = this.event();
+    const isUnknown = !this.place() && !eventUsersData && !(this.isMe() && eventUserStatus === null);
+    return isUnknown && !requiresPrepayment && !this.isClosed() && !this.isOver();
+  });
   /** The question takes a row of its own; a sign stands beside the event. */
   protected readonly isRow = computed(() => {
-    const asks = this.showsAnswers() && !this.compact();
+    const asks = (this.showsAnswers() || this.isAwaited()) && !this.compact();
     return asks || this.toConfirm() || this.needsPayment() || this.inOpenEvent();
   });
   protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));

@@ -14,6 +14,14 @@ import { TranslatePipe } from '@ngx-translate/core';
       <span class="chip" [class.overdue]="!left()">
         <ion-icon name="ticket-outline" />{{ 'event.placesLeft' | translate: { count: left() } }}
       </span>
+    } @else {
+      <!-- It keeps its place until the answers are known. -->
+      <span class="chip unknown" aria-hidden="true"><ion-icon name="ticket-outline" />&nbsp;</span>
+    }
+  `,
+  styles: `
+    .unknown {
+      visibility: hidden;
     }
   `,
 })

@@ -129,6 +129,8 @@ export class SectionEventsListComponent {
   protected readonly failed = signal(false);
   readonly loading = computed(() => !this.section.viewEvents() && !this.failed());
   protected readonly loadNow = new Task(async () => {
+    // What was asked for other teams says nothing of these.
+    this.failed.set(false);
     this.failed.set(!(await this.section.load(this.currentDate())));
   });
 

@@ -71,6 +71,7 @@ const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddr
   ],
   templateUrl: './upcoming-events.component.html',
   styleUrl: './upcoming-events.component.css',
+  host: { '[class.filling]': 'isFilling()' },
 })
 export class UpcomingEventsComponent {
   private readonly events = inject(EventFixtureService);
@@ -190,6 +191,11 @@ export class UpcomingEventsComponent {
   });
   /** What lies below a phone's window is drawn after what the person sees. */
   protected readonly isWhole = drawn(() => !this.isLoading());
+  /** On home others stand below, which come into sight once they can stay where they are. */
+  protected readonly isFilling = computed(() => {
+    const isHome = !this.clubEvents() && !this.contactLabelId() && !this.inChatId();
+    return isHome && !this.isWhole() && !this.isUnknown();
+  });
   protected readonly cards = computed(() =>
     this.isWhole() ? this.shown() : this.shown().slice(0, AT_FIRST),
   );

@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isAhead, isCancelled, isLiveEvent } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { breath, EventBatchesService } from './event-batches.service';
-import type { EventEdits } from './event-edits';
+import { besidesDay, type EventEdits } from './event-edits';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isSharedBy, sameChangeFor } from './event-saving';
@@ -72,11 +72,13 @@ export class EventChangesService {
    */
   async chooseBatch(
     event: EventFixture,
-    names?: string[],
+    edits?: EventEdits,
     header = 'events.batch.change',
   ): Promise<EventFixture[] | undefined> {
-    const { eventFixtureId, batchId, eventType, startDate } = event;
-    if (eventFixtureId <= 0 || !batchId || (names && !names.some(isSharedBy(event)))) return [];
+    const { eventFixtureId, batchId, eventType } = event;
+    const { startDate } = this.known(event);
+    const isAlone = edits && !Object.keys(this.shared(event, edits)).some(isSharedBy(event));
+    if (eventFixtureId <= 0 || !batchId || isAlone) return [];
     const batch = await this.events.getBatchEvents(batchId);
     // Who means all of them may not change a single one unasked. They were told why.
     if (!batch) return undefined;
@@ -110,6 +112,7 @@ export class EventChangesService {
   async updateAll(event: EventFixture, edits: EventEdits, others: EventFixture[]): Promise<boolean> {
     const names = Object.keys(edits);
     const { eventFixtureId, contactLabelIds, eventType } = event;
+    const shared = this.shared(event, edits);
     const changes = [
       {
         eventFixtureId,
@@ -117,7 +120,7 @@ export class EventChangesService {
         ...(names.includes('contactLabelIds') && { contactLabelIds }),
         sendPrompts: false,
       },
-      ...others.map((other) => sameChangeFor(other, event, edits, this.dates)),
+      ...others.map((other) => sameChangeFor(other, event, shared, this.dates)),
     ];
     const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
     if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);
@@ -191,6 +194,10 @@ export class EventChangesService {
   /** As everybody has it: what the person hasn't saved stays out of a cancellation. */
   private known(event: EventFixture): EventFixture {
     return this.events.find(event.eventFixtureId) ?? event;
+  }
+
+  private shared(event: EventFixture, edits: EventEdits): EventEdits {
+    return besidesDay(this.known(event), edits, this.dates);
   }
 
   private sayMany(key: string, count: number): void {

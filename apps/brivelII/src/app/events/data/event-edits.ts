@@ -111,6 +111,12 @@ export function movedTo(event: EventFixture, startDate: number, dates: DateTimeS
   };
 }
 
+/** Without the day, and the times that only went along with it: the rest can be given to other events as well. */
+export function besidesDay(stored: EventFixture, edits: EventEdits, dates: DateTimeService): EventEdits {
+  const along = new Map(Object.entries(movedTo(stored, edits.startDate ?? stored.startDate, dates)));
+  return Object.fromEntries(Object.entries(edits).filter(([name, value]) => along.get(name) !== value));
+}
+
 /** What somebody would see on the card or in the form if it changed. */
 const shown: (keyof EventFixture)[] = [
   ...(['title', 'opponent', 'startDate', 'matchTime', 'meetTime', 'endDate', 'homeFixture'] as const),

@@ -9,6 +9,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { cleanCompetition, fromLeague } from './competition-form';
 import { dateTable } from './date-table';
 import {
+  besidesDay,
   differences,
   firstTime,
   missingIn,
@@ -174,6 +175,14 @@ it('gives a change to the others of a batch, each on its own day and with its ow
     sendPrompts: false,
     updateFields: { kit: 'Red' },
   });
+});
+
+it('leaves the others of a batch their time when one is only moved to another day', () => {
+  const stored = match({ eventType: 'Training' });
+  const edits = { ...movedTo(stored, at('2026-04-02T00:00'), dates), kit: 'Red' };
+  expect(besidesDay(stored, edits, dates)).toEqual({ kit: 'Red' });
+  const matchTime = at('2026-04-02T18:30');
+  expect(besidesDay(stored, { ...edits, matchTime }, dates)).toEqual({ kit: 'Red', matchTime });
 });
 
 it('moves events to the new season only where it is clear to which team', () => {

@@ -42,7 +42,7 @@ export function upcoming(
   const coming = events
     // What began before midnight may still go on.
     .filter((event) => startOf(event) < last && (startOf(event) >= today || !isOver(event, today, now)))
-    .map((event) => familyEvent(event, answersFor(event)))
+    .map((event) => familyEvent(event, answersFor(event), me))
     .filter(({ people }) => people.length);
   const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
   const until = today + (daysAhead + 1) * DAY;
@@ -58,15 +58,22 @@ export function upcoming(
   };
 }
 
-export function familyEvent(event: EventFixture, people: Person[]): FamilyEvent {
+export function familyEvent(
+  event: EventFixture,
+  people: Person[],
+  me: Pick<Person, 'userAccountId'>,
+): FamilyEvent {
   const { eventUsersData, eventUserStatus } = event;
   const places = new Map(eventUsersData?.data.map((place) => [place.userAccountId, place]));
   if (eventUserStatus && !places.has(eventUserStatus.userAccountId)) {
     places.set(eventUserStatus.userAccountId, eventUserStatus);
   }
+  // An event comes with the person's own place, or says that they have none.
+  const isUnknown = ({ userAccountId }: Person) =>
+    !eventUsersData && !(eventUserStatus === null && userAccountId === me.userAccountId);
   const invited = people
     .map((person) => ({ person, place: places.get(person.userAccountId) }))
-    .filter(({ place }) => place || !eventUsersData);
+    .filter(({ person, place }) => place || isUnknown(person));
   const toConfirm = (place?: EventUser) =>
     isAhead(event) &&
     isSelected(place) &&
@@ -74,7 +81,8 @@ export function familyEvent(event: EventFixture, people: Person[]): FamilyEvent 
     !((place?.acknowledgedSelection ?? -1) > 0);
   const isSettled =
     isCancelled(event) ||
-    invited.every(({ place }) => !place || ((place.responseType || isSelected(place)) && !toConfirm(place)));
+    // Of whom nobody knows yet what they said, most have to answer.
+    invited.every(({ place }) => (place?.responseType || isSelected(place)) && !toConfirm(place));
   return { event, people: invited, isSettled };
 }
 

@@ -230,7 +230,7 @@ export class EditEventComponent extends ModalScreen<void> {
     if (!event || !this.isComplete(event)) return;
     if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
-    const others = await this.changes.chooseBatch(event, Object.keys(this.edits()));
+    const others = await this.changes.chooseBatch(event, this.edits());
     if (!others) return;
     if (others.length) return this.updateAll(event, others);
     if (isQuiet) return this.doSave(false);

@@ -42,6 +42,11 @@ import { ionic } from '@app/shared/ionic';
       grid-template-columns: minmax(0, 1fr);
       gap: var(--space-5);
     }
+    /* What stands below comes into sight once it can stay there. */
+    :host(.filling) {
+      align-content: start;
+      min-block-size: 100dvh;
+    }
     .band {
       display: grid;
       gap: var(--space-3);
@@ -78,7 +83,7 @@ import { ionic } from '@app/shared/ionic';
       block-size: 180px;
     }
   `,
-  host: { 'aria-busy': 'true' },
+  host: { 'aria-busy': 'true', '[class.filling]': 'onlyEvents()' },
 })
 export class DashboardShapeComponent {
   /** Begins with the club's band, as on a phone. */
