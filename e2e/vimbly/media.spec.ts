@@ -1,4 +1,5 @@
 import sharp from 'sharp';
+import { mediaOf } from '../../apps/server/src/shared/media';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -92,4 +93,29 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   await done.click();
   await expect(tools).toBeHidden();
   await expect(library.getByRole('button', { name: 'The corner.png', exact: true })).toBeVisible();
+});
+
+test('a photo deleted for good leaves no hole in what others read just then', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const caption = 'The pitch has never looked better';
+  const photo = [...mediaOf(server.world).values()].find((item) => item.caption === caption);
+  photo!.created = Date.now();
+  const reader = await pageOf('Noor Haddad', 'saltmarsh');
+  await reader.goto('/app/dashboard');
+  const post = reader.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await expect(post.locator('lazy-image')).toHaveCount(1, { timeout: 15_000 });
+
+  await page.goto('/app/media');
+  const library = page.locator('app-media-library');
+  await library.getByRole('button', { name: 'Select several' }).click();
+  await library.getByRole('button', { name: caption, exact: true }).first().click();
+  await library.getByRole('button', { name: 'Delete' }).click();
+  const question = page.locator('ion-alert');
+  await expect(question).toContainText('Posts that show it lose it, too');
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await expect(post.locator('lazy-image')).toHaveCount(0);
+  await expect(post).toBeVisible();
 });

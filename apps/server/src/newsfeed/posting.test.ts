@@ -133,3 +133,44 @@ it('sends nobody the text of what was deleted, and of what has a complaint only 
   await ask('Noor Haddad', 'deleteNewsfeedPost', { newsfeedPostId: own.newsfeedPost.newsfeedPostId });
   expect(await readers()).toEqual([false, false]);
 });
+
+it('keeps no empty place for a picture that was deleted for good', async () => {
+  const { world, ask } = setUp();
+  const pushed: { method: string; userIds?: number[] }[] = [];
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const ids = [...mediaOf(world).values()]
+    .filter((item) => item.dravoVoucherId === dravoVoucherId)
+    .map(({ clubMediaId }) => clubMediaId);
+  const [first = 0, second = 0, third = 0] = ids;
+  const write = async (...shown: [id: number, caption: string][]) => {
+    const postItems = shown.map(([clubMediaId, caption]) => ({
+      clubMediaId,
+      caption,
+      customPracticeId: -1,
+      link: '',
+    }));
+    const { newsfeedPost } = await ask(administrator, 'createNewsfeedPost', {
+      postItems,
+      multiPostCaption: '',
+    } as never);
+    return newsfeedPost.newsfeedPostId;
+  };
+  const [several, alone, bare] = [
+    await write([first, 'The derby'], [second, ''], [third, 'The crowd']),
+    await write([first, 'Only one']),
+    await write([first, '']),
+  ];
+  world.deliver = (push) => pushed.push(push);
+  await ask(administrator, 'deleteClubMedia', { clubMediaIds: [first, second] });
+  const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: 1 });
+  const shown = (id: number) => newsfeedPosts.find(({ newsfeedPostId }) => newsfeedPostId === id);
+  expect(shown(several)).toMatchObject({
+    multiPostCaption: 'The derby',
+    postItems: [{ clubMediaId: third, caption: 'The crowd' }],
+  });
+  expect(shown(alone)).toMatchObject({ deleted: -1, postItems: [{ clubMediaId: -1, caption: 'Only one' }] });
+  expect(shown(bare)?.deleted).toBeGreaterThan(0);
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const told = pushed.filter(({ userIds }) => userIds?.includes(userAccountId)).map(({ method }) => method);
+  expect(told).toEqual(expect.arrayContaining(['savePostItem', 'deleteNewsfeedPost']));
+});

@@ -11,6 +11,9 @@ import { anyOf, door, isIt } from '../doors';
 import { event } from '../events/doors';
 import { type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
+import { takeFromNews } from '../newsfeed/lost-media';
+import { shopOf } from '../payments/products/shop';
+import { takeFromDesigns } from '../vimbly/posts';
 import { areaState, type Member, type World } from '../world';
 import { cutOut } from './cut-out';
 import { demoMedia } from './demo-media';
@@ -91,11 +94,18 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     return { clubMedia: item };
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
-    const items = clubMediaIds.map((id) => media(session, id, 'change'));
+    const sold = shopOf(session.world)(session.club).pictures;
+    const items = clubMediaIds
+      .map((id) => media(session, id, 'change'))
+      // A product that was copied from another season has the same pictures.
+      .filter(({ clubMediaId }) => !sold.has(clubMediaId));
     for (const item of items) {
       mediaOf(session.world).delete(item.clubMediaId);
       storageOf(session.world).remove(folderOf(item));
     }
+    const gone = new Set(items.map(({ clubMediaId }) => clubMediaId));
+    takeFromNews(session, gone);
+    takeFromDesigns(session, gone);
     return { removedAssets: true };
   },
 

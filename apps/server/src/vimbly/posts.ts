@@ -1,11 +1,12 @@
 import { looksLike } from '@common/posts/merge-posts';
+import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { designWriters } from '@common/writers';
 import { randomUUID } from 'node:crypto';
 import { door, isIt, isNone } from '../doors';
 import { type Fields, insist, type Named, type Session } from '../handlers';
-import { managesMedia } from '../shared/media';
+import { managesMedia, mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
 import { areaState } from '../world';
 import { writable } from '../writing';
@@ -53,6 +54,9 @@ export function savePost(
   const known = isNone(sent.vimblyPostId) ? undefined : design(session, sent.vimblyPostId, 'see');
   if (known && known.modified !== sent.modified) return { vimblyPost: known, isOutdated: true };
   const content = writable<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
+  // They may have been deleted while the post was open.
+  const items = mediaOf(session.world);
+  if (content.sections) content.sections = without(content.sections, (id) => !items.has(id));
   return { vimblyPost: keepPost(session, content, known) };
 }
 
@@ -82,6 +86,29 @@ export function keepPost(
   if (known?.status === 'Generated' && !looksLike(known, post)) post.status = 'Draft';
   postsOf(world).set(post.vimblyPostId, post);
   return post;
+}
+
+/** Pictures and videos were deleted for good: what was begun with them goes on without. */
+export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySet<number>): void {
+  for (const post of postsOf(world).values()) {
+    if (post.dravoVoucherId !== clubRecord.dravoVoucherId) continue;
+    const sections = without(post.sections, (id) => gone.has(id));
+    if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
+    // The small picture of a draft shows them, too.
+    const thumbnailFileName = post.generatedClubMedia ? post.thumbnailFileName : null;
+    const modified = Math.max(Date.now(), post.modified + 1);
+    postsOf(world).set(post.vimblyPostId, { ...post, sections, thumbnailFileName, modified });
+  }
+}
+
+function without(sections: VimblyPost['sections'], isGone: (clubMediaId: number) => boolean) {
+  type Place = { clubMedia?: ClubMedia; mediaPlacement?: string } | undefined;
+  const text = JSON.stringify(sections, (_, place: Place) =>
+    place?.clubMedia && isGone(place.clubMedia.clubMediaId)
+      ? { ...place, clubMedia: undefined, ...(place.mediaPlacement && { mediaPlacement: 'None' }) }
+      : place,
+  );
+  return JSON.parse(text) as VimblyPost['sections'];
 }
 
 export function deletePost(session: Session, named: Named): void {

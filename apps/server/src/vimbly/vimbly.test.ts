@@ -116,3 +116,24 @@ it('keeps what is made of a template alone as what it is, with the page to which
     },
   });
 });
+
+it('goes on without a picture that was deleted for good, also where the post was open', async () => {
+  const { userAccountId: authorId } = world.personNamed(coach);
+  const own = { userAccountId: authorId, excludeCreatomate: true } as const;
+  const [clubMedia] = (await ask(coach, 'getUserClubMedia', own)).userClubMedia;
+  const sections = [
+    { type: 'Media', data: { clubMedia, mediaPlacement: 'Background' } },
+    { type: 'Players', data: { teamsheet: [{ firstName: 'Noor', lastName: 'Haddad', clubMedia }] } },
+  ] as VimblyPost['sections'];
+  const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...post, sections } });
+  await ask(coach, 'deleteClubMedia', { clubMediaIds: [clubMedia!.clubMediaId] });
+  const all = { authorId, dravoVoucherId: vimblyPost.dravoVoucherId, joinGallery: true } as const;
+  const [stored] = (await ask(coach, 'findVimblyPosts', all)).vimblyPosts;
+  const rest = [
+    { type: 'Media', data: { mediaPlacement: 'None' } },
+    { type: 'Players', data: { teamsheet: [{ firstName: 'Noor', lastName: 'Haddad' }] } },
+  ];
+  expect(stored?.sections).toEqual(rest);
+  const late = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...stored!, sections } });
+  expect(late.vimblyPost.sections).toEqual(rest);
+});

@@ -58,6 +58,13 @@ export class Shop {
     return [...best].sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
   }
 
+  /** The ids of what is seen of the products in the club's library. */
+  get pictures(): Set<number> {
+    const products = [...this.products.values()].flatMap(({ clubMedias = [] }) => clubMedias);
+    const groups = [...this.groups.values()].flatMap(({ clubMedia }) => clubMedia ?? []);
+    return new Set([...products, ...groups].map(({ clubMediaId }) => clubMediaId));
+  }
+
   season(clubSeasonId: number): ClubSeason {
     const season = this.seasons.get(clubSeasonId);
     insist(season, 'There is no such season');

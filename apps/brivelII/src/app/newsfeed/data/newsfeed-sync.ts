@@ -141,7 +141,7 @@ export abstract class NewsfeedSync {
       .subscribe(() => this.quietly(this.refreshNewsFeed()));
     this.followHandles();
     this.subToCommentUpdated();
-    this.subToDeleted();
+    this.subToLost();
     combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(
       ([{ feedPosts }]) => this.makeUserArray(feedPosts),
     );
@@ -363,11 +363,16 @@ export abstract class NewsfeedSync {
     });
   }
 
-  private subToDeleted(): void {
-    this.wss.pushes('deleteNewsfeedPost').subscribe(({ newsfeedPost }) => {
-      const isKnown = this.posts.some(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
-      if (isKnown) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
-    });
+  /** A post was deleted, or a picture in it. */
+  private subToLost(): void {
+    merge(this.wss.pushes('deleteNewsfeedPost'), this.wss.pushes('savePostItem')).subscribe(
+      ({ newsfeedPost }) => {
+        const isKnown = this.posts.some(
+          ({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId,
+        );
+        if (isKnown) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
+      },
+    );
   }
 
   // What is needed to show a post
