@@ -1,10 +1,13 @@
 import { cleanFileName, largestUpload } from '@common/uploads';
-import type { SiteDocument, WebsiteMethods } from '@common/wire/website';
+import type { ClubRecord } from '@common/wire/session';
+import type { ContentBlock, PageLayout, SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
 import { type Handlers, insist, type Paths } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
+import { readLayout, siteOf } from './pages';
+import { publishedSite } from './published';
 import { mayBringFiles } from './rights';
 
 /** What a page may offer; whatever else is sent is stored as bytes that no browser opens. */
@@ -38,12 +41,14 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
   findSiteDocs: (_, { world, clubRecord }) => ({
     siteDocs: documentsOf(world).get(clubRecord.dravoVoucherId) ?? [],
   }),
-  deleteSiteDoc: ({ id }, { world, clubRecord: { dravoVoucherId }, rights }) => {
+  deleteSiteDoc: ({ id }, { world, clubRecord, rights }) => {
+    const { dravoVoucherId } = clubRecord;
     insist(rights.editsWebsite, 'Only webmasters can change the website');
     const all = documentsOf(world).get(dravoVoucherId) ?? [];
     const document = all.find((one) => one.id === id);
     insist(document, 'There is no such document');
     storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
+    takeFromPages(world, clubRecord, document);
     documentsOf(world).set(
       dravoVoucherId,
       all.filter((one) => one !== document),
@@ -67,6 +72,30 @@ export const documentPaths = (world: World): Paths => ({
     return document;
   },
 });
+
+/** Pages that offered it lose it at once: online, and for who edits them. */
+function takeFromPages(
+  world: World,
+  club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>,
+  { docSourceUrl }: SiteDocument,
+): void {
+  const without = (text: string): string => {
+    const layout = text.includes(docSourceUrl) ? readLayout<Partial<PageLayout>>(text) : {};
+    if (!layout.subPages) return text;
+    const subPages = layout.subPages.map((part) => ({
+      ...part,
+      blocks: part.blocks.flatMap((block): ContentBlock[] => {
+        if (block.type !== 'DOCUMENTS') return [block];
+        const blockData = block.blockData.filter((one) => one.docSourceUrl !== docSourceUrl);
+        return blockData.length ? [{ ...block, blockData }] : [];
+      }),
+    }));
+    return JSON.stringify({ ...layout, subPages });
+  };
+  const { files } = siteOf(world, club);
+  for (const [name, text] of files) files.set(name, without(text));
+  publishedSite(world, club.club).changeTexts(without);
+}
 
 function keep(
   world: World,

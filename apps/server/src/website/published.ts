@@ -142,6 +142,16 @@ export class PublishedSite {
     this.stale.add(url);
   }
 
+  /** What was deleted for good is no longer on published pages either. */
+  changeTexts(change: (text: string) => string): void {
+    for (const [url, origin] of this.origins) {
+      const text = origin.text && change(origin.text);
+      if (text === origin.text) continue;
+      this.origins.set(url, { ...origin, text });
+      this.outdatePage(url);
+    }
+  }
+
   deletePage(url: string): void {
     this.files.delete(templateOf(url));
     this.served.clear();

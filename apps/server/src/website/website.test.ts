@@ -1,6 +1,6 @@
 import { readDrawing } from '@common/drawing';
 import { isPublicPage } from '@common/site-pages';
-import type { SitePage } from '@common/wire/website';
+import type { SiteDocument, SitePage } from '@common/wire/website';
 import { expect, it, onTestFinished } from 'vitest';
 import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
@@ -285,4 +285,24 @@ it('shows who waits to be let in the club’s public pages, and nothing else', a
   };
   expect(await visible('Gwenllian Prys-Abercrombie')).toEqual(new Set(['public', 'other']));
   expect(await visible('Priyanka Venkataraghavan')).toEqual(new Set(['public']));
+});
+
+it('has no page offer a document that was deleted, neither online nor in the editor', async () => {
+  const { world, files, ask } = await setUp();
+  const { siteDocs } = (await ask(gwen, 'findSiteDocs', {})) as { siteDocs: SiteDocument[] };
+  const [gone, stays] = siteDocs;
+  const text = (...documents: unknown[][]) => {
+    const blocks = documents.map((blockData, id) => ({ id, type: 'DOCUMENTS', blockData }));
+    return JSON.stringify({ layout: 'DIY', subPages: [{ id: 'one', blocks }] });
+  };
+  files.set('lights.json', text([gone], [gone, stays]));
+  const site = publishedSite(world, 'saltmarsh');
+  const origin = { since: Date.now(), people: new Set<number>(), text: text([stays], [gone]) };
+  site.put([{ outputFilename: 'lights.ejs', content: 'Lights' }], origin);
+  expect(site.isDue('lights')).toBe(false);
+  await ask(gwen, 'deleteSiteDoc', { id: gone!.id });
+  const [left] = JSON.parse(files.get('lights.json')!).subPages[0].blocks;
+  expect(left.blockData).toEqual([stays]);
+  expect(site.originOf('lights')?.text).toBe(text([stays]));
+  expect(site.isDue('lights')).toBe(true);
 });

@@ -47,8 +47,10 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
 
   /** True while the block's own documents are shown, else all of the club's. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
+  /** What the block had, less what was deleted here. */
+  private readonly kept = linkedSignal(() => this.documentsBlock());
   protected readonly selectedDocuments = linkedSignal(() => this.documentsBlock());
-  protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.documentsBlock());
+  protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.kept());
   /** In the order of ticking. */
   protected readonly selectedDocumentIds = linkedSignal(() => this.documentsBlock().map(({ id }) => id));
   protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
@@ -93,6 +95,16 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     const isSure = await this.alerts.confirm('website.sure', 'website.documents.deleteSure', 'Delete');
     if (!isSure || !(await this.documents.deleteDoc(document))) return;
     if (this.isTicked(document)) this.toggle(document.id);
+    const isOther = ({ id }: SiteDocument) => id !== document.id;
+    if (this.selectedDocuments().every(isOther)) return;
+    const left = this.selectedDocuments().filter(isOther);
+    this.kept.update((before) => (this.hasChanges() ? before.filter(isOther) : left));
+    this.selectedDocuments.set(left);
+  }
+
+  /** Also who turns back doesn't keep what is gone for good. */
+  protected override leftWith(): SiteDocument[] | undefined {
+    return this.kept() === this.documentsBlock() ? undefined : this.kept();
   }
 
   protected addDocumentBlock(): void {
