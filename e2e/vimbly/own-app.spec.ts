@@ -20,7 +20,8 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
     );
     await route.fulfill({ response, body });
   });
-  await page.goto('/');
+  // A link leads into another of his clubs.
+  await page.goto('/app/dashboard/brannocs');
   await expect(page).toHaveTitle(/^Vimbly/);
   const home = page.locator('app-vimbly');
   await expect(home.getByRole('button', { name: 'Close' })).toBeHidden();
@@ -28,6 +29,7 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
 
   await page.locator('app-profile-menu-button:visible').click();
   const menu = page.locator('app-side-menu');
+  await expect(menu.getByText(/Brannoc/)).toBeVisible();
   await menu.getByText('Settings').click();
   await expect(menu.getByText(/payment/i)).toHaveCount(0);
   if (isMobile) await page.getByRole('button', { name: 'Back', exact: true }).click();

@@ -11,7 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
-import { EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
+import { EMPTY, filter, first, from, Subject, switchMap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
 import { MobileSlidesComponent } from '../components/mobile-slides.component';
 import { DayOneService } from '../data/day-one.service';
@@ -53,12 +53,10 @@ export class HomePage implements ViewDidEnter {
     timeOut.late.pipe(takeUntilDestroyed()).subscribe((late) => void timeOut.end(late));
 
     const { clubService, member } = this.account;
-    const inClub = clubService.currentClub.pipe(first(({ addressBookId }) => addressBookId > 0));
     const known = member.pipe(first((user) => !!user));
     this.entered
       .pipe(
-        switchMap(() => inClub),
-        tap(({ club }) => this.followLink(club)),
+        switchMap(() => clubService.follow(this.clubCode())),
         switchMap(() => known),
         takeUntilDestroyed(),
       )
@@ -86,12 +84,6 @@ export class HomePage implements ViewDidEnter {
         slides.setMobileSlide(0);
         void navigation.navigateRoot('/app/notifications');
       });
-  }
-
-  /** Into the club that the address names, unless the person isn't in it. */
-  private followLink(current: string): void {
-    const club = this.account.clubService.getClubs().find(({ club }) => club === this.clubCode());
-    if (club && club.club !== current) this.account.clubService.changeClub(club.addressBookId);
   }
 
   private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {

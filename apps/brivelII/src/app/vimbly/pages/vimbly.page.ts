@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { OtherClubsService } from '@app/home/data/other-clubs.service';
 import { changeClub } from '@app/home/home.screens';
@@ -66,10 +66,14 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly navigation = inject(NavController);
   private readonly statusBar = inject(StatusBarService);
 
+  /** A link into a certain club, where the maker is an app of its own. */
+  readonly clubCode = input<string>();
+
+  private readonly account = inject(UserAccountService);
   /** Then there is nothing that it could lead back to. */
   protected readonly isOwnApp = !inject(AppNameService).isBrivel();
   protected readonly otherClubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
-  protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
   /** On a wide window it has a head of its own, which leads back. */
   ionViewWillEnter(): void {
@@ -78,6 +82,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
 
   async ionViewDidEnter(): Promise<void> {
     this.firstView.show();
+    void this.account.clubService.follow(this.clubCode());
     await this.statusBar.setLight();
   }
 
