@@ -39,7 +39,7 @@ import { ManageService } from '../data/manage.service';
           type="url"
           inputmode="url"
           labelPlacement="stacked"
-          placeholder="www.our-club.org"
+          [placeholder]="'clubTools.widgets.sample' | translate"
           [label]="'clubTools.widgets.domain' | translate"
           [value]="websiteDomain()"
           (ionInput)="domain.set($event.detail.value ?? '')"
