@@ -11,7 +11,7 @@ import type { Known } from '@common/first-known';
 import type { VimblySponsor } from '@common/wire/vimbly';
 import type { SponsorList } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { VimblySectionScreen } from '../data/sections';
+import { mayRoll, sponsorPlacementOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { SectionFrameComponent } from './section-frame.component';
 
@@ -54,6 +54,8 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
       checked: chosen.some(({ uuid }) => uuid === sponsor.uuid),
     }));
   });
+  protected readonly placement = computed(() => sponsorPlacementOf(this.post()));
+  protected readonly mayRoll = computed(() => mayRoll(this.post()));
   protected readonly chosen = computed(() => this.data().sponsorsList ?? []);
   protected readonly isFull = computed(() => this.chosen().length >= MOST);
 

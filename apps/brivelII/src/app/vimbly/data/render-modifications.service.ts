@@ -22,7 +22,7 @@ import type {
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
 import { composition, nameText, playerRows, type RowStyle, staffRows, text } from './player-rows';
-import { sectionOf } from './sections';
+import { sectionOf, sponsorPlacementOf } from './sections';
 
 type Changes = Record<string, unknown>;
 
@@ -206,10 +206,9 @@ export class RenderModificationsService {
         ? [`Sponsor${index + 1}.source`, this.absolute(sponsorImage)]
         : [`Sponsor${index + 1}.text`, sponsorName],
     );
-    const placement = post.format === 'Reel' ? 'Static' : (data?.sponsorPlacement ?? 'Static');
     return {
       'Sponsors.visible': String(!!shown.length),
-      'Sponsors.placement': placement,
+      'Sponsors.placement': sponsorPlacementOf(post),
       ...Object.fromEntries(marks),
     };
   }

@@ -12,6 +12,12 @@ export function sectionOf<Type extends VimblySectionType>(
   return sections.find((section) => section.type === type) as VimblySection<Type> | undefined;
 }
 
+/** Sponsors can come one after another in a film, but for a reel. */
+export const mayRoll = ({ format, playMode }: VimblyPost) => format !== 'Reel' && playMode !== 'imagePause';
+
+export const sponsorPlacementOf = (post: VimblyPost): 'Static' | 'Roller' =>
+  (mayRoll(post) && sectionOf(post, 'Sponsors')?.data.sponsorPlacement) || 'Static';
+
 /** The part without which a post shows nothing, as long as nothing is chosen there. */
 export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySection | undefined {
   const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
