@@ -59,12 +59,17 @@ function sportOf(team: string): number | undefined {
 }
 const schoolCode = '2902';
 
-/** Not everybody has the newest app. */
-function withVersions({ userAccountId, registered, brivelSettings }: Account): Contact['brivelSettings'] {
-  if (registered < 0 || userAccountId % 3 > 1) return brivelSettings;
+/** With what the people of the demo clubs open them: not everybody has the newest app, and some only use a browser. */
+function demoDevice({ userAccountId, brivelSettings }: Account) {
   const versions = [Environment.appVersion.ios, Environment.appVersion.ios, '2.1.60', '2.0.12', '1.9.4'];
-  const device = userAccountId % 3 ? 'Pixel 8' : 'iPhone';
-  return { appVersions: { [device]: versions[userAccountId % versions.length] ?? '' }, ...brivelSettings };
+  const device = [
+    { iosApp: true, name: 'iPhone' },
+    { androidApp: true, name: 'Pixel 8' },
+  ][userAccountId % 3];
+  if (!device) return {};
+  const { name, ...app } = device;
+  const appVersions = { [name]: versions[userAccountId % versions.length] ?? '' };
+  return { ...app, brivelSettings: { appVersions, ...brivelSettings } };
 }
 
 /** What a club knows of an account; the rest, such as the club that they opened last, is theirs. */
@@ -140,10 +145,10 @@ export class Contacts {
         relationshipType: this.relationship(id, userAccountId),
       })),
       voucherAdministrator: administrator,
-      // Some only use a browser.
-      iosApp: account.registered > -1 && userAccountId % 3 === 0,
-      androidApp: account.registered > -1 && userAccountId % 3 === 1,
-      brivelSettings: withVersions(account),
+      iosApp: false,
+      androidApp: false,
+      brivelSettings: account.brivelSettings,
+      ...(this.world.isDemo(this.club) && account.registered > -1 && demoDevice(account)),
       lastActiveTimestamp: lastActive,
       lastEditedTimestamp: Math.max(edited, accountEdited),
       deleted: -1,
