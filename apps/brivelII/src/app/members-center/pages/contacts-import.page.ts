@@ -338,6 +338,8 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
     // What stands in a row that is brought in is somebody's data, and no heading for the others.
     const rows = this.rows();
+    // Else each newcomer has all rows compared with the club again.
+    this.minimumFieldsReady.set(false);
     this.columns.update((columns) =>
       columns.map((column, at) =>
         rows.some(
