@@ -15,8 +15,14 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   }
   const table = page.locator('app-members-center-main');
   const search = table.locator('ion-searchbar input');
+  const offered = table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true });
   await search.fill('ingr');
-  await table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true }).click();
+  await search.press('Escape');
+  await expect(offered).toBeHidden();
+  await search.pressSequentially('o');
+  // By keyboard as by mouse.
+  await offered.focus();
+  await offered.press('Enter');
   await search.fill('haddad');
   await expect(table.locator('tbody tr:not([aria-hidden])')).toHaveCount(1);
 

@@ -1,4 +1,14 @@
-import { Component, computed, input, model, output, signal, viewChild } from '@angular/core';
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  model,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
@@ -23,7 +33,6 @@ export interface TagSuggestion {
       (ionInput)="type($event.detail.value ?? '')"
       (keydown.enter)="add()"
       (ionFocus)="isOpen.set(true)"
-      (ionBlur)="isOpen.set(false)"
     />
     @if (isOpen() && suggestions().length) {
       <!-- A press on a suggestion leaves the field alone, so that the suggestion is still there for the tap. -->
@@ -67,6 +76,7 @@ export interface TagSuggestion {
       </p>
     }
   `,
+  host: { '(focusout)': 'left($event)', '(keydown.escape)': 'putAway($event)' },
   styles: `
     :host {
       position: relative;
@@ -119,6 +129,8 @@ export interface TagSuggestion {
   `,
 })
 export class TagSearchComponent {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
+
   readonly tags = model.required<string[]>();
   /** What is not a tag yet. */
   readonly typed = model.required<string>();
@@ -136,8 +148,23 @@ export class TagSearchComponent {
   protected readonly isOpen = signal(false);
   private readonly known = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
 
+  /** The keyboard goes on from the field to what it offers. */
+  protected left({ relatedTarget }: FocusEvent): void {
+    const offered = this.element.nativeElement.querySelector('ul');
+    if (!offered?.contains(relatedTarget as Node | null)) this.isOpen.set(false);
+  }
+
+  protected putAway(event: Event): void {
+    if (!this.isOpen()) return;
+    event.stopPropagation();
+    // Else the browser empties the field, too.
+    event.preventDefault();
+    this.isOpen.set(false);
+  }
+
   /** Also what was pasted may hold several. */
   protected type(text: string): void {
+    if (text) this.isOpen.set(true);
     const parts = text.split(',');
     const rest = parts.pop() ?? '';
     this.take(parts);
@@ -150,6 +177,7 @@ export class TagSearchComponent {
   }
 
   protected choose(value: string): void {
+    void this.field()?.setFocus();
     if (value.endsWith(':')) return this.write(`${value} `);
     this.take([value]);
     this.write('');
