@@ -6,6 +6,9 @@ import { ResolutionService } from './resolution.service';
 
 type Position = 'top' | 'bottom' | 'middle';
 
+/** Parts of one page that fail for the same reason do so within this time. */
+const AT_ONCE = 1000;
+
 interface Way {
   text: string;
   go: () => unknown;
@@ -17,6 +20,7 @@ export class ToastService {
   private readonly controller = inject(ToastController);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
+  private last = { text: '', said: 0 };
 
   /** Says something for two seconds, or longer when it offers a way on. */
   presentToast(message: string, header?: string, way?: Way): Promise<void> {
@@ -34,6 +38,11 @@ export class ToastService {
     position: Position,
     way?: Way,
   ): Promise<void> {
+    const said = Date.now();
+    const text = [header, message, position].join('\n');
+    const isSaid = this.last.text === text && said - this.last.said < AT_ONCE;
+    this.last = { text, said };
+    if (isSaid) return;
     await this.language.whole();
     const positionAnchor = barAt(position);
     const toast = await this.controller.create({

@@ -1,7 +1,7 @@
 import { planTotal } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import type { Concession, ConcessionType, Price, Product } from '@common/wire/payments/products';
-import { inForm, isAmount, toAmount } from './plan-prices';
+import { inDecimals, inForm, isAmount, toAmount } from './plan-prices';
 
 /** A concession as it stands in the form. */
 export interface ConcessionRow {
@@ -93,17 +93,27 @@ export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): P
   return { ...changes, ...Object.fromEntries(followed.map((field) => [inCash[field], changes[field]])) };
 }
 
-/** What was paid in instalments and is paid at once now costs as much as all of them did. */
-export function asPaidNow(rows: readonly Concession[], before: Product, now: Product): Concession[] {
-  const { instalmentCount } = before;
-  if (instalmentCount < 2 || now.instalmentCount > 1) return [...rows];
+/**
+ * When a product is paid in another number of parts, each concession costs what it did before, and is shared out like the
+ * product: else a membership for students would get dearer with every instalment, or be paid with the first one.
+ */
+export function sharedOut(rows: readonly Concession[], before: Product, now: Product): Concession[] {
+  if (before.instalmentCount === now.instalmentCount) return [...rows];
+  const whole = inMinor(planTotal(now));
+  const penny = inDecimals(0, now.currency).includes('.') ? 1 : 100;
+  const share = (cost: number, instalmentCost: number): [number, number] => {
+    const total = inMinor(planTotal({ cost, instalmentCost, instalmentCount: before.instalmentCount }));
+    const isPlan = now.instalmentCount > 1 && whole > 0;
+    const later = isPlan ? Math.floor((total * inMinor(now.instalmentCost)) / whole / penny) * penny : 0;
+    return [fromMinor(total - later * (now.instalmentCount - 1)), fromMinor(later)];
+  };
   return rows.map((row) => {
     const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = row;
+    const [first, later] = share(cost, instalmentCost);
+    const [firstCash, laterCash] = share(costCash, instalmentCostCash);
     return {
       ...row,
-      cost: planTotal({ cost, instalmentCost, instalmentCount }),
-      costCash: planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount }),
-      ...{ instalmentCost: 0, instalmentCostCash: 0 },
+      ...{ cost: first, costCash: firstCash, instalmentCost: later, instalmentCostCash: laterCash },
     };
   });
 }

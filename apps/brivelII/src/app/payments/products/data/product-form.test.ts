@@ -4,7 +4,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { asPaidNow, entryOf, hasTwins, newRow, rowOf, withCash } from './concession-rows';
+import { entryOf, hasTwins, newRow, rowOf, sharedOut, withCash } from './concession-rows';
 import { inLine, setupNewProduct } from './new-product';
 import { orderedOptions } from './ordered-options';
 import { balanced, fitted, fixedDates, tidied, toAmount } from './plan-prices';
@@ -129,10 +129,16 @@ it('keeps the cash price of a concession that nobody changed', () => {
   expect(entryOf({ ...cheaper, costCash: '3' }, same, [], true)).toMatchObject({ cost: 4, costCash: 3 });
 });
 
-it('asks students for all of it when a plan becomes one payment', () => {
+it.each([
+  ['one payment', {}, [60.2, 0]],
+  ['four instalments', { cost: 30, instalmentCount: 4, instalmentCost: 30 }, [15.05, 15.05]],
+  ['a first one of its own', { cost: 100, instalmentCount: 2, instalmentCost: 20 }, [50.17, 10.03]],
+  ['yen', { cost: 40, instalmentCount: 4, instalmentCost: 40, currency: 'jpy' }, [15.2, 15]],
+] as const)('asks students for as much as before in %s', (_, fields, [cost, instalmentCost]) => {
   const plan = product({ cost: 40, instalmentCount: 3, instalmentCost: 40 });
-  const rows = [{ ...student(5, 20), costCash: 18, instalmentCost: 20.1, instalmentCostCash: 18 }];
-  const paid = { cost: 60.2, costCash: 54, instalmentCost: 0, instalmentCostCash: 0 };
-  expect(asPaidNow(rows, plan, product({ cost: 120 }))).toMatchObject([paid]);
-  expect(asPaidNow(rows, plan, { ...plan, instalmentCount: 4 })).toEqual(rows);
+  const rows = [{ ...student(5, 20), instalmentCost: 20.1 }];
+  const [row] = sharedOut(rows, plan, product({ cost: 120, ...fields }));
+  expect(row).toMatchObject({ cost, instalmentCost, costCash: cost, instalmentCostCash: instalmentCost });
+  // Only another number of parts changes anything.
+  expect(sharedOut(rows, plan, { ...plan, cost: 50 })).toEqual(rows);
 });

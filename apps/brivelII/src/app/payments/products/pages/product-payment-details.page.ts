@@ -4,7 +4,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { asPaidNow } from '../data/concession-rows';
+import { sharedOut } from '../data/concession-rows';
 import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
 import { EditorStep } from './editor-step';
 
@@ -67,7 +67,7 @@ export class ProductPaymentDetailsComponent extends EditorStep {
     const product = this.forms.fullProduct.value;
     if (product && this.fields().isValid()) {
       const priced = this.fields().priced(product);
-      const concessionaryProducts = asPaidNow(priced.concessionaryProducts, product, priced);
+      const concessionaryProducts = sharedOut(priced.concessionaryProducts, product, priced);
       this.forms.fullProduct.next({ ...priced, concessionaryProducts });
     }
     await this.stack.pop();

@@ -1,0 +1,26 @@
+import { TestBed } from '@angular/core/testing';
+import { ToastController } from '@ionic/angular/toast-controller';
+import { afterEach, expect, it, vi } from 'vitest';
+import { LanguageService } from './language.service';
+import { ResolutionService } from './resolution.service';
+import { ToastService } from './toast.service';
+
+afterEach(() => vi.useRealTimers());
+
+it('says once why several parts of a page failed, and again when somebody tries again', async () => {
+  vi.useFakeTimers();
+  const create = vi.fn().mockResolvedValue({ present: async () => undefined });
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ToastController, useValue: { create } },
+      { provide: ResolutionService, useValue: {} },
+      { provide: LanguageService, useValue: { text: (key = '') => key, whole: async () => undefined } },
+    ],
+  });
+  const toasts = TestBed.inject(ToastService);
+  await Promise.all(['Not today', 'Not today', 'Nor tomorrow'].map((text) => toasts.presentToast(text)));
+  expect(create.mock.calls.map(([{ message }]) => message)).toEqual(['Not today', 'Nor tomorrow']);
+  await vi.advanceTimersByTimeAsync(1500);
+  await toasts.presentToast('Nor tomorrow');
+  expect(create).toHaveBeenCalledTimes(3);
+});
