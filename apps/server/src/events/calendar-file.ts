@@ -87,7 +87,14 @@ function when(event: KeptEvent, zone: string): string[] {
   if (event.matchTime <= 0 && day.hour + day.minute === 0) {
     return [`DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`];
   }
-  return [`DTSTART:${utc(start)}`, `DTEND:${utc(endOf(event) ?? start + 2 * HOUR)}`];
+  return [`DTSTART:${utc(start)}`, `DTEND:${utc(endIn(event, zone) ?? start + 2 * HOUR)}`];
+}
+
+/** What ends after midnight does so at its hour, also in the night in which clocks change. */
+function endIn(event: KeptEvent, zone: string): number | undefined {
+  const [end, own = -1] = [endOf(event), event.endDate];
+  if (!end || end === own) return end;
+  return DateTime.fromMillis(own, { zone }).plus({ days: 1 }).toMillis();
 }
 
 /** "20260314T140000Z" */

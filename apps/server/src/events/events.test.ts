@@ -156,6 +156,10 @@ it('gives calendar programs the day while a time isn’t known, and lets a party
   const utc = (hour: number) => day.plus({ hours: hour }).toUTC().toFormat("yyyyMMdd'T'HHmmss'Z'");
   const party = { matchTime: day.plus({ hours: 20 }).toMillis(), endDate: day.plus({ hours: 1 }).toMillis() };
   expect(times(party)).toEqual([`DTSTART:${utc(20)}`, `DTEND:${utc(25)}`]);
+  const clocksChange = (time: string) => DateTime.fromISO(time, { zone: 'Europe/London' }).toMillis();
+  expect(
+    times({ matchTime: clocksChange('2027-03-27T22:00'), endDate: clocksChange('2027-03-27T02:30') }),
+  ).toEqual(['DTSTART:20270327T220000Z', 'DTEND:20270328T013000Z']);
 });
 
 it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {
