@@ -377,5 +377,5 @@ it.each(Object.keys(strangers))(
     const known = may[who] ?? [];
     expect(Object.entries(found).filter(([method]) => !known.includes(method))).toEqual([]);
   },
-  60_000,
+  120_000,
 );

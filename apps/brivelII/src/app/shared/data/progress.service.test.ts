@@ -5,6 +5,9 @@ import { ModalController } from '@ionic/angular/modal-controller';
 import { expect, it, vi } from 'vitest';
 import { ProgressService } from './progress.service';
 
+// Nothing is drawn here.
+vi.mock('../components/progress-modal.component', () => ({ ProgressModalComponent: class {} }));
+
 it('doesn’t hold the screen when there is no connection', async () => {
   const create = vi.fn();
   TestBed.configureTestingModule({
