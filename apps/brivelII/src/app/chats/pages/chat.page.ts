@@ -348,6 +348,8 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected messageSent(): void {
     if (this.conversation()?.chatType === ChatType.SUPPORT) this.assistant.asked();
+    // What comes from now on is an answer, and nothing that waited for the person.
+    this.viewedBefore = Infinity;
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
   }
 
