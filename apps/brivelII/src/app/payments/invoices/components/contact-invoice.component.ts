@@ -1,4 +1,4 @@
-import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
+import { booleanAttribute, Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -120,8 +120,14 @@ export class ContactInvoiceComponent {
       ? 'd MMM'
       : 'd MMM yyyy',
   );
+  /** Until the list comes that says so, nobody is asked for it again. */
+  private readonly hasJustPaid = linkedSignal({ source: this.invoice, computation: () => false });
   protected readonly isWorking = computed(
-    () => this.pay.running() || !!this.invoice().inProgress || this.options.isWorking(this.invoice()),
+    () =>
+      this.pay.running() ||
+      this.hasJustPaid() ||
+      !!this.invoice().inProgress ||
+      this.options.isWorking(this.invoice()),
   );
   protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
   protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
@@ -260,7 +266,7 @@ export class ContactInvoiceComponent {
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
     this.payments.setPaymentSuccess();
-    await this.payments.payNow(invoice, true);
+    this.hasJustPaid.set(!!(await this.payments.payNow(invoice, true)));
     // Also a payment that failed leaves its mark, such as a question of the bank.
     this.reload.emit();
   });
@@ -299,6 +305,7 @@ export class ContactInvoiceComponent {
       },
       { ...look, backdropDismiss: false },
     );
+    this.hasJustPaid.set(!!paid);
     if (paid) this.reload.emit();
   }
 
