@@ -33,7 +33,7 @@ import { isWaiting, relativeIds } from '@common/members';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { distinctUntilChanged, filter, map, skip } from 'rxjs';
+import { distinctUntilChanged, filter, map, skip, timer } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { paymentMethods } from '../../checkout/checkout.screens';
@@ -47,6 +47,8 @@ import { membershipCards } from '../invoices.screens';
 
 const sections = ['paymentsDue', 'deferred', 'autoPay', 'paymentsHistory'] as const;
 type Section = (typeof sections)[number];
+
+const PATIENCE = 5000;
 
 const newestBill = (news: readonly Notification[]): number =>
   Math.max(0, ...news.map((one) => (one.stripeInvoice ? one.interactionNotificationId : 0)));
@@ -126,6 +128,14 @@ export class MyPaymentsPage {
     source: this.club,
     computation: () => undefined,
   });
+  /** What stands below waits for what is owed, which would push it from under the finger; but not for long. */
+  private readonly isLate = toSignal(timer(PATIENCE).pipe(map(() => true)), { initialValue: false });
+  protected readonly knowsDue = computed(() => this.isLate() || this.hasPaymentsDue() !== undefined);
+  protected readonly knowsAll = computed(
+    () =>
+      this.isLate() ||
+      (this.knowsDue() && (!!this.targetUserAccountId() || this.hasMembershipsDue() !== undefined)),
+  );
   protected readonly hasDeferredPayments = linkedSignal({ source: this.club, computation: () => false });
   protected readonly hasMembership = linkedSignal({ source: this.club, computation: () => false });
   protected readonly hasAutoPay = linkedSignal({ source: this.club, computation: () => false });
