@@ -18,6 +18,7 @@ import {
   amountAsked,
   amountDue,
   instalmentNumber,
+  isArchived,
   isCashOnly,
   isOwnWish,
   isPaidHere,
@@ -111,9 +112,9 @@ export class ContactInvoiceComponent {
   );
   /** Last season's membership has the same name as this one's. */
   protected readonly isOfOtherSeason = computed(() => {
-    const { startTimestamp = 0, endTimestamp = -1 } = this.season() ?? {};
+    const { startTimestamp = 0, endTimestamp = -1, archived = -1 } = this.season() ?? {};
     const now = Date.now();
-    return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now);
+    return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now) || isArchived({ archived });
   });
   protected readonly dayFormat = computed(() =>
     new Date(this.invoice().paymentDueTimestamp).getFullYear() === new Date().getFullYear()
