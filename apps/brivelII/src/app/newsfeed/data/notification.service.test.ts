@@ -37,7 +37,13 @@ it('counts what is new in each club, and follows what is read here and elsewhere
   expect(clubCount('tern')).toBeGreaterThan(0);
 
   const [here, elsewhere] = rows().filter(({ dravoVoucher }) => dravoVoucher?.club === 'saltmarsh');
-  await service.recordViewed([here!.interactionNotificationId]);
+  const { interactionNotificationId } = here!;
+  // The other device reads the first one a moment before.
+  const interactionNotificationIds = [interactionNotificationId];
+  device.world.push('setViewedNotifications', 'tern', { interactionNotificationIds }, [device.userAccountId]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(unread()).toBe(before - 1);
+  await service.recordViewed([interactionNotificationId]);
   expect(unread()).toBe(before - 1);
   const own = notificationsOf(device.world).of(device.userAccountId);
   const onServer = (row?: Notification) =>

@@ -290,6 +290,12 @@ export class NotificationService {
   }
 
   private followPushes(): void {
+    // The person reads on another device.
+    this.wss
+      .pushes('setViewedNotifications', { everyClub: true })
+      .subscribe(({ interactionNotificationIds: ids }) =>
+        this.quietly(this.stored.change(ids, { viewedMillis: String(Date.now()) })),
+      );
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) this.quietly(this.welcome(userAccountId, players));
     });
