@@ -43,7 +43,8 @@ const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
   private readonly adding = inject(AddContactService);
-  private readonly rights = inject(RightsService).rights;
+  private readonly access = inject(RightsService);
+  private readonly rights = this.access.rights;
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
@@ -99,7 +100,9 @@ export class ChatUtilsService {
         await this.explainEventChats();
         return undefined;
       case ChatType.SUPPORT: {
-        const wantsSupport = isManager || (await this.supportQuestion.ask(this.supportContact));
+        // Right after the start nobody knows yet who runs the club.
+        const isAdministrator = await this.access.may('clubAdmin');
+        const wantsSupport = isAdministrator || (await this.supportQuestion.ask(this.supportContact));
         return wantsSupport ? this.clubs.SUPPORT_USER.userAccountId : undefined;
       }
       default:

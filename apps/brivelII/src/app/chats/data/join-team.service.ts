@@ -49,7 +49,8 @@ export class JoinTeamService {
     );
     const people = peopleAsked();
     const [only, ...others] = people;
-    if (!label || !only) return;
+    if (!label) return this.toasts.presentToast('chatView.join.gone');
+    if (!only) return;
     const isForChild = only.userAccountId !== this.account.getCurrentUser().userAccountId;
     const name = fullName(only);
     const alert = await this.alerts.create({

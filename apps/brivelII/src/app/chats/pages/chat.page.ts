@@ -230,6 +230,12 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     return !!chat && !mayWriteIn(chat, this.currentUser().userAccountId);
   });
+  /** Where nobody has written yet. */
+  protected readonly invitation = computed(() => {
+    if (this.notInConversation() || this.onlyReads() || this.isOutbox()) return undefined;
+    const isWithSupport = this.conversation()?.chatType === ChatType.SUPPORT && !this.isSupport();
+    return `chatView.begin.${isWithSupport ? 'support' : 'chat'}`;
+  });
   protected readonly isOutbox = computed(() => {
     const chat = this.conversation();
     return !!chat && isOutbox(chat);
@@ -585,9 +591,11 @@ export class ChatPage extends NoAlertBannerPage {
     if (!other) return;
     if (conversationType === 'Standard') {
       const [found] = await this.book.updateUserActivity([other.userAccountId]);
-      const time = found?.lastActive;
+      const time = found?.lastActive ?? 0;
+      // The assistant of the support is always there.
+      if (time <= 0 && chat.chatType === ChatType.SUPPORT && !this.isSupport()) return;
       this.activity.set(
-        time && time > 0
+        time > 0
           ? this.language.text('chatView.lastActive', { time: this.dates.toRelative(time) })
           : this.language.text('chatView.notActive'),
       );

@@ -3,12 +3,13 @@ import { Router } from '@angular/router';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { JoinTeamService } from '@app/chats/data/join-team.service';
 import { linkTargets } from '@app/chats/data/link-targets';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { openEvent } from '@app/events/events.screens';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { allocateUser } from '@app/member/member.screens';
+import { allocateUser, contactDetail } from '@app/member/member.screens';
 import { waitingRoom } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -28,6 +29,7 @@ import { pushTarget } from './push-target';
 @Injectable({ providedIn: 'root' })
 export class NotificationLinksService {
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly cls = inject(ContactLabelService);
   private readonly clubs = inject(ClubService);
   private readonly feed = inject(NewsfeedService);
@@ -90,7 +92,12 @@ export class NotificationLinksService {
   /** Where whoever would like to join a team is put on it. */
   private async openPlaces({ interactionUsers: [asking] }: Notification): Promise<void> {
     if (!asking || !('userAccount' in asking)) return;
-    await this.modals.open(allocateUser, { userAccountId: asking.userAccount.userAccountId }, panel);
+    const { userAccountId = 0 } = asking.userAccount;
+    await this.book.getMissingContact(userAccountId);
+    if (this.book.getContactSync(userAccountId))
+      await this.modals.open(allocateUser, { userAccountId }, panel);
+    // They may have left, or there is no connection: their page says so.
+    else await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
   }
 
   async openWaitingAssign(): Promise<void> {
