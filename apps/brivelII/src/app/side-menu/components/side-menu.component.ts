@@ -218,8 +218,9 @@ export class SideMenuComponent {
       await this.menu.close();
       if ((await this.offlineCheck.checkNow()).offline) return;
       this.actions.record('BrivelRefreshed');
-      await this.navigation.navigateRoot('/resume');
+      // While its file can fail to come, the page stays.
       const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
+      await this.navigation.navigateRoot('/resume');
       const splash = await this.overlays.create({
         component: ResumeSplashComponent,
         cssClass: 'modal-fullscreen',
