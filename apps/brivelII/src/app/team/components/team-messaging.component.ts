@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -80,6 +81,7 @@ export class TeamMessagingComponent {
   private readonly chats = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly modals = inject(ModalService);
+  private readonly roles = inject(RoleNamesService);
   private readonly toasts = inject(ToastService);
 
   readonly contactLabel = input.required<ContactLabel>();
@@ -92,7 +94,7 @@ export class TeamMessagingComponent {
   readonly club = input.required<string>();
 
   protected readonly people = computed(() =>
-    keyContacts(this.contacts(), this.contactLabel(), this.labels()),
+    keyContacts(this.contacts(), this.contactLabel(), this.labels(), (role) => this.roles.nameOf(role)),
   );
   protected readonly isOpen = computed(() => this.contactLabel().displayCommunications !== false);
   protected readonly address = computed(() => {

@@ -26,8 +26,9 @@ it('names who manages a team and its section, each person once', () => {
     member(3, [2, 'Player']),
     member(4, [2, 'Manager', 5]),
   ];
-  const names = keyContacts(people, otters, [juniors, otters]).map(({ teams }) => teams);
-  expect(names).toEqual(['Manager, Otters', 'Manager, Juniors']);
+  const inSpanish = (role: string) => (role === 'Manager' ? 'Responsable' : role);
+  const names = keyContacts(people, otters, [juniors, otters], inSpanish).map(({ teams }) => teams);
+  expect(names).toEqual(['Responsable, Otters', 'Responsable, Juniors']);
   expect(keyContacts(people, otters, [label(1, 'Juniors', 0, 7), otters])).toHaveLength(1);
 });
 

@@ -37,12 +37,13 @@ export function keyContacts(
   contacts: readonly Contact[],
   label: ContactLabel,
   labels: readonly ContactLabel[],
+  nameOf = (role: string) => role,
 ): KeyContact[] {
   const parent = labels.find((other) => other.contactLabelId === label.parentContactLabelId && isLive(other));
   const managersOf = (place: ContactLabel) =>
     contacts.flatMap((contact) => {
       const role = placesOn(contact, place).find(({ clubRole }) => clubRole.isManager)?.clubRole;
-      return role ? { contact, teams: `${role.name}, ${place.name}` } : [];
+      return role ? { contact, teams: `${nameOf(role.name)}, ${place.name}` } : [];
     });
   const all = [label, ...(parent ? [parent] : [])].flatMap(managersOf);
   const seen = new Set<number>();
