@@ -166,7 +166,16 @@ test.describe('an administrator', () => {
       await form.getByRole('button', { name: 'Save', exact: true }).click();
       await expect(form).toBeHidden();
     }
-    expect(server.world.personNamed('Beatriz Kaur-Quist')).toMatchObject({ occupation: 'Boat builder' });
+    const beatriz = server.world.personNamed('Beatriz Kaur-Quist');
+    expect(beatriz).toMatchObject({ occupation: 'Boat builder' });
+
+    await detail(page).getByRole('button', { name: 'More about this member' }).click();
+    await page.getByRole('button', { name: 'Edit Profile' }).click();
+    await forms[0]!.getByLabel('Occupation').fill('Sailmaker');
+    server.world.leave('saltmarsh', beatriz.userAccountId);
+    await forms[0]!.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect(page.getByText('Beatriz is no longer in the club')).toBeVisible();
+    await expect(forms[0]!.getByLabel('Occupation')).toHaveValue('Sailmaker');
   });
 
   test('invites somebody by name', async ({ page, server }) => {

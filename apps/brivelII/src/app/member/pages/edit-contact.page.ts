@@ -8,6 +8,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
@@ -23,7 +24,7 @@ import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
-import { genders, readGender } from '@common/members';
+import { genders, isDeletedMember, readGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -145,7 +146,9 @@ export class EditContactComponent extends FormScreen<void> {
   /** The whole profile is sent: what wasn't touched here may have been changed by somebody else since it was opened. */
   private async latest(opened: Contact): Promise<Contact> {
     const contact = await this.book.readContact(opened.userAccountId);
-    if (!contact) return opened;
+    if (!contact || isDeletedMember(contact)) {
+      throw new RequestError(this.language.text('editContact.gone', { name: opened.firstName }));
+    }
     const values = this.valuesOf(contact);
     for (const [name, control] of Object.entries(this.theForm.controls)) {
       if (control.pristine) control.setValue(values[name as keyof typeof values] as never);
