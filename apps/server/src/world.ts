@@ -473,6 +473,12 @@ export class World {
     return { code, secret };
   }
 
+  /** Whether the code that was issued for this can still be redeemed. */
+  hasOpenCode(proves: string): boolean {
+    const issued = this.codes.get(proves);
+    return !!issued && !issued.used && issued.wrong < wrongTriesACode && issued.until > Date.now();
+  }
+
   /** What the secret of a link proves, while no later one was sent. */
   provenBy(secret: string): string | undefined {
     return [...this.codes].find(([, issued]) => issued.secret === secret)?.[0];

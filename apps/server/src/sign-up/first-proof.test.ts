@@ -199,3 +199,13 @@ it('lets nobody in through another service by an address that was never proven, 
   enter(number, send(number).code);
   expect(login()).toEqual({ error: 'please use your phone' });
 });
+
+it('sends another code to a phone at once when the last one is spent', () => {
+  const { world, send, enter } = setUp();
+  world.addAccount({ ...both, mobiles: [{ number, mobileVerified: true }] });
+  expect(enter(number, send(number).code)).toBeTruthy();
+  const { code } = send(number);
+  for (let tries = 0; tries < 5; tries++) enter(number, code === '00000' ? '11111' : '00000');
+  expect(enter(number, code)).toBeUndefined();
+  expect(enter(number, send(number).code)).toBeTruthy();
+});
