@@ -191,10 +191,11 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     if ('errorCode' in answer) {
       this.refuse();
       const { errorCode, errorMessage } = answer;
+      await this.language.whole();
       const isKnown = errorCode === 'BRIVEL-04';
       const header = isKnown ? 'ErrorCode.BRIVEL-04' : `${this.language.text('Error')}: ${errorCode}`;
       void this.toast.presentToastWithOptions(
-        isKnown ? '' : errorMessage,
+        isKnown ? '' : this.language.said(errorMessage),
         header,
         // In the middle it would lie on the boxes.
         undefined,
