@@ -14,9 +14,10 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as T;
 }
 
-/** In the order of who saves now; what others added follows. */
+/** In the order of who saves now, or of others if only they moved something; what they added follows. */
 function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
-  const find = (list: Entry[], entry: Entry) => list.find((other) => isOne(entry, other));
+  const place = (list: Entry[], entry: Entry) => list.findIndex((other) => isOne(entry, other));
+  const find = (list: Entry[], entry: Entry) => list[place(list, entry)];
   const kept = mine.flatMap((entry) => {
     const [old, other] = [find(before, entry), find(theirs, entry)];
     if (other !== undefined) return [mergeChanges(old, entry, other)];
@@ -26,7 +27,11 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
     const old = find(before, entry);
     return find(mine, entry) === undefined && (old === undefined || !isSame(entry, old));
   });
-  return [...kept, ...added];
+  const places = mine.map((entry) => place(before, entry)).filter((at) => at >= 0);
+  if (places.some((at, index) => at < (places[index - 1] ?? 0))) return [...kept, ...added];
+  const isShared = (entry: Entry) => place(theirs, entry) >= 0;
+  const inTheirOrder = kept.filter(isShared).sort((one, other) => place(theirs, one) - place(theirs, other));
+  return [...kept.map((entry) => (isShared(entry) && inTheirOrder.shift()) || entry), ...added];
 }
 
 /** By which an entry is known. One without any is another once something in it was changed. */

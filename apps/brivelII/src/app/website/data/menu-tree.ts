@@ -115,13 +115,50 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
     .map(({ item }) => item);
 }
 
+interface Place {
+  item: MenuItem;
+  /** The entry that it stands below. */
+  parent: string;
+}
+
+const placesOf = (items: MenuItem[] = [], parent = ''): Place[] =>
+  items.flatMap((item) => [{ item, parent }, ...placesOf(item.subMenuItems, item.uuid)]);
+
+/**
+ * The same for the whole menu. An entry that somebody took to another level while somebody else changed it stands only
+ * where it went, as it is now.
+ */
+export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
+  const merged = mergeTree(mine, theirs, known);
+  const places = placesOf(merged);
+  const uuids = new Set(places.map(({ item }) => item.uuid));
+  if (uuids.size === places.length) return merged;
+  const find = (tree: MenuItem[], uuid: string) => placesOf(tree).find(({ item }) => item.uuid === uuid);
+  const parents = new Map<string, string>();
+  for (const { item, parent } of places) {
+    const last = parents.get(item.uuid);
+    if (last === undefined || last === find(known, item.uuid)?.parent) parents.set(item.uuid, parent);
+  }
+  const once = (items: MenuItem[], parent: string): MenuItem[] =>
+    items.flatMap((item) => {
+      if (parents.get(item.uuid) !== parent) return [];
+      const [own, other] = [find(mine, item.uuid), find(theirs, item.uuid)];
+      const latest = own && other ? mergeItem(own.item, other.item, find(known, item.uuid)?.item) : item;
+      const { orderIndex, subMenuItems } = item;
+      return [{ ...latest, orderIndex, subMenuItems: subMenuItems && once(subMenuItems, item.uuid) }];
+    });
+  const all = once(merged, '');
+  // Two entries that went into each other would both be gone.
+  return placesOf(all).length === uuids.size ? all : merged;
+}
+
 /** The menu of the file, with what was changed here since `known` was read from it. */
 export function mergeMenu(mine: SiteMenu, theirs: SiteMenu, known?: SiteMenu): SiteMenu {
   const later = <Part extends { lastEditedTimestamp: number }>(own: Part, other: Part) =>
     other.lastEditedTimestamp > own.lastEditedTimestamp ? other : own;
   return {
     ...theirs,
-    mainMenu: mergeTree(mine.mainMenu, theirs.mainMenu, known?.mainMenu),
+    mainMenu: mergeMainMenu(mine.mainMenu, theirs.mainMenu, known?.mainMenu),
     header: later(mine.header, theirs.header),
     footer: later(mine.footer, theirs.footer),
   };

@@ -1,7 +1,15 @@
 import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { changeList, followPage, mergeTree, newItem, plainFooter, plainHeader } from './menu-tree';
+import {
+  changeList,
+  followPage,
+  mergeMainMenu,
+  mergeTree,
+  newItem,
+  plainFooter,
+  plainHeader,
+} from './menu-tree';
 import { dueItems, redirectRules } from './publish-routes';
 
 const item = (uuid: string, orderIndex: number, stamp: number, more: Partial<MenuItem> = {}): MenuItem => ({
@@ -49,6 +57,18 @@ it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuI
   expect(names(mergeTree(mine(known), theirs(known), known))).toBe(merged);
 });
 
+it('has an entry once that somebody moves to another level while somebody else renames it', () => {
+  const [home, club, news] = known as [MenuItem, MenuItem, MenuItem];
+  const renamed = [home, club, { ...news, anchorText: 'News!', lastEditedTimestamp: 8 }];
+  const moved = changeList([home, club], ['club'], (below) => [...below, news], 9);
+  for (const [mine, theirs] of [
+    [renamed, moved],
+    [moved, renamed],
+  ] as const) {
+    expect(names(mergeMainMenu(mine, theirs, known))).toBe('home club(about join News!)');
+  }
+});
+
 it('leads links to where a page is now, and takes them out with the page', () => {
   const linked = known.map((one) => (one.uuid === 'news' ? { ...one, page: 'stories' } : one));
   const menu: SiteMenu = {
@@ -81,6 +101,14 @@ it('keeps what somebody else has just switched on for the first time', () => {
   const before: Settings = { colour: 'red' };
   const merged = mergeChanges(before, { colour: 'blue' }, { colour: 'red', accessible: true });
   expect(merged).toEqual({ colour: 'blue', accessible: true });
+});
+
+it('keeps the order that somebody else gave a list in which only a name was changed', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map((uuid) => ({ uuid, name: uuid })) as [object, object, object];
+  const renamed = { uuid: 'b', name: 'B' };
+  const added = { uuid: 'x', name: 'x' };
+  expect(mergeChanges([a, b, c], [a, added, renamed, c], [c, a, b])).toEqual([c, added, a, renamed]);
+  expect(mergeChanges([a, b, c], [c, b, a], [b, a, c])).toEqual([c, b, a]);
 });
 
 it('publishes no draft, and no report that is for its team', () => {
