@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { headColour, MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
+import { headColour, leastWidth, MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
 import { TablePlace } from '../data/table-place';
 import { RichWrittenDirective } from './rich-written.directive';
 
@@ -14,7 +14,7 @@ import { RichWrittenDirective } from './rich-written.directive';
   template: `
     <div [class.grow]="isWriting()">
       <div class="scrolls">
-        <table class="times" [class]="table().style">
+        <table class="times" [class]="table().style" [style.min-inline-size]="leastWidth(table())">
           <colgroup>
             @for (width of table().cols; track $index) {
               <col [style.inline-size.%]="(width / 12) * 100" />
@@ -82,6 +82,7 @@ export class BlockTableComponent {
   readonly changed = output<TableBlockData>();
 
   protected readonly colour = headColour;
+  protected readonly leastWidth = leastWidth;
   protected readonly mostRows = MOST_ROWS;
   protected readonly mostColumns = MOST_COLUMNS;
 

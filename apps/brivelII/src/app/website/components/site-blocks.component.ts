@@ -14,7 +14,7 @@ import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/
 import { TranslatePipe } from '@ngx-translate/core';
 import { linkPages } from '../data/page-links';
 import { videoOf } from '../data/site-video';
-import { headColour } from '../data/table-block';
+import { headColour, leastWidth } from '../data/table-block';
 
 /** What the author of a page put into it, one block below the other. */
 @Component({
@@ -39,6 +39,7 @@ export class SiteBlocksComponent {
 
   protected readonly address = mediaAddress;
   protected readonly colour = headColour;
+  protected readonly leastWidth = leastWidth;
 
   /** A text whose links to the site's other pages lead there from the app, too. */
   protected linked(text: string): string {

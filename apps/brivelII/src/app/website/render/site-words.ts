@@ -110,7 +110,7 @@ export const spanish = {
   TRAINING: 'ENTRENAMIENTO',
   SOCIAL: 'ACTIVIDAD SOCIAL',
   Social: 'Actividad social',
-  start: 'inicio',
+  start: 'h',
   v: 'contra',
   'time to follow': 'hora por confirmar',
   'Place to follow': 'Lugar por confirmar',
