@@ -63,6 +63,8 @@ export class MembershipOptionsComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input.required<ContactLabel[]>();
+  /** What stands above couldn't be loaded either, and asks for another try of both. */
+  readonly isToldAbove = input<boolean>();
 
   /** How many people still need one. */
   readonly hasMembershipsDue = output<number>();
@@ -101,6 +103,11 @@ export class MembershipOptionsComponent {
       const family = this.family();
       const { club } = this.currentClub();
       if (club && family.length) untracked(() => void this.refresh());
+    });
+    effect(() => {
+      if (this.isToldAbove() || !untracked(this.hasFailed)) return;
+      this.hasFailed.set(false);
+      untracked(() => void this.refresh());
     });
     // What was ordered on another page isn't needed any more, also while it waits to be paid.
     inject(ClubInvoicesService)

@@ -68,7 +68,7 @@ export class PaymentsDueComponent {
   readonly goToHistory = output<string>();
 
   protected readonly summary = signal<PaymentsDueSummary | undefined>(undefined);
-  protected readonly hasFailed = signal(false);
+  readonly hasFailed = signal(false);
   protected readonly dueInvoices = computed(() => this.summary()?.dueInvoices ?? []);
   protected readonly upcomingInvoices = computed(() => this.summary()?.upcomingInvoices ?? []);
   private readonly whose = computed(() => {

@@ -97,7 +97,7 @@ export class MyPaymentsPage {
   private readonly isNative = inject(PlatformService).isNative;
   protected readonly fromSearch = inject(Router).url.includes('s/payments');
 
-  private readonly due = viewChild(PaymentsDueComponent);
+  protected readonly due = viewChild(PaymentsDueComponent);
   private readonly options = viewChild(MembershipOptionsComponent);
 
   protected readonly onMobile = toSignal(this.resolution.isMobileResolutionObs, { initialValue: true });
