@@ -57,9 +57,9 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
     return user.userAccountId > 0 ? user : undefined;
   });
   protected readonly showNoAppPayments = computed(() => {
-    // A new club has no number for either.
+    // A new club has no number for either; where it is -1, nobody knows yet.
     const { club, stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
-    return !!club && stripeConnectedAccountId <= 0 && goCardlessAccountId <= 0;
+    return !!club && stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
   });
 
   constructor() {
