@@ -94,10 +94,13 @@ export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySe
     if (post.dravoVoucherId !== clubRecord.dravoVoucherId) continue;
     const sections = without(post.sections, (id) => gone.has(id));
     if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
-    // The small picture of a draft shows them, too.
-    const thumbnailFileName = post.generatedClubMedia ? post.thumbnailFileName : null;
-    const modified = Math.max(Date.now(), post.modified + 1);
-    postsOf(world).set(post.vimblyPostId, { ...post, sections, thumbnailFileName, modified });
+    const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
+    // The small picture of a draft shows them, too. The app makes another one where it finds none.
+    if (!post.generatedClubMedia && post.thumbnailFileName) {
+      storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
+      changed.thumbnailFileName = 'none.png';
+    }
+    postsOf(world).set(post.vimblyPostId, changed);
   }
 }
 

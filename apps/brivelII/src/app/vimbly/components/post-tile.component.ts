@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, output } from '@angular/core';
+import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import '@app/shared/icons';
@@ -21,7 +21,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
           [class.reel]="post().format === 'Reel'"
           [src]="source"
           alt=""
-          (error)="list.repair(post())"
+          (error)="lost(source)"
         />
       } @else {
         <span class="poster none" [class.reel]="post().format === 'Reel'">
@@ -63,7 +63,12 @@ export class PostTileComponent {
 
   protected readonly statusKey = statusKey;
   protected readonly status = computed(() => statusOf(this.post()));
-  protected readonly picture = computed(() => this.posts.thumbnail(this.post()));
+  /** Where there was no picture. */
+  private readonly missing = signal('');
+  protected readonly picture = computed(() => {
+    const address = this.posts.thumbnail(this.post());
+    return address === this.missing() ? '' : address;
+  });
   protected readonly name = computed(
     () => this.posts.buildTitle(this.post(), false).trim() || this.post().type,
   );
@@ -71,6 +76,12 @@ export class PostTileComponent {
     const template = VimblyTemplateTypes.find(({ type }) => type === this.post().type);
     return template && templateIcon(template, this.club().sportCodeId);
   });
+
+  /** Its sign stands there until another picture is made. */
+  protected lost(address: string): void {
+    this.missing.set(address);
+    void this.list.repair(this.post());
+  }
 
   protected async postOptions(event: Event): Promise<void> {
     const choice = await this.list.choose(event, this.post(), this.choices());
