@@ -11,6 +11,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import { pagePart } from '@app/shared/data/page-part';
 import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -19,7 +20,7 @@ import { firstKnown } from '@common/first-known';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
-import { EMPTY, filter, from } from 'rxjs';
+import { filter } from 'rxjs';
 import { activateReports } from '../club.screens';
 import {
   ClubOptionsMenuComponent,
@@ -72,7 +73,7 @@ export class HomeClubComponent {
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly calendar = toSignal(this.calendarSlot ? from(this.calendarSlot()) : EMPTY);
+  protected readonly calendar = pagePart(async () => this.calendarSlot?.());
 
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
   private readonly teamIdsToLoad = signal<number[]>([]);

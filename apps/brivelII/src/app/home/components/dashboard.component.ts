@@ -21,6 +21,7 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
+import { pagePart } from '@app/shared/data/page-part';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
@@ -171,11 +172,9 @@ export class DashboardComponent {
   }
 
   private load(panels: Panel[], turn = Promise.resolve()) {
-    const components = signal(loadedPanels(panels));
-    if (components().length) return components.asReadonly();
-    void turn
-      .then(() => Promise.all(panels.map((panel) => panel())))
-      .then((loaded) => components.set(loaded));
-    return components.asReadonly();
+    const known = loadedPanels(panels);
+    if (known.length) return signal(known).asReadonly();
+    const parts = pagePart(() => turn.then(() => Promise.all(panels.map((panel) => panel()))));
+    return computed(() => parts() ?? []);
   }
 }

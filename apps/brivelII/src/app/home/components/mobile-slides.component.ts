@@ -7,6 +7,7 @@ import {
   ElementRef,
   inject,
   input,
+  signal,
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
@@ -15,10 +16,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { pagePart } from '@app/shared/data/page-part';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime, EMPTY, from, fromEvent } from 'rxjs';
+import { debounceTime, fromEvent } from 'rxjs';
 import { ClubTabService } from '../data/club-tab.service';
 import { DashboardComponent } from './dashboard.component';
 
@@ -114,6 +116,6 @@ export class MobileSlidesComponent {
 
   private load(name: 'notifications' | 'club') {
     const panel = this.slots.map(({ home }) => home?.[name]).find(Boolean);
-    return toSignal(panel ? from(this.language.whole().then(panel)) : EMPTY);
+    return panel ? pagePart(() => this.language.whole().then(panel)) : signal(undefined).asReadonly();
   }
 }

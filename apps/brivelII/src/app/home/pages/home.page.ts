@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, inject, input } from '@angular/core';
+import { Component, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
@@ -7,11 +7,12 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { pagePart } from '@app/shared/data/page-part';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
-import { EMPTY, filter, first, from, Subject, switchMap } from 'rxjs';
+import { filter, first, Subject, switchMap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
 import { MobileSlidesComponent } from '../components/mobile-slides.component';
 import { DayOneService } from '../data/day-one.service';
@@ -89,6 +90,6 @@ export class HomePage implements ViewDidEnter {
   private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {
     const panel = this.slots.map(choose).find(Boolean);
     // Another area's page has words beyond those of home.
-    return toSignal(panel ? from(this.language.whole().then(panel)) : EMPTY);
+    return panel ? pagePart(() => this.language.whole().then(panel)) : signal(undefined).asReadonly();
   }
 }

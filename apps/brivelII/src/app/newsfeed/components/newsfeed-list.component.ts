@@ -24,6 +24,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.component';
+import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -243,9 +244,8 @@ export class NewsfeedListComponent {
   }
 
   private load(panels: Panel[]) {
-    const components = signal<Type<unknown>[]>([]);
-    void Promise.all(panels.map((load) => load())).then((loaded) => components.set(loaded));
-    return components.asReadonly();
+    const parts = pagePart(() => Promise.all(panels.map((load) => load())));
+    return computed(() => parts() ?? []);
   }
 }
 
