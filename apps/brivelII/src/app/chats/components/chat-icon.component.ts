@@ -25,7 +25,7 @@ import { EMPTY, type Observable, switchMap } from 'rxjs';
         @if (conversation().imageData; as picture) {
           <img alt="" [src]="picture" />
         } @else {
-          <ion-icon [name]="conversation().broadcast ? 'megaphone' : 'people'" />
+          <ion-icon [name]="icon()" />
         }
       </span>
     } @else {
@@ -84,6 +84,11 @@ export class ChatIconComponent {
   protected readonly hasOwnPicture = computed(() => {
     const { image } = this.conversation();
     return !!image && image !== 'groupHTML';
+  });
+  /** Until the member is known, a chat of two has no portrait. */
+  protected readonly icon = computed(() => {
+    const { broadcast, conversationType } = this.conversation();
+    return broadcast ? 'megaphone' : conversationType === 'Standard' ? 'person' : 'people';
   });
   protected readonly hue = computed(() => (this.conversation().conversationId * 137) % 360);
   protected readonly latestSender = computed(() => {
