@@ -2,6 +2,7 @@ import type { ClubMedia } from '@common/wire/media';
 import type { Method, Push, Request } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
+import { shopOf } from '../payments/products/shop';
 import { World } from '../world';
 import { storageOf } from './storage';
 
@@ -69,4 +70,19 @@ it('tells those who see a video when it is ready, and nobody else', async () => 
   expect([method, data.destClubMedia.thumbnailStatus]).toEqual(['webmHvecDone', 'success']);
   expect(viewers).toContain(world.personNamed('Maëlle Kowalczyk').userAccountId);
   expect(viewers).not.toContain(world.personNamed('Bo Li').userAccountId);
+});
+
+it('keeps a picture as long as a product shows it, such as the copy of another season', async () => {
+  const { world, ask } = setUp();
+  const shop = shopOf(world)('saltmarsh');
+  const product = [...shop.products.values()].find(({ clubMedias }) => clubMedias?.length)!;
+  const [picture] = product.clubMedias!;
+  const remove = () =>
+    ask('Gwenllian Prys-Abercrombie', 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId] });
+  await remove();
+  expect(storageOf(world).find(picture!.originalFileLocation)).toBeDefined();
+  for (const [id, one] of shop.products) shop.products.set(id, { ...one, clubMedias: [] });
+  shop.groups.clear();
+  await remove();
+  expect(storageOf(world).find(picture!.originalFileLocation)).toBeUndefined();
 });
