@@ -124,3 +124,12 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await expect(reports.locator('tfoot')).toContainText('£102.50');
   await expect(reports.locator('.money')).toContainText('£12.50');
 });
+
+test('who wants to fine somebody in a new club can make the first fine', async ({ pageOf, server }) => {
+  const page = await pageOf('Marta López', await makeClub(server.world));
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Club tools' }).click();
+  await page.getByRole('button', { name: 'Fine a member' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Create' }).click();
+  await expect(page.locator('app-product-details')).toBeVisible();
+});
