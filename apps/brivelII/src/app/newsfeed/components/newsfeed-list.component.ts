@@ -128,9 +128,25 @@ export class NewsfeedListComponent {
   /** Drawn once for each club: where the feed makes room for others. */
   private readonly places = computed(() => ({
     club: this.clubCode(),
+    advert: ADVERT,
     sponsors: between(2, 7),
     leaderboard: between(1, 5),
   }));
+  /** Before which posts that is. New ones on top don't move it past what somebody reads. */
+  private readonly rooms = linkedSignal<{ places: Places; posts: readonly NewsfeedPost[] }, Rooms>({
+    source: () => ({ places: this.places(), posts: this.cards() }),
+    computation: ({ places, posts }, before) => {
+      const known = before?.source.places === places ? before.value : undefined;
+      const roomOf = (block: Block) =>
+        posts.find(({ newsfeedPostId }) => newsfeedPostId === known?.[block])?.newsfeedPostId ??
+        posts[places[block]]?.newsfeedPostId;
+      return {
+        advert: roomOf('advert'),
+        sponsors: roomOf('sponsors'),
+        leaderboard: roomOf('leaderboard'),
+      };
+    },
+  });
 
   constructor() {
     afterRenderEffect((onCleanup) => {
@@ -178,15 +194,15 @@ export class NewsfeedListComponent {
     afterNextRender(() => settle(SETTLING), { injector: this.injector });
   }
 
-  /** What stands before the post at this place. */
-  protected blocksAt(index: number): Type<unknown>[] {
+  /** What stands before the post. */
+  protected blocksAt({ newsfeedPostId: id }: NewsfeedPost): Type<unknown>[] {
     const { partnerData, sitesData } = this.currentClub();
-    const { sponsors, leaderboard } = this.places();
+    const { advert, sponsors, leaderboard } = this.rooms();
     const kindred = partnerData?.['brivelKindred'] as { live?: boolean } | undefined;
     return [
-      ...(index === ADVERT && liveAdvert(this.currentClub()) ? this.adverts() : []),
-      ...(kindred && kindred.live !== false && index === leaderboard ? this.leaderboard() : []),
-      ...(sitesData?.['showSponsorsOnNewsfeed'] && index === sponsors ? this.sponsors() : []),
+      ...(id === advert && liveAdvert(this.currentClub()) ? this.adverts() : []),
+      ...(kindred && kindred.live !== false && id === leaderboard ? this.leaderboard() : []),
+      ...(sitesData?.['showSponsorsOnNewsfeed'] && id === sponsors ? this.sponsors() : []),
     ];
   }
 
@@ -248,6 +264,10 @@ export class NewsfeedListComponent {
     return computed(() => parts() ?? []);
   }
 }
+
+type Block = 'advert' | 'sponsors' | 'leaderboard';
+type Places = Record<Block, number>;
+type Rooms = Record<Block, number | undefined>;
 
 interface Wanted {
   posts: NewsfeedPost[];
