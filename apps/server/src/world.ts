@@ -473,10 +473,10 @@ export class World {
     return { code, secret };
   }
 
-  /** Whether the code that was issued for this can still be redeemed. */
-  hasOpenCode(proves: string): boolean {
+  /** Whether the code that was issued for this holds, and nobody has tried another in its place. */
+  hasUntriedCode(proves: string): boolean {
     const issued = this.codes.get(proves);
-    return !!issued && !issued.used && issued.wrong < wrongTriesACode && issued.until > Date.now();
+    return !!issued && !issued.used && !issued.wrong && issued.until > Date.now();
   }
 
   /** What the secret of a link proves, while no later one was sent. */

@@ -9,7 +9,7 @@ import { codeLetter } from './one-time-codes';
 /** What a code that was sent to a phone proves, for us and for the verification service, and what the service's word does. */
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 
-/** Who asks again within a minute still has the first code, unless it is spent. */
+/** Who asks again within a minute still has the first code, unless it didn’t do. */
 const patience = 60_000;
 
 const refusals = {
@@ -69,7 +69,7 @@ export function phonePaths(world: World): Paths {
       }
       const proves = (isAdding ? adds(userId) : answers) + phone;
       const before = asked.get(proves) ?? 0;
-      if (before > Date.now() - patience && world.hasOpenCode(proves))
+      if (before > Date.now() - patience && world.hasUntriedCode(proves))
         return { previousCodeRequest: before, aLen: 5 };
       asked.set(proves, Date.now());
       const { code } = world.issueCode(proves);
