@@ -14,6 +14,7 @@ it.each([
   ['/app/events/open/7', ['calendar', 'beside']],
   ['/app/settings', ['home']],
   ['/app/dashboard', []],
+  ['/welcome/login', []],
 ])('fetches first what is above the page that a link opened: %s', async (address, above) => {
   const fetched: string[] = [];
   const page = (name: string) => ({

@@ -25,8 +25,8 @@ export class PagesAhead implements PreloadingStrategy {
 
   /** Who came by a link has seen nothing above the page yet, and may want to go there once the network is gone. */
   private async wayBack(): Promise<void> {
-    const [, area = HOME, ...more] = location.pathname.split('/').filter(Boolean);
-    if (area === HOME && !more.length) return;
+    const [root, area = HOME, ...more] = location.pathname.split('/').filter(Boolean);
+    if (root !== 'app' || (area === HOME && !more.length)) return;
     const app = this.injector.get(Router).config.find(({ path }) => path === 'app');
     const above = app?.children?.find(({ path }) => path === (more.length ? area : HOME));
     const pages = [above, above?.children?.find(({ path }) => !path)];
