@@ -216,10 +216,10 @@ export abstract class AddressBook {
   }
 
   /** Asks for the person and their children, whose places say what concerns them. */
-  private async askForFamily(ids = this.familyIds()): Promise<void> {
+  private async askForFamily(): Promise<void> {
     // What the device has of them stays in sight meanwhile.
     if (this.basics.family.value === false) this.basics.family.next(undefined);
-    await this.fetch(ids, true);
+    await this.fetch(this.familyIds(), true);
   }
 
   /** For contacts that came with something else. Those of half a second are merged together. */
@@ -426,7 +426,7 @@ export abstract class AddressBook {
     const { userAccountId } = this.user.getCurrentUser();
     if (since === -1 || this.publishing.showPuppet()) {
       if (!userAccountId) return undefined;
-      this.quietly(this.askForFamily([userAccountId]));
+      this.quietly(this.askForFamily());
       const starting = Date.now() - this.addressBook.start < START_UP;
       if (starting || this.publishing.showPuppet()) {
         this.ready.next(true);
