@@ -33,7 +33,7 @@ export class GoCardlessAccountsComponent {
   readonly changed = output();
 
   /** False when they couldn't be loaded. */
-  protected readonly accounts = resource({
+  readonly accounts = resource({
     params: stable(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.goCardlessService.getClubConnectedAccounts();

@@ -34,7 +34,7 @@ export class StripeAccountsComponent {
   readonly changed = output();
 
   /** False when they couldn't be loaded. */
-  protected readonly accounts = resource({
+  readonly accounts = resource({
     params: stable(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.stripeService.getClubConnectedAccounts();

@@ -55,6 +55,7 @@ export class ManageAccountsPage {
   protected readonly resources = Object.entries(Environment.autoPayResources)
     .filter(([, address]) => address)
     .map(([name, address]) => ({ name, address }));
+  private readonly cards = viewChild(StripeAccountsComponent);
   private readonly debits = viewChild(GoCardlessAccountsComponent);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -63,6 +64,12 @@ export class ManageAccountsPage {
     params: stable(() => ({ club: this.currentClub().club, country: this.currentClub().countryCode })),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params.country),
   });
+  /** What stands below them would move under the finger. */
+  protected readonly knowsAccounts = computed(
+    () =>
+      this.viewData.status() !== 'loading' &&
+      [this.cards(), this.debits()].every((one) => one?.accounts.status() !== 'loading'),
+  );
   protected readonly hasMoney = computed(() => {
     const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
