@@ -31,6 +31,8 @@ test.describe('an administrator', () => {
     server.trouble('syncAddressBook', { refuse: 'Not today' });
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
+    // The menu asks at the start, too.
+    await expect.poll(() => server.received('waitingUsers').length).toBe(1);
     server.trouble('waitingUsers', { refuse: 'Not today' });
     await page.getByText(/in the waiting room/).click();
     await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
