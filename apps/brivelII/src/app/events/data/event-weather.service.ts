@@ -35,11 +35,16 @@ export class EventWeatherService {
   private readonly clubs = inject(ClubService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
+  /** Whether somebody can foresee it: the event is near, and one knows where. */
+  isWithinReach({ matchTime, locationAddress }: EventFixture): boolean {
+    const ahead = matchTime - Date.now();
+    return !this.headless && matchTime > 0 && ahead >= 0 && ahead < REACH && !!locationAddress;
+  }
+
   /** Empty when nobody knows. */
   async loadWeather(event: EventFixture): Promise<Forecast[]> {
-    const { matchTime, weatherNearGame, locationAddress } = event;
-    const ahead = matchTime - Date.now();
-    if (this.headless || matchTime <= 0 || ahead < 0 || ahead >= REACH || !locationAddress) return [];
+    const { weatherNearGame, locationAddress } = event;
+    if (!this.isWithinReach(event) || !locationAddress) return [];
     if (weatherNearGame && weatherNearGame.lastUpdated > Date.now() - HOLDS) {
       return weatherNearGame.data as Forecast[];
     }

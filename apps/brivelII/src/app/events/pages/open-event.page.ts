@@ -252,6 +252,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     },
   });
   protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
+  /** What stands below doesn't move when the forecast comes. */
+  protected readonly awaitsWeather = computed(() => {
+    const event = this.view.event();
+    return !!event && !this.justDayCal() && this.forecast.isLoading() && this.forecasts.isWithinReach(event);
+  });
 
   private readonly isInView = signal(false);
   private readonly visits = signal(0);
