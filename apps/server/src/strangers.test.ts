@@ -89,7 +89,15 @@ function familyIn(world: World) {
   };
   const { clubMediaId } = newMedia(world, media);
   const vimblyPostId = world.nextId('vimblyPost');
-  const design = { vimblyPostId, dravoVoucherId, userAccountId, type: 'result', created: 1, modified: 1 };
+  const design = {
+    vimblyPostId,
+    dravoVoucherId,
+    userAccountId,
+    type: 'result',
+    sections: [],
+    created: 1,
+    modified: 1,
+  };
   postsOf(world).set(vimblyPostId, { ...design, directory: 'secret-design' } as never);
 
   const site = siteFor(world, club)!;
