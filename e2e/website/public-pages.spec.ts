@@ -42,6 +42,18 @@ test('a visitor writes to the club, which gets it at the address of that list', 
   expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'juniors@saltmarsh.example' });
 });
 
+test('a page leaves no empty place where a picture can’t be had any more', async ({ page, announced }) => {
+  test.slow();
+  announced.push(/Failed to load resource/);
+  await page.goto('/sites/saltmarsh/about', late);
+  const banner = page.locator('.about-banner');
+  const plain = () => banner.evaluate((place) => getComputedStyle(place).backgroundImage);
+  expect(await plain()).toContain('/media/');
+  await page.route('**/media/**', (route) => route.abort());
+  await page.reload(late);
+  await expect.poll(plain).toContain('gradient');
+});
+
 test.describe('a manager', () => {
   test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 

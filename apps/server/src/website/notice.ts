@@ -8,6 +8,11 @@ const texts = {
     en: ['Not published yet', 'This club is still working on its website. Come back soon.'],
     es: ['Aún no está publicada', 'El club todavía está preparando su web. Vuelve pronto.'],
   },
+  /** The site has a page of its own for that, which couldn't be drawn just now. */
+  missing: {
+    en: ['Page not found', 'Perhaps it has moved. The club’s first page leads on from here.'],
+    es: ['Página no encontrada', 'Puede que se haya movido. Desde la portada del club se llega a todo.'],
+  },
   soon: {
     en: ['This page is on its way', 'That takes a moment. It opens here by itself.'],
     es: ['Esta página está en camino', 'Tarda un momento. Se abrirá aquí sola.'],

@@ -131,7 +131,8 @@ export const sitesServerPaths = (world: World): Paths => ({
     // Without a first page there is no way on from the page that says that something is missing.
     const hasStart = published.hasPage('/') || wasPublished(world, club, site, '/');
     if (hasStart) await bring(world, club, site, '/404');
-    return sitePage((hasStart && published.serve('/404')) || notice('notYet', record), 404);
+    if (!hasStart) return sitePage(notice('notYet', record), 404);
+    return sitePage(published.serve('/404') ?? notice('missing', record), 404);
   },
 });
 

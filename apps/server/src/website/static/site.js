@@ -25,6 +25,31 @@ document.addEventListener('keydown', ({ key }) => {
   panel.querySelector('summary').focus();
 });
 
+/** Where a picture can't be had any more, such as one of another site, the page is as without it. */
+function unlessThere(address, leaveOut) {
+  const picture = new Image();
+  picture.onerror = leaveOut;
+  picture.src = address;
+}
+for (const place of document.querySelectorAll('[style*="url("]')) {
+  const [, address] = /^url\("(.+?)"\)/.exec(getComputedStyle(place).backgroundImage) ?? [];
+  // What isn't in sight, such as the other lists, wasn't fetched either.
+  if (!address || !place.getClientRects().length) continue;
+  unlessThere(address, () => {
+    place.style.backgroundImage = 'url("")';
+    place.style.removeProperty('--wide');
+  });
+}
+for (const picture of document.querySelectorAll('img[alt=""]')) {
+  const leaveOut = () => {
+    const portrait = document.createElement('span');
+    portrait.className = 'circle';
+    picture.replaceWith(...(picture.closest('.avatar') ? [portrait] : []));
+  };
+  if (picture.complete && !picture.naturalWidth) unlessThere(picture.currentSrc, leaveOut);
+  else picture.onerror = leaveOut;
+}
+
 window.notSent = () =>
   inWords(
     'That did not work. Please try again in a moment.',
