@@ -55,6 +55,20 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
   ]);
 });
 
+test('who leaves the editor with the phone’s own way back takes along what they wrote', async ({
+  page,
+  server,
+}) => {
+  const editor = await openAbout(page);
+  await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy', late);
+  await page
+    .locator('#diy-page')
+    .evaluate((modal: HTMLIonModalElement) => modal.dismiss(undefined, 'backdrop'));
+  await expect(editor).toHaveCount(0, late);
+  expect(textOf(server.world)).toContain('It began with a buoy');
+  expect(textOf(server.world)).not.toContain('lockUserId');
+});
+
 test('who only looks at a page leaves nothing to publish', async ({ page, server }) => {
   const about = () => [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about');
   const before = about();

@@ -54,8 +54,9 @@ export class SiteHeadComponent {
     let timer: ReturnType<typeof setTimeout>;
     afterNextRender(() => {
       timer = setTimeout(() => {
-        // Who has gone on to another page isn't held up there.
-        if (element.getClientRects().length) void this.tours.show(this.tutorial());
+        // Who has gone on to another page, or to a form, isn't held up there.
+        const isHere = element.getClientRects().length && !document.querySelector('ion-modal.show-modal');
+        if (isHere) void this.tours.show(this.tutorial());
       }, this.after());
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(timer));

@@ -1,6 +1,21 @@
 import { signal } from '@angular/core';
+import { guardPage } from '@app/platform/data/reload';
 
 const WAITS = 5000;
+
+/** Those with something to save. */
+const waiting = new Set<DelayedSave>();
+let isGuarded = false;
+
+/** Who reloads or closes the page is asked, and has it saved meanwhile. */
+function guard(): void {
+  if (isGuarded) return;
+  isGuarded = true;
+  guardPage(() => {
+    for (const save of waiting) void save.now();
+    return waiting.size > 0;
+  });
+}
 
 /** Saves by itself once a person has paused, and keeps what couldn't be saved for the next time. */
 export class DelayedSave {
@@ -22,8 +37,18 @@ export class DelayedSave {
     this.version++;
     this.failures = 0;
     this.pending.set(true);
+    waiting.add(this);
+    guard();
     clearTimeout(this.timer);
     this.timer = setTimeout(() => void this.now(), this.waits);
+  }
+
+  /** Nothing is left to save: it was saved in another way, or given up. */
+  stop(): void {
+    this.version++;
+    clearTimeout(this.timer);
+    this.pending.set(false);
+    waiting.delete(this);
   }
 
   async now(): Promise<void> {
@@ -41,7 +66,7 @@ export class DelayedSave {
       // What was changed meanwhile has its own turn.
       const isDone = await this.save();
       if (version !== this.version) return;
-      if (isDone) this.pending.set(false);
+      if (isDone) this.stop();
       else if (this.retries) {
         this.timer = setTimeout(() => void this.now(), this.retries * 2 ** this.failures++);
       }

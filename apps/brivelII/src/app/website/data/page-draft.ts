@@ -85,7 +85,10 @@ export class PageDraft {
       clearTimeout(this.retry);
       // A message that was tapped leads elsewhere: what was typed stays, and the page is free.
       if (this.isOver || this.holder() || !this.page()) return;
-      void this.store(true).catch((error: unknown) => console.warn('The page was not saved', error));
+      this.isFinishing = true;
+      void this.store(true)
+        .catch((error: unknown) => console.warn('The page was not saved', error))
+        .finally(() => this.saver.stop());
     });
   }
 
@@ -204,6 +207,7 @@ export class PageDraft {
     try {
       const saved = await this.store(true);
       this.isOver = true;
+      this.saver.stop();
       return saved;
     } finally {
       this.isFinishing = false;
@@ -220,6 +224,7 @@ export class PageDraft {
   /** Leaves what isn't saved. */
   giveUp(): void {
     this.isOver = true;
+    this.saver.stop();
     this.forget();
   }
 

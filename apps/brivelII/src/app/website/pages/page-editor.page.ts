@@ -239,6 +239,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
+  /** Whether anything was saved, once the person has left. */
+  private answer?: boolean;
   private escapedAt = -Infinity;
 
   /** Fixed ones, and the club's teams and sections. */
@@ -275,8 +277,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     // The key leaves a field or a dialog, never the page.
     if (performance.now() - this.escapedAt < 200) return false;
     if (this.draft.holder() || !this.draft.page()) return true;
-    await this.saveClearLock.run();
-    return false;
+    await this.saveClearLock.run(false);
+    return this.answer !== undefined;
+  }
+
+  protected override leftWith(): boolean | undefined {
+    return this.answer;
   }
 
   /** Whether it stands in the app's news, or will once it is live. */
@@ -477,8 +483,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     await this.chats.findAndOpenStandardChat(userAccountId, true);
   }
 
-  /** Saves, lets go of the page, and publishes what is live. */
-  protected readonly saveClearLock = new Task(async () => {
+  /** Saves, lets go of the page, and publishes what is live. A modal that is being left closes itself. */
+  protected readonly saveClearLock = new Task(async (closes = true) => {
     if (!this.draft.page()) return this.close(false);
     if ((await this.offline.checkNow()).offline) return undefined;
     const name = this.modalTitle() || this.language.text('website.editor.article');
@@ -488,7 +494,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     // Turned back to the text.
     if (goesLive === undefined) return undefined;
     if (this.articleDraft() && this.isEmpty()) void this.toasts.presentToast('website.editor.noTextYet');
-    await this.leave(goesLive);
+    await this.leave(goesLive, closes);
     return undefined;
   });
 
@@ -509,7 +515,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   /** False when the person stays. */
-  private async leave(goesLive = false): Promise<boolean> {
+  private async leave(goesLive = false, closes = true): Promise<boolean> {
     const event = await this.latestEvent();
     const { url = '' } = this.draft.page() ?? {};
     // Nothing is live that its event doesn't name.
@@ -536,7 +542,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       if (!leaves) return false;
       this.draft.giveUp();
     }
-    await this.close(changed && !!saved);
+    this.answer = changed && !!saved;
+    if (closes) await this.close(this.answer);
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
     if (saved && (goesLive || (isLiveReport && changed))) void this.publish(saved, !goesLive);
     return true;

@@ -275,23 +275,32 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     void this.settingsSaver.now();
   }
 
+  /** The modal closes itself then. */
   protected override async mayLeave(): Promise<boolean> {
-    await this.done.run();
-    return false;
+    return !!(await this.finish.run());
+  }
+
+  protected override leftWith(): boolean {
+    return this.changed;
+  }
+
+  protected async done(): Promise<void> {
+    if (await this.finish.run()) await this.close(this.changed);
   }
 
   /** Who is refused can stay with what they changed. */
-  protected readonly done = new Task(async () => {
+  protected readonly finish = new Task(async () => {
     if (this.hasChanges() || this.hasSSChange()) {
-      if ((await this.offline.checkNow()).offline) return;
+      if ((await this.offline.checkNow()).offline) return false;
       await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
       const isLeft =
         (!this.hasChanges() && !this.hasSSChange()) ||
         (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
-      if (!isLeft) return;
+      if (!isLeft) return false;
       this.isOver = true;
+      for (const saver of [this.pageSaver, this.settingsSaver]) saver.stop();
     }
-    await this.close(this.changed);
+    return true;
   });
 
   protected chooseFeed(choice: unknown): void {

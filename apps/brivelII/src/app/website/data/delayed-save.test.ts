@@ -1,0 +1,24 @@
+import { expect, it, vi } from 'vitest';
+import { DelayedSave } from './delayed-save';
+
+/** Whether the browser asks who reloads the page. */
+const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+
+it('asks who reloads the page while something isn’t saved, and saves it meanwhile', async () => {
+  let isOnline = false;
+  const save = vi.fn(async () => isOnline);
+  const saver = new DelayedSave(save);
+  expect(asks()).toBe(false);
+  saver.later();
+  expect(asks()).toBe(true);
+  await saver.now();
+  expect(save).toHaveBeenCalledOnce();
+
+  isOnline = true;
+  await saver.now();
+  expect(asks()).toBe(false);
+
+  saver.later();
+  saver.stop();
+  expect(asks()).toBe(false);
+});
