@@ -79,10 +79,10 @@ it('keeps a picture as long as a product shows it, such as the copy of another s
   const [picture] = product.clubMedias!;
   const remove = () =>
     ask('Gwenllian Prys-Abercrombie', 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId] });
-  await remove();
+  expect(await remove()).toEqual({ removedAssets: false, sold: [picture!.clubMediaId] });
   expect(storageOf(world).find(picture!.originalFileLocation)).toBeDefined();
   for (const [id, one] of shop.products) shop.products.set(id, { ...one, clubMedias: [] });
   shop.groups.clear();
-  await remove();
+  expect(await remove()).toEqual({ removedAssets: true });
   expect(storageOf(world).find(picture!.originalFileLocation)).toBeUndefined();
 });

@@ -94,11 +94,11 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     return { clubMedia: item };
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
-    const sold = shopOf(session.world)(session.club).pictures;
-    const items = clubMediaIds
-      .map((id) => media(session, id, 'change'))
-      // A product that was copied from another season has the same pictures.
-      .filter(({ clubMediaId }) => !sold.has(clubMediaId));
+    const shown = shopOf(session.world)(session.club).pictures;
+    const asked = clubMediaIds.map((id) => media(session, id, 'change'));
+    // A product that was copied from another season has the same pictures.
+    const items = asked.filter(({ clubMediaId }) => !shown.has(clubMediaId));
+    const sold = asked.flatMap(({ clubMediaId }) => (shown.has(clubMediaId) ? clubMediaId : []));
     for (const item of items) {
       mediaOf(session.world).delete(item.clubMediaId);
       storageOf(session.world).remove(folderOf(item));
@@ -106,7 +106,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const gone = new Set(items.map(({ clubMediaId }) => clubMediaId));
     takeFromNews(session, gone);
     takeFromDesigns(session, gone);
-    return { removedAssets: true };
+    return { removedAssets: !sold.length || items.length > 0, ...(sold.length && { sold }) };
   },
 
   addResourceTags: ({ tags }, session) => {

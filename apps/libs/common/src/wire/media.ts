@@ -83,6 +83,13 @@ export interface ResourceTag {
   label?: string;
 }
 
+export interface RemovedMedia {
+  /** False when all of them stay. */
+  removedAssets: boolean;
+  /** The ids of those that stay, as a product shows them. */
+  sold?: number[];
+}
+
 type News = { push: { destClubMedia: ClubMedia } };
 type Changed = { reply: { clubMedia: ClubMedia } };
 type Item = { clubMediaId: number };
@@ -100,7 +107,7 @@ export interface MediaMethods {
     request: Item & { tags?: string; originalFileName?: string; caption?: string };
     reply: { clubMedia: ClubMedia };
   };
-  deleteClubMedia: { request: { clubMediaIds: number[] }; reply: { removedAssets: boolean } };
+  deleteClubMedia: { request: { clubMediaIds: number[] }; reply: RemovedMedia };
   addResourceTags: { request: { tags: ResourceTag[] }; reply: { tags: ResourceTag[] } };
   removeResourceTags: { request: { resourceTagIds: number[] }; reply: { resourceTagIds: number[] } };
 

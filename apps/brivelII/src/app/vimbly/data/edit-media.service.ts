@@ -7,6 +7,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService } from '@app/shared/modal.service';
+import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
@@ -68,7 +69,7 @@ export class EditMediaService {
     return (await this.modals.open(alignMedia, { clubMedia, mediaSettings, base }, look))?.updated;
   }
 
-  /** Asks, then deletes. True once they are gone. */
+  /** Asks, then deletes. True once they are gone; what a product still shows stays, which the person reads. */
   async remove(items: readonly ClubMedia[]): Promise<boolean> {
     const [first] = items;
     const texts = 'Vimbly.builder.components.editMedia';
@@ -85,7 +86,12 @@ export class EditMediaService {
     if (!isMeant || (await this.offline.checkNow()).offline) return false;
     try {
       const ids = items.map(({ clubMediaId }) => clubMediaId);
-      const { removedAssets } = await this.loader.withLoader(() => this.media.rmClubMedias(ids));
+      const { removedAssets, sold } = await this.loader.withLoader(() => this.media.rmClubMedias(ids));
+      const kept = items.filter(({ clubMediaId }) => sold?.includes(clubMediaId));
+      if (kept.length) {
+        const why = this.language.text('mediaLibrary.sold', { count: kept.length });
+        await this.alerts.tell('mediaLibrary.notDeleted', [why, ...kept.map(mediaName)].join('\n'));
+      }
       return removedAssets;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
-import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import type { ClubMedia, RemovedMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
 import {
@@ -122,15 +122,17 @@ export class ClubMediaService extends MediaUploads {
     return clubMedia;
   }
 
-  rmClubMedia(clubMediaId: number): Promise<{ removedAssets: boolean }> {
+  rmClubMedia(clubMediaId: number): Promise<RemovedMedia> {
     return this.rmClubMedias([clubMediaId]);
   }
 
-  async rmClubMedias(clubMediaIds: number[]): Promise<{ removedAssets: boolean }> {
+  /** What a product still shows stays, and is named in the answer. */
+  async rmClubMedias(clubMediaIds: number[]): Promise<RemovedMedia> {
     const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
     if (!answer.removedAssets) return answer;
-    this.without(...clubMediaIds);
-    await this.stopUploads(clubMediaIds);
+    const gone = clubMediaIds.filter((id) => !answer.sold?.includes(id));
+    this.without(...gone);
+    await this.stopUploads(gone);
     return answer;
   }
 
