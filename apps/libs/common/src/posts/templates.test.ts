@@ -64,6 +64,10 @@ it('says where and when also when that takes long, in letters that can be read',
     const drawn = drawTemplate(design, { ...post, ...long });
     const [, size] = /font-size="([\d.]+)"[^>]*>[^<]*Pista 3</.exec(drawn) ?? [];
     expect(Number(size), design.theme).toBeGreaterThan(20);
+    // Two lines don't run into the name above them.
+    const [, foot] = /y="([\d.]+)"[^>]*>FALCONS</.exec(drawn) ?? [];
+    const [, line, high] = /y="([\d.]+)" font-size="([\d.]+)"[^>]*>Full Time/.exec(drawn) ?? [];
+    expect(Number(line) - Number(high) * 0.75, design.theme).toBeGreaterThan(Number(foot));
   }
 });
 

@@ -228,6 +228,13 @@ export function sounds({ kind, height, width }: Template, modifications: Modific
   });
 }
 
+/** Whether it would show if a post said something else. */
+export function wouldShow(templateId: string, modifications: Modifications, change: Modifications): boolean {
+  const template = templates.find(({ id }) => atService(id) === templateId);
+  const drawn = (told: Modifications) => template && drawTemplate(template, told).replaceAll('\u00a0', ' ');
+  return !template || drawn(modifications) !== drawn({ ...modifications, ...change });
+}
+
 /** How wide and high a player's picture stands in a design, whichever way that draws it. */
 export function playerFrame(templateId: string): { width: number; height: number } | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
