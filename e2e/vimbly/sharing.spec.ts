@@ -102,6 +102,41 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   await expect(poster).toContainText('GUEST');
 });
 
+test('asks for the score of a result, and changes the players of a team sheet with its match', async ({
+  page,
+  server,
+}) => {
+  const match = matchOf(server.world, true);
+  const stored = eventsOf(server.world)('saltmarsh').get(match.eventFixtureId);
+  if (stored) Object.assign(stored, { homeScore: '', awayScore: '' });
+  const builder = page.locator('app-vimbly-builder');
+  const poster = builder.locator('.poster[role=img]');
+  const start = async (kind: string) => {
+    await page.goto(`/app/events/open/${match.eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click();
+    await page.getByText('Make a post').click();
+    const chooser = page.locator('app-vimbly-template-chooser');
+    await chooser.getByRole('button', { name: kind, exact: true }).first().click();
+  };
+  await start('Result');
+  await builder.getByRole('button', { name: 'Generate' }).click();
+  await expect(builder.getByText('There’s no score yet')).toBeVisible();
+  expect(server.received('vimblyGenerate')).toHaveLength(0);
+
+  await start('Team sheet');
+  await expect(poster).toContainText(/\d+ \w{2,}/);
+  const players = (await poster.innerText()).split('\n').slice(-6);
+  await builder.locator('.kinds').getByRole('button', { name: 'Match' }).click();
+  await builder.getByRole('button', { name: 'Remove the match' }).click();
+  await expect(poster).not.toContainText(players.join(''));
+  await builder.getByRole('button', { name: 'Choose a match' }).click();
+  const others = page.locator('app-vimbly-select-event ion-item', { hasText: 'Under 14 Herons' });
+  await others.first().locator('ion-radio').click();
+  await page.getByRole('button', { name: 'Add to the graphic' }).click();
+  await expect(poster).toContainText('UNDER 14 HERONS');
+  await expect(poster).not.toContainText(players.join(''));
+});
+
 /** The demo plays as if today were a Thursday; people tell about the weekend of the real week. */
 function playThisWeekend(world: World): void {
   const saturday = new Date();

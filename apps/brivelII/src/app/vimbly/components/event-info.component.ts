@@ -4,21 +4,29 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { wouldShow } from '@common/posts/templates';
 import { CRICKET, hasScore } from '@common/scores';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
-import type { NameFormat } from '@common/wire/vimbly';
+import type { NameFormat, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventModificationsService } from '../data/event-modifications.service';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { NewPostService } from '../data/new-post.service';
-import { isGoal } from '../data/render-modifications.service';
-import { VimblySectionScreen } from '../data/sections';
+import { isGoal, RenderModificationsService } from '../data/render-modifications.service';
+import { templateOf } from '../data/rendering.service';
+import { sectionOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { fixtureForm, selectEvent } from '../vimbly.screens';
 import { FixtureLineComponent } from './fixture-line.component';
 import { NameFormatComponent } from './name-format.component';
 import { SectionFrameComponent } from './section-frame.component';
+
+const mediumOf = (post: VimblyPost) => sectionOf(post, 'Media')?.data.clubMedia?.clubMediaId;
+const playersOf = (post: VimblyPost) =>
+  sectionOf(post, 'Players')
+    ?.data.teamsheet?.map(({ userAccountId }) => userAccountId)
+    .join();
 
 const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
 
@@ -31,6 +39,9 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
       @if (match(); as match) {
         <div class="card">
           <app-fixture-line [match]="match" [showScore]="showScore()" />
+          @if (isUnscored()) {
+            <p class="unscored">{{ 'Vimbly.builder.components.eventInfo.noScore' | translate }}</p>
+          }
           <div class="own">
             <ion-button fill="outline" size="small" (click)="edit()">
               <ion-icon slot="start" name="create-outline" />
@@ -55,14 +66,16 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
           <h3 class="head">{{ 'Vimbly.builder.components.eventInfo.scorers' | translate }}</h3>
           <app-name-format [settings]="data()" (changed)="update($event)" />
         }
-        <ion-list>
-          <ion-item>
-            <ion-toggle [checked]="!!data().wrapTeamName" (ionChange)="wrap($event.detail.checked)">
-              {{ 'Vimbly.builder.components.eventInfo.wrapTeamName' | translate }}
-              <p class="soft">{{ 'Vimbly.builder.components.eventInfo.wrapExplained' | translate }}</p>
-            </ion-toggle>
-          </ion-item>
-        </ion-list>
+        @if (canWrap()) {
+          <ion-list>
+            <ion-item>
+              <ion-toggle [checked]="!!data().wrapTeamName" (ionChange)="wrap($event.detail.checked)">
+                {{ 'Vimbly.builder.components.eventInfo.wrapTeamName' | translate }}
+                <p class="soft">{{ 'Vimbly.builder.components.eventInfo.wrapExplained' | translate }}</p>
+              </ion-toggle>
+            </ion-item>
+          </ion-list>
+        }
       } @else {
         <div class="card none">
           <ion-icon name="shirt-outline" />
@@ -89,6 +102,10 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
       flex: 1;
       margin: 0;
     }
+    .unscored {
+      padding-block-end: var(--space-3);
+      color: var(--first-text);
+    }
     .own > .remove {
       flex: none;
     }
@@ -101,6 +118,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly modals = inject(ModalService);
   private readonly newPosts = inject(NewPostService);
   private readonly player = inject(VimblyPlayerVisService);
+  private readonly renderer = inject(RenderModificationsService);
 
   protected readonly match = computed(() => this.data().modifications);
   private readonly isCricket = computed(() => this.currentClub().sportCodeId === CRICKET);
@@ -108,9 +126,21 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const match = this.match();
     return !!match && hasScore(match) && !this.isCricket();
   });
+  /** A result without one shows nothing. */
+  protected readonly isUnscored = computed(() => {
+    const match = this.match();
+    return this.post().type === 'result' && !!match && !hasScore(match);
+  });
   protected readonly hasScorers = computed(
     () => this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics?.some(isNamed),
   );
+
+  /** Most names stand on one line anyway. */
+  protected readonly canWrap = computed(() => {
+    const { wrapTeamName = false } = this.data();
+    const told = this.renderer.build(this.post(), this.currentClub(), true);
+    return wouldShow(templateOf(this.post()), told, { 'teamName.wrap': String(wrapTeamName) });
+  });
 
   /** Offers matches that were played for a result, and else those to come. */
   protected readonly addEvent = new Task(async () => {
@@ -125,6 +155,9 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     else if (answer) await this.turnTo(answer.eventFixture);
   });
 
+  /** The post before its match was changed, until what comes with the new one is there. */
+  private former?: VimblyPost;
+
   constructor() {
     super();
   }
@@ -137,15 +170,17 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     this.update({ nameFormat });
   }
 
-  protected remove(): void {
-    this.update({ eventFixtureId: undefined, eventFixture: undefined, modifications: undefined });
+  protected async remove(): Promise<void> {
+    await this.turnTo();
   }
 
   /** Changes what the graphic says; the calendar keeps the match as it is. */
   protected async edit(): Promise<void> {
     const { eventFixture, modifications } = this.data();
     if (!modifications) return;
-    const shown = { ...eventFixture, ...modifications, eventType: 'Fixture' as const };
+    // What somebody left empty stays so.
+    const asWritten = { competitionId: -1, locationAddress: null, matchLocation: '' };
+    const shown = { ...eventFixture, ...modifications, ...asWritten, eventType: 'Fixture' as const };
     const answer = await this.openForm(shown, true);
     if (answer?.modifications) this.update({ modifications: answer.modifications });
   }
@@ -155,14 +190,18 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     if (answer?.eventFixture) await this.turnTo(answer.eventFixture);
   }
 
-  private async turnTo(event: EventFixture): Promise<void> {
-    const { eventFixtureId: before } = this.data();
-    this.update(await this.matches.chosen(event));
-    if (before === event.eventFixtureId) return;
-    const coming = await this.newPosts.comingWith(event, this.post(), before);
-    if (this.data().eventFixtureId !== event.eventFixtureId) return;
-    if (coming.Media) this.postUpdater().change('Media', coming.Media);
-    if (coming.Players) this.postUpdater().change('Players', coming.Players);
+  private async turnTo(event?: EventFixture): Promise<void> {
+    // While one match still brings its players, the next one may be chosen.
+    const before = (this.former ??= this.post());
+    const isSame = event?.eventFixtureId === sectionOf(before, 'EventInfo')?.data.eventFixtureId;
+    const none = { eventFixtureId: undefined, eventFixture: undefined, modifications: undefined };
+    this.update(event ? await this.matches.chosen(event) : none);
+    const coming = isSame ? {} : await this.newPosts.comingWith(event, before);
+    if (this.data().eventFixtureId !== event?.eventFixtureId) return;
+    this.former = undefined;
+    const isStill = (shown: (post: VimblyPost) => unknown) => shown(this.post()) === shown(before);
+    if (coming.Media && isStill(mediumOf)) this.postUpdater().change('Media', coming.Media);
+    if (coming.Players && isStill(playersOf)) this.postUpdater().change('Players', coming.Players);
   }
 
   private openForm(eventFixture: Partial<EventFixture>, modify: boolean) {

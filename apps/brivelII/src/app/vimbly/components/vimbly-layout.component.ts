@@ -1,9 +1,10 @@
-import { Component, computed, signal } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { reads } from '@common/posts/templates';
+import { reads, wouldShow } from '@common/posts/templates';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { RenderModificationsService } from '../data/render-modifications.service';
 import { templateOf } from '../data/rendering.service';
 import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
@@ -17,6 +18,8 @@ import { SectionFrameComponent } from './section-frame.component';
   styleUrl: './sections.css',
 })
 export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
+  private readonly renderer = inject(RenderModificationsService);
+
   protected readonly introFields = ['introHeadline', 'introSubHeading'] as const;
   protected readonly placing = signal(false);
   protected readonly hasAlignment = computed(
@@ -24,6 +27,12 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
       !['profile', 'fixtures', 'results'].includes(this.post().type) &&
       reads(templateOf(this.post()), 'headline.x_alignment'),
   );
+  /** Until somebody chooses a side, a design has its own. */
+  protected readonly alignment = computed(() => {
+    const told = this.renderer.build(this.post(), this.currentClub(), true);
+    const isLeft = !wouldShow(templateOf(this.post()), told, { 'headline.x_alignment': '0%' });
+    return this.data().alignment ?? (isLeft ? 'Left' : undefined);
+  });
   protected readonly hasTitle = computed(() => !!this.data().hasTitle && this.post().type !== 'squad');
   protected readonly placeholder = computed(
     () => `Vimbly.builder.components.layout.headlinePlaceholder.${this.post().type}`,

@@ -51,9 +51,12 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   protected readonly shapes = ['Square', 'Landscape', 'Portrait'] as const;
   protected readonly placements = computed((): Placement[] => {
     const { type, format } = this.post();
-    if (type === 'fixtures' || this.data().mediaPlacement === undefined) return [];
-    if (format !== 'Reel') return ['None', 'Foreground', 'Background'];
-    return type === 'results' ? ['None', 'Background'] : ['None', 'Foreground'];
+    const { mediaPlacement: now } = this.data();
+    if (type === 'fixtures' || now === undefined) return [];
+    const all: Placement[] = ['None', 'Foreground', 'Background'];
+    const offered = type === 'results' ? 'Background' : 'Foreground';
+    // What was chosen for a post stays when it becomes a reel.
+    return format === 'Reel' ? all.filter((one) => ['None', offered, now].includes(one)) : all;
   });
   protected readonly canBePolaroid = computed(
     () =>

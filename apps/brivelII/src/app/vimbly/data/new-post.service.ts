@@ -27,6 +27,7 @@ import { EventModificationsService } from './event-modifications.service';
 import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { entryOf } from './player-search';
+import { PostMatchService } from './post-match.service';
 import { sectionOf } from './sections';
 
 /** Milliseconds that a new post waits for its photo, and for the names on it. */
@@ -68,6 +69,7 @@ export class NewPostService {
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly language = inject(LanguageService);
   private readonly library = inject(ClubMediaService);
+  private readonly postMatches = inject(PostMatchService);
 
   async make(
     type: VimblyPostType,
@@ -119,7 +121,6 @@ export class NewPostService {
       data: {
         headline: this.language.text(`Vimbly.builder.headlines.${type}`),
         showHeadline: true,
-        alignment: 'Left',
         headlineBase: true,
         ...fields,
       },
@@ -240,22 +241,32 @@ export class NewPostService {
   }
 
   /**
-   * What comes with another match: who plays there, and its photo. What somebody chose themselves stays. `before` is the
-   * match that the post was about.
+   * What comes with another match: who plays there, and its photo. Without one, what came with the former match goes.
+   * What somebody chose themselves stays. `before` is the post as it was with the former match, if it had any.
    */
-  async comingWith(event: EventFixture, post: VimblyPost, before = -1): Promise<Partial<Coming>> {
-    const players = post.type === 'teamsheet' ? sectionOf(post, 'Players')?.data : undefined;
-    const media = post.type === 'result' ? sectionOf(post, 'Media')?.data : undefined;
-    const isOfOther = media?.clubMedia?.resourceTags.some(
-      ({ targetType, targetId }) => targetType === 'EVENT_FIXTURE' && Number(targetId) === before,
-    );
-    const isFirst = before < 1 && !media?.clubMedia;
-    const photo = media && (isOfOther || isFirst) && this.mediaSection(post.type, await this.photoOf(event));
-    const isOwnSheet = !players || !!players.subStaff?.length || !(await this.isPicked(players, before));
+  async comingWith(event: EventFixture | undefined, before: VimblyPost): Promise<Partial<Coming>> {
+    const { eventFixtureId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
+    const players = before.type === 'teamsheet' ? sectionOf(before, 'Players')?.data : undefined;
+    const media = before.type === 'result' ? sectionOf(before, 'Media')?.data : undefined;
+    const isTheirs = media?.clubMedia
+      ? await this.cameWith(media.clubMedia, before, eventFixtureId)
+      : eventFixtureId < 1;
+    const photo = media && isTheirs && this.mediaSection(before.type, event && (await this.photoOf(event)));
+    const isOwnSheet =
+      !players || !!players.subStaff?.length || !(await this.isPicked(players, eventFixtureId));
     return {
       ...(photo && { Media: photo.data as Coming['Media'] }),
-      ...(!isOwnSheet && { Players: { teamsheet: await this.picked(event) } }),
+      ...(!isOwnSheet && { Players: { teamsheet: event ? await this.picked(event) : [] } }),
     };
+  }
+
+  /** It shows that match, or stood there because it shows the team. */
+  private async cameWith({ clubMediaId, resourceTags }: ClubMedia, post: VimblyPost, matchId: number) {
+    const isTagged = resourceTags.some(
+      ({ targetType, targetId }) => targetType === 'EVENT_FIXTURE' && Number(targetId) === matchId,
+    );
+    const match = isTagged ? undefined : await this.postMatches.match(post);
+    return isTagged || (!!match && (await this.photoOf(match))?.clubMediaId === clubMediaId);
   }
 
   /** Nobody changed who stands there since the match was chosen. */

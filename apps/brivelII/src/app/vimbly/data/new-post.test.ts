@@ -69,13 +69,16 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const next = calendar.events.find(
     (one) => one.eventType === 'Fixture' && one.contactLabelIds[0] !== event.contactLabelIds[0],
   )!;
-  const coming = async (changed: typeof teamsheet) => {
-    const asked = posts.comingWith(next, changed, event.eventFixtureId);
+  const coming = async (before: typeof teamsheet, match?: typeof next) => {
+    const asked = posts.comingWith(match, before);
     await vi.advanceTimersByTimeAsync(4000);
     return (await asked).Players?.teamsheet?.map(({ userAccountId }) => userAccountId);
   };
-  const others = await coming(teamsheet);
-  expect(others).toBeDefined();
+  const others = await coming(teamsheet, next);
+  expect(others?.length).toBeGreaterThan(0);
   expect(others).not.toContain(targetId);
-  expect(await coming(withSection(teamsheet, 'Players', { teamsheet: players.slice(1) }))).toBeUndefined();
+  const changed = withSection(teamsheet, 'Players', { teamsheet: players.slice(1) });
+  expect(await coming(changed, next)).toBeUndefined();
+  // Without a match nobody is picked.
+  expect(await coming(teamsheet)).toEqual([]);
 });

@@ -184,12 +184,12 @@ export class RenderModificationsService {
 
   private layout(layout?: VimblyLayoutData): Changes {
     if (!layout) return {};
-    const { headlinePosition = 0, headlineScale = 100, alignment = 'Left' } = layout;
+    const { headlinePosition = 0, headlineScale = 100, alignment } = layout;
     return {
       'headline.text': layout.showHeadline === false ? '' : (layout.headline ?? ''),
       ...(headlinePosition && { 'headline.y': `${headlinePosition}%` }),
       ...(headlineScale !== 100 && { 'headline.y_scale': `${headlineScale}%` }),
-      'headline.x_alignment': alignment === 'Right' ? '100%' : '0%',
+      ...(alignment && { 'headline.x_alignment': alignment === 'Right' ? '100%' : '0%' }),
       ...(layout.title && { 'teamName.text': layout.title }),
       ...(layout.hasIntro && {
         'introHeadline.text': layout.showIntro ? (layout.introHeadline ?? '') : '',

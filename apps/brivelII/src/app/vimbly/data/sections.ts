@@ -1,4 +1,5 @@
 import { computed, Directive, input, type Signal, signal } from '@angular/core';
+import { hasScore } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionData, VimblySectionType } from '@common/wire/vimbly';
 import { BehaviorSubject } from 'rxjs';
@@ -22,7 +23,7 @@ export const sponsorPlacementOf = (post: VimblyPost): 'Static' | 'Roller' =>
 export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySection | undefined {
   const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
     Profile: ({ modifications }) => !!modifications?.baseUserAccountId,
-    EventInfo: ({ modifications }) => !!modifications,
+    EventInfo: ({ modifications }) => !!modifications && (post.type !== 'result' || hasScore(modifications)),
     Events: ({ eventsList }) => !!eventsList?.length,
     ...(['squad', 'teamsheet'].includes(post.type) && { Players: ({ teamsheet }) => !!teamsheet?.length }),
     ...(post.type === 'polaroidReel' && { Media: ({ mediaList }) => !!mediaList?.length }),
