@@ -277,7 +277,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     // The key leaves a field or a dialog, never the page.
     if (performance.now() - this.escapedAt < 200) return false;
     if (this.draft.holder() || !this.draft.page()) return true;
-    await this.saveClearLock.run(false);
+    await this.saveClearLock.run(true);
     return this.answer !== undefined;
   }
 
@@ -483,8 +483,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     await this.chats.findAndOpenStandardChat(userAccountId, true);
   }
 
-  /** Saves, lets go of the page, and publishes what is live. A modal that is being left closes itself. */
-  protected readonly saveClearLock = new Task(async (closes = true) => {
+  /** Saves, lets go of the page, and publishes what is live. A modal that is being left already closes itself. */
+  protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
     if (!this.draft.page()) return this.close(false);
     if ((await this.offline.checkNow()).offline) return undefined;
     const name = this.modalTitle() || this.language.text('website.editor.article');
@@ -494,7 +494,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     // Turned back to the text.
     if (goesLive === undefined) return undefined;
     if (this.articleDraft() && this.isEmpty()) void this.toasts.presentToast('website.editor.noTextYet');
-    await this.leave(goesLive, closes);
+    await this.leave(goesLive, !isClosing);
     return undefined;
   });
 
