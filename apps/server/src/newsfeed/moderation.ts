@@ -44,7 +44,8 @@ export const moderation: Handlers<NewsfeedMethods> = {
       return { comment, discussion: { discussionId, userAccountIds, comments } };
     }
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
-    const answered = list.find((other) => isIt(commentId, other.commentId));
+    // Nobody would read what stands below a comment that is hidden.
+    const answered = list.find((other) => isIt(commentId, other.commentId) && isSeen(other, session));
     insist(answered ?? isNone(commentId), 'This comment is gone');
     (answered ? (answered.replies ??= []) : list).push(comment);
     return { comment };
@@ -72,6 +73,11 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.deletorDate = String(Date.now());
   }),
 };
+
+function isSeen(comment: NewsfeedComment, { administrator }: Session): boolean {
+  const { deletorDate, flaggedAdvertisement, flaggedInappropriate } = comment;
+  return !deletorDate && (administrator || (!flaggedAdvertisement && !flaggedInappropriate));
+}
 
 /** Everybody in the club gets the whole post, who asked included; of a discussion only those who may read it. */
 function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {

@@ -174,3 +174,17 @@ it('keeps no empty place for a picture that was deleted for good', async () => {
   const told = pushed.filter(({ userIds }) => userIds?.includes(userAccountId)).map(({ method }) => method);
   expect(told).toEqual(expect.arrayContaining(['savePostItem', 'deleteNewsfeedPost']));
 });
+
+it('takes no answer to a comment that was deleted or is hidden meanwhile', async () => {
+  const { ask } = setUp();
+  const { newsfeedPosts = [] } = await ask(administrator, 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId, comments = [] } = newsfeedPosts.find((post) => (post.comments?.length ?? 0) > 1)!;
+  const [first, second] = comments;
+  const answer = (name: string, commentId: number) =>
+    ask(name, 'postComment', { newsfeedPostId, postItemId: -1, commentId, comment: 'Quite right' });
+  await ask(administrator, 'deleteComment', { newsfeedPostId, commentId: first!.commentId });
+  await ask(administrator, 'flagCommentAdvertisement', { newsfeedPostId, commentId: second!.commentId });
+  await expect(answer(administrator, first!.commentId)).rejects.toThrow('gone');
+  await expect(answer('Noor Haddad', second!.commentId)).rejects.toThrow('gone');
+  await expect(answer(administrator, second!.commentId)).resolves.toHaveProperty('comment');
+});

@@ -161,6 +161,11 @@ export abstract class NewsfeedSync {
     return this.doFetchChecks(true);
   }
 
+  /** For who has a post open: the server tells by itself only what was taken away. */
+  lookForComments(): void {
+    if (this.held.value) this.quietly(this.wsBrivelNewsFeed());
+  }
+
   /** Fetches what was not fetched for a while. */
   async doFetchChecks(clear = false): Promise<void> {
     if (!this.held.value) return this.getStoredNewsFeed();

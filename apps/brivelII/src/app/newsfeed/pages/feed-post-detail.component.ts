@@ -8,10 +8,11 @@ import {
   inject,
   input,
   signal,
+  untracked,
   viewChild,
   viewChildren,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -27,6 +28,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Discussion, NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { timer } from 'rxjs';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { CommentListComponent } from '../components/comment-list.component';
 import { GalleryOverlayComponent } from '../components/gallery-overlay.component';
@@ -38,7 +40,7 @@ import { PostTagsComponent } from '../components/post-tags.component';
 import { ReactionDirective } from '../components/reaction.directive';
 import { TaggedUserComponent } from '../components/tagged-user.component';
 import { UserListModalComponent } from '../components/user-list-modal.component';
-import { countComments, withAnswer } from '../data/comments';
+import { countComments, seenComments, withAnswer } from '../data/comments';
 import { exists, isMembersPost, textOf } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
@@ -55,6 +57,9 @@ interface Target {
 
 /** For everybody, or between some members. */
 type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
+
+/** Others may be writing, too. */
+const BETWEEN_LOOKS = 10_000;
 
 /** One post from close by: all of its text and pictures, who reacted, and what members say about it. */
 @Component({
@@ -145,6 +150,14 @@ export class FeedPostDetailComponent extends FormScreen<void> {
     this.members();
     const { answered } = this.target() ?? {};
     return answered && this.book.getContactSync(answered.userAccountId);
+  });
+  /** Somebody deleted the comment, or complained of it, while the person writes an answer. */
+  private readonly answersNothing = computed(() => {
+    const { answered } = this.target() ?? {};
+    const { comments = [], postItems } = this.post();
+    const all = [...comments, ...postItems.flatMap((item) => item.comments ?? [])];
+    const seen = seenComments(all, this.rights().clubAdmin);
+    return !!answered && !seen.some(({ commentId }) => commentId === answered.commentId);
   });
   /** Comments on their way stand below the others, so the person can go on writing. */
   private readonly unsent = computed(() =>
@@ -274,8 +287,16 @@ export class FeedPostDetailComponent extends FormScreen<void> {
     afterNextRender(() => {
       if (this.commentsFocused()) this.box()?.focus();
     });
+    timer(0, BETWEEN_LOOKS)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => document.hidden || this.newsfeed.lookForComments());
     effect(() => {
       if (this.post().deleted > 0) void this.leaveDeleted();
+    });
+    effect(() => {
+      if (!this.answersNothing()) return;
+      untracked(() => this.target.set(undefined));
+      void this.toasts.presentToast('home.newsfeed.comment.gone');
     });
     effect((onCleanup) => {
       const shown = this.items().map(({ nativeElement }) => nativeElement as Element);
