@@ -68,6 +68,9 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
     return conversationMessages.map(({ message }: { message: string }) => message);
   };
   await ask('Noor Haddad', 'conversationAddUser', { ...key, targetUserAccountId: id('Bo Li') });
+  // Somebody had the same thought.
+  const again = await ask('Wren Ito', 'conversationAddUser', { ...key, targetUserAccountId: id('Bo Li') });
+  expect(again).toContain('already');
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'Welcome' });
   expect(await texts('Bo Li')).toEqual(['Welcome']);
   await ask('Noor Haddad', 'conversationRemoveUser', { ...key, targetUserAccountId: id('Bo Li') });

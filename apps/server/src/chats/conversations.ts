@@ -53,6 +53,9 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     insist(isOpenGroup(chat), 'Nobody can be added to this conversation');
     const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
     insist(added, 'There is no such member');
+    const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && takesPart(one));
+    const { firstName = '' } = session.world.personIn(chat.club, added.userAccountId) ?? {};
+    insist(!isIn, `${firstName} is in this conversation already`);
     insist(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
     chats.join(chat, added.userAccountId);
     const family = chats.withGuardians(chat.club, [added.userAccountId]);
