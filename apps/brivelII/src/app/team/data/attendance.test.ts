@@ -1,5 +1,5 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { EventFixture, EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { expect, it } from 'vitest';
 import { attendanceRows, attendedEvents, membersThen } from './attendance';
 import { playerDetail } from './player-detail';
@@ -22,10 +22,15 @@ it('counts who was at the trainings so far, and with selections at the matches',
 });
 
 it('counts a player’s matches team by team', () => {
-  const matches = [event(3, 'Fixture'), event(5, 'Fixture'), event(6, 'Fixture', 90)];
+  const goal = { event: { keyName: 'goal' }, time: 80, userAccountId: 7 } as MatchStatistic;
+  // Who came on in that one was not in the team.
+  const cameOn = { ...event(5, 'Fixture'), statistics: [goal] };
+  const matches = [event(3, 'Fixture'), cameOn, event(6, 'Fixture', 90)];
   const team = { contactLabelId: 3 } as ContactLabel;
   const detail = playerDetail(matches, new Set([3, 6]), 7, [team, { contactLabelId: 4 } as ContactLabel], 50);
-  expect(detail).toEqual([{ team, appearances: 1, appearancePercentage: 50, stats: [] }]);
+  expect(detail).toEqual([
+    { team, appearances: 1, appearancePercentage: 50, stats: [{ kind: 'goals', count: 1 }] },
+  ]);
 });
 
 it('lists in an earlier season who was there then, also those who have left', () => {

@@ -23,13 +23,17 @@ export function playerDetail(
 ): TeamDetail[] {
   const past = matches.filter((match) => startOf(match) < now);
   const played = past.filter(({ eventFixtureId }) => selected.has(eventFixtureId));
-  const ids = new Set(played.flatMap(({ contactLabelIds }) => contactLabelIds));
+  // Somebody may have come on without having been picked.
+  const scored = past.filter(({ statistics = [] }) =>
+    statistics.some((statistic) => statistic.userAccountId === userAccountId),
+  );
+  const ids = new Set([...played, ...scored].flatMap(({ contactLabelIds }) => contactLabelIds));
   return labels
     .filter(({ contactLabelId }) => ids.has(contactLabelId))
     .map((team) => {
       const isOfTeam = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team.contactLabelId);
       const own = played.filter(isOfTeam);
-      const counts = Object.entries(countStats(own, userAccountId)) as [StatKind, number][];
+      const counts = Object.entries(countStats(past.filter(isOfTeam), userAccountId)) as [StatKind, number][];
       return {
         team,
         appearances: own.length,
