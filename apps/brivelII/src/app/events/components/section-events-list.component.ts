@@ -231,9 +231,7 @@ export class SectionEventsListComponent {
   }
 
   async filter(tap: Event): Promise<void> {
-    const ids = new Set(this.section.viewEvents()?.flatMap(({ contactLabelIds }) => contactLabelIds));
-    const teams = this.labels()?.filter((label) => label.displayTeam && ids.has(label.contactLabelId));
-    await this.utils.filterCalendar(teams ?? [], tap);
+    await this.utils.filterCalendar(this.section.viewEvents() ?? [], tap);
   }
 
   protected showAll(): void {

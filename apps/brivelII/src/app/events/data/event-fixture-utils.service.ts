@@ -119,10 +119,11 @@ export class EventFixtureUtilsService {
     })}`;
   }
 
-  /** Asks what the calendars shall leave out. The choice arrives on `filterEvents`. */
-  async filterCalendar(eventCLs: ContactLabel[] | undefined, at?: Event): Promise<void> {
+  /** Asks what the calendars shall leave out of these events. The choice arrives on `filterEvents`. */
+  async filterCalendar(events: readonly EventFixture[], at?: Event): Promise<void> {
+    const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const checked = this.filterEventsSubject.value ?? everything;
-    const chosen = await this.modals.open(calendarFilter, { checked, eventCLs }, { ...sheet, at });
+    const chosen = await this.modals.open(calendarFilter, { checked, teamIds }, { ...sheet, at });
     if (chosen) this.filterEventsSubject.next(chosen);
   }
 

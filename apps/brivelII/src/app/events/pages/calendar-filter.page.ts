@@ -1,11 +1,12 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import type { ContactLabel } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CalendarFilter, countFilters, everything } from '../data/calendar-filter';
@@ -30,10 +31,15 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   readonly checked = input.required<CalendarFilter>();
-  /** The teams among which one can be chosen; undefined where there is no such choice. */
-  readonly eventCLs = input.required<ContactLabel[] | undefined>();
+  /** Whose events there are. */
+  readonly teamIds = input.required<ReadonlySet<number>>();
 
   protected readonly badges = badges;
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  /** Among which one can be chosen; undefined while the club's teams are on their way. */
+  protected readonly eventCLs = computed(() =>
+    this.labels()?.filter((label) => label.displayTeam && this.teamIds().has(label.contactLabelId)),
+  );
   protected readonly filter = linkedSignal(this.checked);
   protected readonly showTeams = signal(false);
   protected readonly isFiltered = computed(() => countFilters(this.filter()) > 0);
