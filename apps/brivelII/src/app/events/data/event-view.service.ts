@@ -6,7 +6,14 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Task } from '@app/shared/task';
-import { calcEvContactLabels, calcSportCode, isCancelled, isLiveEvent, startOf } from '@common/events';
+import {
+  calcEvContactLabels,
+  calcSportCode,
+  isCancelled,
+  isLiveEvent,
+  isSelected,
+  startOf,
+} from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isLabelManager, labelsById } from '@common/members';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -141,6 +148,14 @@ export class EventViewService {
   readonly hasTeamSheet = computed(
     () => this.event()?.eventType === 'Fixture' && !!this.selectedTeam().length,
   );
+  /** The invited people come a moment after the event, which often tells that somebody was picked. */
+  readonly expectsTeamSheet = computed(() => {
+    const event = this.event();
+    if (event?.eventType !== 'Fixture' || this.summary() || this.hasFailed()) return this.hasTeamSheet();
+    const isPicked = isSelected(event.eventUserStatus);
+    const isTold = this.isManager() || !!event.publishOptions?.teamsheetVisible;
+    return isPicked || (isTold && (event.teamConfirmed ?? -1) > 0);
+  });
 
   private readonly allCompetitions = toSignal(this.competitions.watchCompetitions);
   readonly eventCompetition = computed(() => {
