@@ -1,9 +1,15 @@
-import { Component, input, output } from '@angular/core';
+import { Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ResultOverride } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 
 const LONGEST = 30;
+
+const outcomes: Record<string, ResultOverride['result'] | undefined> = {
+  won: 'win',
+  lost: 'lose',
+  drawn: 'draw',
+};
 
 /** How a cricket match ended, where its figures don't tell. */
 @Component({
@@ -40,9 +46,12 @@ const LONGEST = 30;
       <p>
         <span class="soft">{{ 'events.result.result' | translate }}</span> {{ calcResult() }}
       </p>
-      <ion-button fill="clear" size="small" (click)="overrideChange.emit({ result: 'win', sentence: '' })">{{
-        'events.result.override' | translate
-      }}</ion-button>
+      <ion-button
+        fill="clear"
+        size="small"
+        (click)="overrideChange.emit({ result: byFigures(), sentence: '' })"
+        >{{ 'events.result.override' | translate }}</ion-button
+      >
     }
   `,
   styles: `
@@ -57,9 +66,13 @@ const LONGEST = 30;
 })
 export class ResultOverrideComponent {
   readonly calcResult = input('');
+  /** What its figures say. */
+  readonly outcome = input<string>();
   readonly override = input<ResultOverride>();
   readonly overrideChange = output<ResultOverride | undefined>();
 
+  /** Who only wants to explain the result doesn't turn it round. */
+  protected readonly byFigures = computed(() => outcomes[this.outcome() ?? ''] ?? 'win');
   protected readonly longest = LONGEST;
   protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
 }

@@ -97,7 +97,12 @@ export class EventPickersService {
 
   /** The club's venues, one after another, until the administrator has done with them. */
   async editVenues(): Promise<void> {
-    while (await this.selectLocation(undefined, undefined, { isAdminEdit: true }));
+    for (;;) {
+      const choice = await this.modals.open(venueList, { kestro: false, isAdminEdit: true }, panel);
+      if (!choice) return;
+      // Whoever turns back from one of them may go on with the next.
+      await this.editNewLocation('venue' in choice ? choice.venue : undefined, undefined, undefined, true);
+    }
   }
 
   /** Changes a venue, or makes a new one. */

@@ -156,7 +156,9 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     this.doneLookup.set(true);
     this.showOveride.set(false);
     const { venueName, country = '' } = this.venue();
-    const searching = this.language.text('events.editEvent.editNewlocation.searchForIn', { country });
+    const searching = this.language.text('events.editEvent.editNewlocation.searchForIn', {
+      country: this.countryName(),
+    });
     void this.toasts.presentToast(searching);
     const typed = () => this.addressFields.map((field) => this.venue()[field]).join('\n');
     const before = typed();

@@ -50,6 +50,10 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     [day, 'events.settings.days'],
     [hour, 'events.settings.hours'],
   ] as const;
+  /** A select doesn't notice when the words of its options change. */
+  protected readonly unitText = computed(
+    () => this.units.find(([unit]) => unit === this.deadline().unit)?.[1] ?? '',
+  );
   protected readonly isValid = computed(
     () => !this.enableDeadline() || toDeadline(this.deadline()) !== undefined,
   );
