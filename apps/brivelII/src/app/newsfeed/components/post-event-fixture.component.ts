@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
-import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
+import { calcBackgroundImage, calcEvContactLabels, calcSportCode } from '@common/events';
 import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -49,9 +49,14 @@ export class PostEventFixtureComponent {
     const event = this.event();
     return event ? calcBackgroundImage(event, this.contactLabel(), this.currentClub()) : undefined;
   });
+  /** In a club with many sports that of the team. */
+  private readonly theSport = computed(() => {
+    const label = this.contactLabel();
+    return calcSportCode(this.currentClub(), label && [label]);
+  });
   protected readonly resultCss = computed(() => {
     const event = this.event();
-    return event ? outcomeOf(event, this.currentClub().sportCodeId) : undefined;
+    return event ? outcomeOf(event, this.theSport()) : undefined;
   });
 
   /** The home side first; a match without a side of the club shows none. */
@@ -61,7 +66,7 @@ export class PostEventFixtureComponent {
     const ours = { name: label.name, isOurs: true };
     const theirs = { name: event.opponent, isOurs: false };
     const [left, right] = event.homeFixture === 'Home' ? [ours, theirs] : [theirs, ours];
-    const isCricket = this.currentClub().sportCodeId === CRICKET;
+    const isCricket = this.theSport() === CRICKET;
     const runs = (score: typeof event.homeScore) => {
       const { runs = 0, wickets = 0 } = cricketScore(score) ?? {};
       return `${runs} - ${wickets}`;
