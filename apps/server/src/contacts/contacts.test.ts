@@ -142,6 +142,11 @@ it('lets only those change a member or a team who may', async () => {
   await expect(ask(coach, 'labelUser', place)).resolves.toMatchObject({
     addressLabel: { userAccountId: wren },
   });
+  // Two had the same thought, one of them before she became more than a player.
+  const [team] = world.membership('saltmarsh', wren)!.roles.filter(({ teamId }) => teamId === otters);
+  Object.assign(team!, { name: 'Coach', isManager: true, isPlayer: false });
+  await ask(coach, 'labelUser', { ...place, keepsRole: true });
+  expect(team).toMatchObject({ name: 'Coach', isManager: true });
   const mine = { contactLabelId: otters, name: 'Mine' };
   await expect(ask('Noor Haddad', 'saveUpdateContactLabel', mine)).rejects.toThrow('managers');
   // Webmasters decide about its page on the website, and nothing else.

@@ -27,6 +27,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
       clubRoleId,
       conversationMessageId,
       sendNotifications,
+      keepsRole,
       ...described
     } = request;
     const { world, club } = session;
@@ -48,7 +49,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     );
     const before = holder.roles.find((one) => one.teamId === teamId);
     // Who answers an invitation may be more than a player there already.
-    const keepsPlace = before && (!isNone(conversationMessageId) || !session.manages(teamId));
+    const isThere = keepsRole && before?.name !== 'Guardian';
+    const keepsPlace = before && (isThere || !isNone(conversationMessageId) || !session.manages(teamId));
     if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);

@@ -99,11 +99,24 @@ export class ClubRolesService {
     conversationMessageId?: number,
   ): Promise<AddressLabel | false> {
     const fields = { targetUserId, contactLabelId, clubRoleId, sendNotifications, ...role };
-    const asked = conversationMessageId ? { ...fields, conversationMessageId } : fields;
+    return this.label(conversationMessageId ? { ...fields, conversationMessageId } : fields);
+  }
+
+  /** Puts a member on a label. Who is there by now, as more than a guardian, keeps their role. */
+  addMember(
+    targetUserId: number,
+    contactLabelId: number,
+    clubRoleId: number,
+    sendNotifications = true,
+  ): Promise<AddressLabel | false> {
+    return this.label({ targetUserId, contactLabelId, clubRoleId, sendNotifications, keepsRole: true });
+  }
+
+  private async label(asked: Request<'labelUser'>): Promise<AddressLabel | false> {
     const answer = await told(this.toasts, this.wss.request('labelUser', asked));
     if (!answer) return false;
-    await this.place([{ ...answer.addressLabel, userAccountId: targetUserId }]);
-    if (clubRoleId === -1) await this.keep([answer.addressLabel.clubRole]);
+    await this.place([{ ...answer.addressLabel, userAccountId: asked.targetUserId }]);
+    if (asked.clubRoleId === -1) await this.keep([answer.addressLabel.clubRole]);
     return answer.addressLabel;
   }
 

@@ -57,7 +57,7 @@ export class GroupMembersService {
       : await this.roles.playerRole();
     if (!role) return this.toasts.presentToast('contacts.noSuchRole');
     await this.progress.each('contacts.adding', contacts, ({ userAccountId }) =>
-      this.roles.addLabel(userAccountId, contactLabelId, role.clubRoleId),
+      this.roles.addMember(userAccountId, contactLabelId, role.clubRoleId),
     );
   }
 

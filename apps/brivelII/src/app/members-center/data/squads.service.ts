@@ -68,8 +68,8 @@ export class SquadsService {
     const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId }) => {
-      const place = [userAccountId, contactLabelId, player.clubRoleId, {}, sendNotifications] as const;
-      return !!(await this.roles.addLabel(...place));
+      const place = [userAccountId, contactLabelId, player.clubRoleId, sendNotifications] as const;
+      return !!(await this.roles.addMember(...place));
     });
   }
 

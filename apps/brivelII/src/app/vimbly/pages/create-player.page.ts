@@ -305,7 +305,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     if (!contact) return;
     if (parent) await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
     for (const { contactLabelId } of others) {
-      await this.roles.addLabel(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
+      await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
     }
     await this.close({ added: contact });
   }

@@ -88,7 +88,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
       if (contact) {
         this.imported.update((imported) => [...imported, contact]);
         for (const { contactLabelId } of others) {
-          await this.roles.addLabel(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
+          await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
         }
       }
       const outcome = { ...person, imported: !!contact, error: contact ? '' : error };
