@@ -163,7 +163,7 @@ export abstract class NewsfeedSync {
 
   /** For who has a post open: the server tells by itself only what was taken away. */
   lookForComments(): void {
-    if (this.held.value) this.quietly(this.wsBrivelNewsFeed());
+    if (this.held.value) this.quietly(this.wsBrivelNewsFeed(false, true));
   }
 
   /** Fetches what was not fetched for a while. */
@@ -310,7 +310,8 @@ export abstract class NewsfeedSync {
 
   // What members post
 
-  private wsBrivelNewsFeed(everything = false): Promise<void> {
+  /** `older` leaves those in place that the person scrolled to. */
+  private wsBrivelNewsFeed(everything = false, older = false): Promise<void> {
     return this.once(FeedSourceKind.brivel, async () => {
       // Who waits to be let in has none.
       if (isWaiting(this.user.getCurrentUser())) return this.heard.next(true);
@@ -325,7 +326,7 @@ export abstract class NewsfeedSync {
       this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
       this.heard.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
-      await this.mergeNew(newsfeedPosts ?? [], { reactions });
+      await this.mergeNew(newsfeedPosts ?? [], { reactions, older });
       await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, asked);
     });
   }
