@@ -44,11 +44,15 @@ function isSamePlace(venue: string, ground: string): boolean {
   return !!one && !!other && (one.includes(other) || other.includes(one));
 }
 
-/** The match on another day, at the same time of day. */
+/** The match on another day, at the same time of day. People are reminded as long before it as they would have been. */
 export function onDay(event: EventFixture, startDate: number, dates: DateTimeService): Partial<EventFixture> {
   const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
+  const { firstPrompt, finalPrompt } = event;
+  const moved = (prompt: number) => startDate - (event.startDate - prompt);
   return {
     startDate,
+    ...(firstPrompt && firstPrompt > 0 && { firstPrompt: moved(firstPrompt) }),
+    ...(finalPrompt && finalPrompt > 0 && { finalPrompt: moved(finalPrompt) }),
     ...(matchTime > 1 && { matchTime }),
     ...(meetTime > 1 && { meetTime }),
     ...((endDate ?? -1) > 1 && { endDate }),
