@@ -43,8 +43,9 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   protected readonly filter = linkedSignal(this.checked);
   protected readonly showTeams = signal(false);
   protected readonly isFiltered = computed(() => countFilters(this.filter()) > 0);
+  /** It may have been chosen in another calendar, and have no events in this one. */
   protected readonly chosenTeam = computed(
-    () => this.eventCLs()?.find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
+    () => this.labels()?.find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
   );
 
   constructor() {
