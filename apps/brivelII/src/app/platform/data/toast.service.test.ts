@@ -9,7 +9,8 @@ afterEach(() => vi.useRealTimers());
 
 it('says once why several parts of a page failed, and again when somebody tries again', async () => {
   vi.useFakeTimers();
-  const create = vi.fn().mockResolvedValue({ present: async () => undefined });
+  const dismiss = vi.fn();
+  const create = vi.fn().mockResolvedValue({ present: async () => undefined, dismiss });
   TestBed.configureTestingModule({
     providers: [
       { provide: ToastController, useValue: { create } },
@@ -23,4 +24,6 @@ it('says once why several parts of a page failed, and again when somebody tries 
   await vi.advanceTimersByTimeAsync(1500);
   await toasts.presentToast('Nor tomorrow');
   expect(create).toHaveBeenCalledTimes(3);
+  // The earlier one makes room.
+  expect(dismiss).toHaveBeenCalledTimes(1);
 });

@@ -20,7 +20,7 @@ export class ToastService {
   private readonly controller = inject(ToastController);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
-  private last = { text: '', said: 0 };
+  private last: { text: string; said: number; toast?: HTMLIonToastElement } = { text: '', said: 0 };
 
   /** Says something for two seconds, or longer when it offers a way on. */
   presentToast(message: string, header?: string, way?: Way): Promise<void> {
@@ -40,9 +40,9 @@ export class ToastService {
   ): Promise<void> {
     const said = Date.now();
     const text = [header, message, position].join('\n');
-    const isSaid = this.last.text === text && said - this.last.said < AT_ONCE;
-    this.last = { text, said };
-    if (isSaid) return;
+    const before = this.last.text === text ? this.last : undefined;
+    this.last = { ...before, text, said };
+    if (before && said - before.said < AT_ONCE) return;
     await this.language.whole();
     const positionAnchor = barAt(position);
     const toast = await this.controller.create({
@@ -53,6 +53,9 @@ export class ToastService {
       positionAnchor,
       ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
     });
+    // The same words again take the place of those that still stand there.
+    if (before) void before.toast?.dismiss();
+    if (this.last.text === text) this.last.toast = toast;
     await toast.present();
     positionAnchor?.remove();
   }
