@@ -54,10 +54,12 @@ export class EventDefaultsComponent {
 
   protected readonly futureUpdate = new Task(async (kind: EventKind) => {
     this.actions.record('hasSilencedEventNotif');
-    for (const event of this.filteredEvents()[kind] ?? []) {
+    const events = this.filteredEvents()[kind] ?? [];
+    for (const event of events) {
       // Its own deadline and places stay as they are.
       const responseOptions = this.responseOptions()[kind];
-      if (!(await this.events.changeOptions(event, { responseOptions }))) return;
+      const isOneOfMany = event !== events.at(-1);
+      if (!(await this.events.changeOptions(event, { responseOptions }, { isOneOfMany }))) return;
       this.keep(kind, (left) => left.filter((other) => other !== event));
     }
     this.applied.emit();
