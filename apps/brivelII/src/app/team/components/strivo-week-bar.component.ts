@@ -40,6 +40,9 @@ import type { FitnessWeek } from '../data/fitness-week';
       justify-content: space-between;
       margin-block-end: var(--space-2);
     }
+    ion-segment-button {
+      text-transform: capitalize;
+    }
   `,
 })
 export class StrivoWeekBarComponent {
