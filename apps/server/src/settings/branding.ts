@@ -2,6 +2,7 @@ import { parseColour, toHex } from '@common/colours';
 import { uploadFault } from '@common/uploads';
 import type { FoundImage } from '@common/wire/settings';
 import { randomUUID } from 'node:crypto';
+import { crest } from '../demo/crests';
 import { scenePath } from '../demo/scenes';
 import { insist, type Paths } from '../handlers';
 import { change } from '../session/handlers';
@@ -60,7 +61,9 @@ export function brandingPaths(world: World): Paths {
       insist(administrator, 'Only administrators can change the club');
       const { club, title } = clubRecord;
       if (fields['kind'] === 'logo') {
-        const crests = [...world.clubs.values()].sort((one) => (one.club === club ? -1 : 1));
+        const crests = [...world.clubs.values()]
+          .filter((one) => crest(one.club))
+          .sort((one) => (one.club === club ? -1 : 1));
         return {
           images: crests.map((one) => ({ title: one.title, image: `/media/crests/${one.club}.svg` })),
         };

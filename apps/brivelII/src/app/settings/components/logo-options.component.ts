@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
@@ -34,7 +35,7 @@ const shapes = { logo: { width: 400, height: 400 }, cover: { width: 720, height:
 /** The club's logo or cover: where it comes from, and how it is shown. */
 @Component({
   selector: 'app-images',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, ClubCrestComponent, TranslatePipe],
   templateUrl: './logo-options.component.html',
   styleUrl: './logo-options.component.css',
 })
@@ -59,7 +60,10 @@ export class LogoOptionsComponent {
     this.type() === 'logo' ? this.branding().logo : this.club()?.bannerImage,
   );
   protected readonly showEdit = computed(() => !!this.current() && !isStockImage(this.current()));
-  protected readonly logo = computed(() => address(this.branding().logo));
+  /** A club without one of its own shows its initials everywhere. */
+  protected readonly logo = computed(() =>
+    isStockImage(this.branding().logo) ? '' : address(this.branding().logo),
+  );
   protected readonly cover = computed(() => {
     const cover = coverOf(this.club() ?? {});
     return cover && `url(${JSON.stringify(address(cover))})`;
