@@ -35,6 +35,24 @@ test('a member changes to another club, which wears its own colours', async ({ p
   await expect(name).toBeVisible();
 });
 
+test('a link into another club leaves no page of the first one open in the tabs', async ({ page }) => {
+  const tab = (name: string) =>
+    page.getByRole('link', { name, exact: true }).or(page.getByRole('tab', { name, exact: true }));
+  await page.goto('/app/events');
+  await page.getByText('Hillside Rovers').first().click();
+  await expect(page).toHaveURL(/events\/open/);
+  await tab('Home').click();
+  await expect(page).toHaveURL(/dashboard$/);
+  await page.evaluate(() => {
+    history.pushState({}, '', '/app/dashboard/tern');
+    dispatchEvent(new PopStateEvent('popstate'));
+  });
+  await expect(page.locator('.band').getByText(/^Tern Point/)).toBeVisible();
+  await tab('Calendar').click();
+  await expect(page).toHaveURL(/\/app\/events$/);
+  await expect(page.getByText('Hillside Rovers')).toHaveCount(0);
+});
+
 test.describe('an aunt with a child of her own in another club', () => {
   test.use({ as: 'Wren Ito' });
 

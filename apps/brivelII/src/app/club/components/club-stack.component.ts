@@ -1,5 +1,9 @@
-import { Component } from '@angular/core';
+import { Component, inject, viewChild } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
 import { ionic } from '@app/shared/ionic';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { skip } from 'rxjs';
 import { HomeClubComponent } from '../pages/home-club.page';
 
 /** The club's page with the pages that open on it. Others find it by its class to open theirs. */
@@ -9,6 +13,19 @@ import { HomeClubComponent } from '../pages/home-club.page';
   template: '<ion-nav class="clubBase" [root]="rootPage" [rootParams]="rootParams" />',
 })
 export class ClubStackComponent {
+  private readonly stack = viewChild.required(IonNav);
+
   protected readonly rootPage = HomeClubComponent;
   protected readonly rootParams = { firstRender: true };
+
+  constructor() {
+    // A team that lies on the page belongs to the club before.
+    inject(ClubService)
+      .eachClub.pipe(skip(1), takeUntilDestroyed())
+      .subscribe(() => void this.leavePages());
+  }
+
+  private async leavePages(): Promise<void> {
+    if (await this.stack().canGoBack()) await this.stack().popToRoot({ animated: false });
+  }
 }

@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
@@ -76,7 +76,12 @@ export class HomeClubComponent {
   protected readonly calendar = pagePart(async () => this.calendarSlot?.());
 
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
-  private readonly teamIdsToLoad = signal<number[]>([]);
+  private readonly clubCode = computed(() => this.currentClub().club);
+  /** Of another club they would leave its calendar empty. */
+  private readonly teamIdsToLoad = linkedSignal<string, number[]>({
+    source: this.clubCode,
+    computation: () => [],
+  });
   protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly heading = computed(() => {

@@ -23,12 +23,13 @@ import {
   type Observable,
   of,
   scan,
+  skip,
   startWith,
   switchMap,
   tap,
 } from 'rxjs';
 import { ClubTabService } from './club-tab.service';
-import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
+import { everyTab, hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 
 /** Where the administrators' button would cover what people type or tap. */
 const withoutAdminButton = [
@@ -153,7 +154,14 @@ export class TabShellService {
       withoutAdminButton.some((part) => this.address().includes(part)),
   );
 
+  /** Tabs whose open pages are of the club before, as when somebody followed a notification of another one. */
+  readonly ofClubBefore = new Set<string>();
+
   constructor() {
+    this.account.clubService.eachClub
+      .pipe(skip(1), takeUntilDestroyed())
+      .subscribe(() => everyTab.forEach((tab) => this.ofClubBefore.add(tab)));
+    this.turns.pipe(takeUntilDestroyed()).subscribe(() => this.ofClubBefore.delete(this.currentTab()));
     inject(AppStateService)
       .resumed.pipe(takeUntilDestroyed())
       .subscribe(() => this.sync(this.router.url));

@@ -82,6 +82,7 @@ function leadsTo(segments: string[], routes: Routes): boolean {
 
 const everywhere = ['dashboard', 'events', 'chats', 'notifications', 'club', 'team'];
 const onlyWide = ['contacts', 'manage', 'fundraising', 'website', 'club-website'];
+export const everyTab = [...everywhere, ...onlyWide];
 
 /** The tab that an address belongs to. On a phone some pages open over the tab that the person came from: no answer then. */
 export function tabOf(address: string, isMobile: boolean): string | undefined {

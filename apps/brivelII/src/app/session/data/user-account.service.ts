@@ -82,6 +82,7 @@ const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 const firstClubPages = /^\/(welcome\/(create|joinTeam)|club\/(register|waiting)|teamCode|kestro)/;
 /** What completes a registration. */
 const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
+const withinTab = /^\/app\/[^/?]+\/./;
 const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 
@@ -494,6 +495,8 @@ export class UserAccountService {
   private async takenOut({ title: club }: ClubRecord): Promise<void> {
     // There they join another one, or make one.
     if (!this.clubService.getClubs().length) void this.navigation.navigateRoot('/welcome', forwards);
+    // An event or a team of that club isn't theirs any more.
+    else if (withinTab.test(this.router.url)) void this.navigation.navigateRoot('/app/dashboard');
     // The club's name belongs into the text, which may still be on its way.
     await this.language.whole();
     const text = this.language.text('session.notLinked', { club });
