@@ -20,6 +20,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { CountPipe } from '@app/platform/pipes/count.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -59,6 +60,7 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
     AppVersionsPipe,
     CentreCellDirective,
     CentreTableComponent,
+    CountPipe,
     MatchingTokenClassesPipe,
     NgTemplateOutlet,
     PhonePipe,

@@ -12,10 +12,12 @@ import { IntlMessageFormat } from 'intl-messageformat';
 export class MessageFormatCompiler extends TranslateCompiler {
   compile(text: string, language: string): InterpolatableTranslation {
     if (!text.includes('{')) return text;
+    // "4,998 members", as in a plural.
+    const grouped = text.replaceAll('{count}', '{count, number}');
     let message: IntlMessageFormat | undefined;
     return (values) => {
       try {
-        message ??= new IntlMessageFormat(text, language, undefined, { ignoreTag: true });
+        message ??= new IntlMessageFormat(grouped, language, undefined, { ignoreTag: true });
         return String(message.format(values));
       } catch (error) {
         console.error(`The text "${text}" can't be filled in`, error);

@@ -1,4 +1,5 @@
 import { Component, computed, input, signal } from '@angular/core';
+import { CountPipe } from '@app/platform/pipes/count.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
 export interface RingSlice {
@@ -10,16 +11,16 @@ export interface RingSlice {
 /** How many there are of each kind: a ring in parts of one colour around them all, with their names beside it. */
 @Component({
   selector: 'app-ring-chart',
-  imports: [TranslatePipe],
+  imports: [CountPipe, TranslatePipe],
   template: `
     <div class="ring" [style.background]="ring()">
-      <b>{{ total() }}</b>
+      <b>{{ total() | count }}</b>
     </div>
     <ul>
       @for (slice of slices(); track slice.name; let at = $index) {
         <li [class.focused]="focused() === slice">
           <i [style.background]="shade(at)"></i>
-          <b>{{ slice.value }}</b> {{ slice.name | translate }}
+          <b>{{ slice.value | count }}</b> {{ slice.name | translate }}
         </li>
       }
     </ul>
