@@ -37,7 +37,7 @@ test.describe('in a British club', () => {
     await noor.getByText('Add', { exact: true }).click();
     await noor.getByRole('button', { name: 'Add donation' }).click();
     await noor.getByRole('button', { name: 'Pay', exact: true }).click();
-    await noor.getByRole('button', { name: 'Card', exact: true }).click();
+    await noor.getByRole('button', { name: 'By card', exact: true }).click();
     await noor
       .getByRole('button', { name: /^Pay £/ })
       .last()

@@ -133,7 +133,7 @@ test('who gives up at the checkout can take off what they added there', async ({
   await page.getByRole('button', { name: 'Add to basket', exact: true }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Add' }).click();
   await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
-  await page.getByRole('button', { name: 'Card', exact: true }).click();
+  await page.getByRole('button', { name: 'By card', exact: true }).click();
   await agree(page);
   await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
   await page.locator('ion-alert').getByRole('button', { name: 'Keep it' }).click();
@@ -206,7 +206,7 @@ test('a plan in instalments asks for one at a time', async ({ page, server }) =>
   await expect(checkout.getByRole('button', { name: 'Pay', exact: true })).toBeDisabled();
   await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
   await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
-  await page.getByRole('button', { name: 'Card', exact: true }).click();
+  await page.getByRole('button', { name: 'By card', exact: true }).click();
   await agree(page);
   await expect(due).toHaveCount(0);
   await expect(page.getByRole('heading', { name: 'Upcoming payments' })).toBeVisible();
