@@ -5,7 +5,7 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { ionic } from '@app/shared/ionic';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pounds } from '../data/pounds';
+import { pounds, targetText } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
 /** So long the partner may take to count. */
@@ -28,7 +28,9 @@ const COUNTING = 5000;
           <strong>{{ pounds(rewardAmount()?.clubAmount ?? 0) }}</strong>
         }
         @if (rights().clubAdmin && (rewardAmount()?.clubTarget ?? 0) > 0) {
-          <span class="soft">{{ 'rewards.target' | translate }} £{{ rewardAmount()?.clubTarget }}</span>
+          <span class="soft"
+            >{{ 'rewards.target' | translate }} {{ targetText(rewardAmount()?.clubTarget) }}</span
+          >
         }
       </p>
       <div class="way"><span [style.inline-size.%]="rewardPercentage()"></span></div>
@@ -90,6 +92,7 @@ export class FundsCardComponent {
 
   protected readonly loading = signal(true);
   protected readonly pounds = pounds;
+  protected readonly targetText = targetText;
 
   constructor() {
     const counted = setTimeout(() => this.loading.set(false), COUNTING);

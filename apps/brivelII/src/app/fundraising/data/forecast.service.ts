@@ -5,8 +5,9 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
-import { type ForecastAnswers, type ForecastTotals, wholePounds } from './forecast';
+import type { ForecastAnswers, ForecastTotals } from './forecast';
 import { makeForecast } from './forecast-paper';
+import { wholePounds } from './pounds';
 
 export interface ForecastReader {
   clubName: string;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type ForecastAnswers, forecastOf, wholePounds } from './forecast';
+import { type ForecastAnswers, forecastOf } from './forecast';
+import { wholePounds } from './pounds';
 
 test.each<[Partial<ForecastAnswers>, pizza: number, total: number]>([
   [{ sport: 'Football' }, 1783.2, 5058.2],

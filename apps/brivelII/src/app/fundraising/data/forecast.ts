@@ -51,6 +51,3 @@ export function forecastOf({
   const fundraisingTotal = Math.max(0, profitInPizza) + giveShopProfit + webRewardsProfit + lotteryProfit;
   return { fundraisingTotal, profitInPizza, giveShopProfit, webRewardsProfit, lotteryProfit };
 }
-
-/** "£5,058", to the nearest pound. */
-export const wholePounds = (amount: number) => `£${Math.floor(amount + 0.5).toLocaleString('en-GB')}`;

@@ -30,3 +30,12 @@ it('adds up purchases to the penny, by month', () => {
   expect(rewardPercentage({ ...amount, clubTarget: 0 })).toBe(2);
   expect(rewardPercentage({ ...amount, clubAmount: 900 })).toBe(100);
 });
+
+it('writes pounds as the reader’s language does', () => {
+  document.documentElement.lang = 'es';
+  expect([pounds(1234.5), pounds(12_345.6, true)].map((text) => text.replace(/\s/g, ' '))).toEqual([
+    '1234,50 £',
+    '12.345,6 £',
+  ]);
+  document.documentElement.lang = '';
+});

@@ -11,8 +11,9 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
-import { type ForecastAnswers, forecastOf, type ForecastTotals, wholePounds } from '../data/forecast';
+import { type ForecastAnswers, forecastOf, type ForecastTotals } from '../data/forecast';
 import { ForecastService } from '../data/forecast.service';
+import { wholePounds } from '../data/pounds';
 
 const MOST = 5000;
 const text = (...more: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators: more });
