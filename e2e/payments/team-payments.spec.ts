@@ -38,3 +38,16 @@ test('the sums of a team’s matches follow what its manager takes', async ({ pa
   if (project.name === 'phone') await page.goBack();
   await expect(owed).not.toHaveText(before);
 });
+
+test('what the monthly payment takes is known before the sum of what is owed is shown', async ({
+  pageOf,
+  server,
+}) => {
+  // On a new device the members come late.
+  server.trouble('syncAddressBook', { delay: 3000 });
+  const page = await pageOf('Wren Ito', 'tern');
+  await page.goto('/app/teamPayments');
+  const card = page.locator('app-outstanding-payments-card');
+  await expect(card.getByRole('button', { name: /^View £/ })).toBeVisible();
+  await expect(card.getByText('AutoPayable')).toBeVisible({ timeout: 1 });
+});

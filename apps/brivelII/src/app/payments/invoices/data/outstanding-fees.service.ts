@@ -6,7 +6,6 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import { SettlementService } from './settlement.service';
@@ -28,7 +27,6 @@ export interface OutstandingFeesSummary {
 /** Counts for treasurers what the club is owed. */
 @Injectable({ providedIn: 'root' })
 export class OutstandingFeesService {
-  private readonly autoPay = inject(AutoPayService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -49,21 +47,19 @@ export class OutstandingFeesService {
       isHere() && this.paymentDataObs.next(this.paymentDataObs.value || missing);
     const currentSeason = await this.cps.getCurrentClubSeason();
     if (!currentSeason) return void tell(currentSeason);
-    const [invoices] = await Promise.all([
-      this.invoices.getInvoiceReport({
-        clubSeasonId: currentSeason.clubSeasonId,
-        invoiceSearchField: 'CREATED',
-      }),
-      this.autoPay.checkClubAutoPay(club),
-    ]);
+    const invoices = await this.invoices.getInvoiceReport({
+      clubSeasonId: currentSeason.clubSeasonId,
+      invoiceSearchField: 'CREATED',
+    });
     if (!invoices) return void tell(false);
-    if (!isHere()) return;
     const asked = invoices.filter(
       ({ refundedTimestamp, invoiceProducts: [line] }) =>
         refundedTimestamp === -1 && line?.stripeProductTypeId !== ProductType.Credit,
     );
     const open = asked.filter((invoice) => !isPaid(invoice) && !isCollected(invoice) && isDue(invoice));
-    const taken = open.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
+    await this.settlement.gotAutoPay(club, open);
+    if (!isHere()) return;
+    const taken = open.filter((invoice) => this.settlement.isAutoPayable(invoice, club));
     const deferred = open.filter(
       (invoice) => !taken.includes(invoice) && this.settlement.isDeferred(invoice, club),
     );
