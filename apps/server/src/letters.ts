@@ -50,7 +50,9 @@ export class Wording {
   }
 
   money(amount: number, currency: string): string {
-    return new Intl.NumberFormat(this.locale, { style: 'currency', currency }).format(amount);
+    return new Intl.NumberFormat(this.locale, {
+      ...{ style: 'currency', currency, currencyDisplay: 'narrowSymbol' },
+    }).format(amount);
   }
 
   list(names: readonly string[]): string {
