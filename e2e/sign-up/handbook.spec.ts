@@ -29,6 +29,10 @@ test('a visitor gets the handbook for an address, also after a failure', async (
   expect([letter?.to, letter?.text]).toEqual(['zoe@club.example', expect.stringContaining('Zoé Łuczak')]);
   await handbook;
 
+  // As in a page that frames the app and keeps the right to copy to itself.
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new DOMException('Denied', 'NotAllowedError'));
+  });
   await page.getByRole('button', { name: 'EMAIL TO A FRIEND' }).first().click();
   await expect(page.getByText('Link copied to clipboard')).toBeVisible();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(`${server.url}/bweb/handbook/`);

@@ -24,7 +24,14 @@ export class ClipboardService {
 
   /** A link may have come from the server since the tap: then it takes another one. */
   private async copy(text: string): Promise<void> {
-    const write = () => navigator.clipboard.writeText(text);
+    const write = async () => {
+      try {
+        await navigator.clipboard.writeText(text);
+      } catch (error) {
+        // A page that frames the app may not hand on the right to copy.
+        if (!copySelected(text)) throw error;
+      }
+    };
     const shown = text.length > LONG ? `${text.slice(0, LONG)}…` : text;
     await write().catch(() => this.alerts.tapFor('platform.copy', shown, 'platform.copyNow', write));
   }
@@ -33,4 +40,16 @@ export class ClipboardService {
     if (this.isNative) return (await import('@capacitor/clipboard')).Clipboard.read();
     return { value: await navigator.clipboard.readText(), type: 'text/plain' };
   }
+}
+
+/** The way of older browsers, which needs no permission, but a tap as well. */
+function copySelected(text: string): boolean {
+  const place = document.createElement('pre');
+  place.textContent = text;
+  Object.assign(place.style, { position: 'fixed', opacity: '0', userSelect: 'text' });
+  document.body.append(place);
+  getSelection()?.selectAllChildren(place);
+  const isCopied = document.execCommand('copy');
+  place.remove();
+  return isCopied;
 }
