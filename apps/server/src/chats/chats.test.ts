@@ -239,9 +239,16 @@ it('lets only the team of a match, and who manages it, start its chat', async ()
   const wish = { localId: 1, userAccountIds: [], title: 'Saturday', conversationType: 'SelectedTeam' };
   const asked = { ...wish, eventFixtureId: match.eventFixtureId };
   expect(await ask('Tomasz Quill', 'createConversation', asked)).toContain('Only the team');
-  expect(await ask('Oluwaseun Adébáyò-Fairweather', 'createConversation', asked)).toMatchObject({
-    localId: 1,
-  });
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const { conversationId } = await ask(coach, 'createConversation', asked);
+  // Who is picked later is in it, too, with who answers for them.
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  const pick = { eventFixtureId: match.eventFixtureId, targetUserAccountId: sami };
+  await ask(coach, 'dropFromEvent', pick);
+  const { members } = chatsOf(world).all.get(conversationId)!;
+  members.splice(0);
+  await ask(coach, 'selectForEvent', pick);
+  expect(members.map(({ firstName }) => firstName)).toEqual(['Sami', 'Noor']);
 });
 
 it('lets people answer the polls of their own conversations only', async () => {

@@ -1,6 +1,7 @@
 import { isAhead, isDrafted, isLiveEvent, isSelected } from '@common/events';
 import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
+import { chatsOf } from '../chats/state';
 import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
@@ -105,6 +106,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const places = view.calendar.placesOf(event);
+    const drafted = [...places.values()].filter(isDrafted).map(({ userAccountId }) => userAccountId);
+    joinChat(session, event, drafted);
     for (const place of places.values()) {
       if (isDrafted(place))
         places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
@@ -250,7 +253,15 @@ function changePlace(
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
   if (isTold) tellOfPick(view, session, event, place);
+  if (isSelected(changed) && !isSelected(place)) joinChat(session, event, [place.userAccountId]);
   return put(view, event, changed);
+}
+
+/** The team may have begun its chat before. */
+function joinChat({ world }: Session, { conversationMap }: KeptEvent, userIds: readonly number[]): void {
+  const chats = chatsOf(world);
+  const chat = chats.all.get(conversationMap?.SelectedTeam ?? 0);
+  if (chat) for (const id of userIds) chats.join(chat, id);
 }
 
 function put(view: EventView, event: KeptEvent, eventUser: EventUser): { eventUser: EventUser } {
