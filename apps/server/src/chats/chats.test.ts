@@ -249,6 +249,9 @@ it('lets only the team of a match, and who manages it, start its chat', async ()
   members.splice(0);
   await ask(coach, 'selectForEvent', pick);
   expect(members.map(({ firstName }) => firstName)).toEqual(['Sami', 'Noor']);
+  // Whoever manages the team comes in, others don't.
+  expect(await ask('Bo Li', 'getConversation', { conversationId })).toContain('no such');
+  expect(await ask(coach, 'getConversation', { conversationId })).toMatchObject({ conversationId });
 });
 
 it('lets people answer the polls of their own conversations only', async () => {

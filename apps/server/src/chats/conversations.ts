@@ -3,7 +3,7 @@ import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wi
 import { acceptedAmong, member, team } from '../contacts/doors';
 import { isIt, isNone } from '../doors';
 import { event } from '../events/doors';
-import { linkChat, membersOn, selectedFor } from '../events/state';
+import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
 import { allow, type Fields, type Handlers, insist, type Named, Refusal, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
@@ -27,6 +27,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 
   getConversation: allow('account', (key, session) => {
+    comeToMatch(key.conversationId, session);
     const { chats, chat } = reading(key, session);
     return chats.show(chat, session.userId);
   }),
@@ -117,6 +118,18 @@ function mark({ chat, own }: Access, marks: Partial<Access['own']>) {
 /** Who is on a team, or at a match, is in its chat; two people are in theirs. */
 function isOpenGroup({ record }: Chat): boolean {
   return record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
+}
+
+/** The chat of a match is open to who manages it and was asked to come, also when somebody else began it. */
+function comeToMatch(named: Named, session: Session): void {
+  const { world, club, userId } = session;
+  const chats = chatsOf(world);
+  const chat = [...chats.all.values()].find(({ record }) => isIt(named, record.conversationId));
+  if (chat?.club !== club || chat.members.some((one) => one.userAccountId === userId)) return;
+  const calendar = calendarOf(world, club);
+  const match = calendar.events.get(chat.record.eventFixtureId ?? 0);
+  const isAsked = match && calendar.placesOf(match).has(userId);
+  if (isAsked && new EventView(session).manages(match)) chats.join(chat, userId);
 }
 
 function supportChat(chats: Chats, { userId }: Session): Chat {
