@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { wouldShow } from '@common/posts/templates';
-import { CRICKET, hasScore } from '@common/scores';
+import { CRICKET, cricketScore, hasScore } from '@common/scores';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import type { NameFormat, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -121,7 +121,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly renderer = inject(RenderModificationsService);
 
   protected readonly match = computed(() => this.data().modifications);
-  private readonly isCricket = computed(() => this.currentClub().sportCodeId === CRICKET);
+  /** Some clubs play several sports: then its score tells it. */
+  private readonly isCricket = computed(
+    () => this.currentClub().sportCodeId === CRICKET || !!cricketScore(this.match()?.homeScore),
+  );
   protected readonly showScore = computed(() => {
     const match = this.match();
     return !!match && hasScore(match) && !this.isCricket();

@@ -13,7 +13,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
     @if (title(); as title) {
       <span [innerHTML]="title | safe: 'html'"></span>
     } @else {
-      <strong>{{ 'Vimbly.builder.title.' + post().type | translate }}</strong> {{ days() }}
+      <strong>{{ 'Vimbly.builder.title.' + post().type | translate }}</strong> {{ about() }}
     }
   `,
   styles: `
@@ -25,6 +25,8 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
     }
     :host ::ng-deep strong {
       display: block;
+      overflow: inherit;
+      text-overflow: inherit;
       color: var(--ink);
       font: var(--text-name);
     }
@@ -36,5 +38,10 @@ export class PostNameComponent {
   readonly post = input.required<VimblyPost>();
 
   protected readonly title = computed(() => this.posts.buildTitle(this.post(), true).trim());
-  protected readonly days = computed(() => sectionOf(this.post(), 'Events')?.data.subHeading ?? '');
+  /** Tells it from others of its kind: its days, its title or its team. */
+  protected readonly about = computed(() => {
+    const post = this.post();
+    const days = sectionOf(post, 'Events')?.data.subHeading;
+    return days || sectionOf(post, 'VideoTitle')?.data.title || sectionOf(post, 'Layout')?.data.title || '';
+  });
 }

@@ -38,7 +38,8 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   private readonly list = computed(() => this.found() || undefined);
   protected readonly noSponsors = computed(() => {
     const list = this.list();
-    return !!list && !list.headline.length && !list.secondary.length;
+    // Those that the club no longer has can still be taken off the post.
+    return !!list && !list.headline.length && !list.secondary.length && !this.chosen().length;
   });
   protected readonly sponsorPickerSection = signal<'Headline' | 'Secondary'>('Headline');
   protected readonly allSponsor = computed(() => {

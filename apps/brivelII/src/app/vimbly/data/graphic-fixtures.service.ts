@@ -4,7 +4,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { calcSportCode, isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import { CRICKET, cricketScore, isPlayed } from '@common/scores';
@@ -75,11 +75,12 @@ export class GraphicFixturesService {
     return `${start} – ${this.dates.toFormat(to, 'd LLL')}`;
   }
 
-  /** The match that a manager most likely means: the last one of their teams, or the next. */
+  /** The match that somebody most likely means: the last one of the teams that they manage or play on, or the next. */
   async own(isPlayed: boolean): Promise<EventFixture | undefined> {
     const { addressLabels } = await this.viewer();
-    const teams = await firstKnown(this.labels.getTeamsIManage(addressLabels));
-    const ids = new Set(teams.map(({ contactLabelId }) => contactLabelId));
+    const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels));
+    const teams = managed.length ? managed : [await this.ownTeam()];
+    const ids = new Set(teams.map((team) => team?.contactLabelId));
     const events = (await firstKnown(this.events.viewEvents)).filter(
       (event) =>
         event.eventType === 'Fixture' &&
@@ -111,7 +112,7 @@ export class GraphicFixturesService {
 
   async shape(found: EventFixture[]): Promise<FoundFixtures> {
     const byId = labelsById(await firstKnown(this.labels.allContactLabels));
-    const { sportCodeId } = this.account.clubService.getCurrentClub();
+    const club = this.account.clubService.getCurrentClub();
     const sections = new Map<number, ContactLabel>();
     const sectionOf = new Map<number, number>();
     const fixtures = found.map((event): VimblyFixture => {
@@ -123,6 +124,7 @@ export class GraphicFixturesService {
         sections.set(section.contactLabelId, section);
         sectionOf.set(event.eventFixtureId, section.contactLabelId);
       }
+      const sportCodeId = calcSportCode(club, team && [team]);
       const isCricket = sportCodeId === CRICKET;
       const hasResult = isPlayed(event);
       const sentence = hasResult ? this.utils.calcFixtureResult(sportCodeId, event) : '';

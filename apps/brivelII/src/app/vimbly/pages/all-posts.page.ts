@@ -53,7 +53,7 @@ import { VimblyService } from '../data/vimbly.service';
                 <span class="none"><ion-icon [src]="icon(post)" /></span>
               }
               <span class="about">
-                <app-post-name [post]="post" />
+                <app-post-name class="clip" [post]="post" />
                 <span class="soft clip">
                   {{ 'Vimbly.builder.title.' + post.type | translate }},
                   {{ post.created | dateTime: 'toFormat' : 'd MMM yy | HH:mm' }}
