@@ -22,8 +22,13 @@ test('settings outlast the page, and a refused one goes back', async ({ page, se
   await toggle(page, 'News and offers').click();
   await expect(toggle(page, 'News and offers')).not.toBeChecked();
 
+  // Meanwhile the person blocks somebody on their phone.
+  const maelle = world.personNamed('Maëlle Kowalczyk');
+  const contactsFilter = { blockedUserAccountIds: [world.personNamed('Bo Li').userAccountId] };
+  Object.assign(maelle, { brivelSettings: { ...maelle.brivelSettings, contactsFilter } });
   await page.getByRole('button', { name: 'Back' }).first().click();
   await expect.poll(() => server.received('updateBrivelSettings')).toHaveLength(1);
+  expect(maelle.brivelSettings?.contactsFilter).toEqual(contactsFilter);
   await page.goto('/app/settings');
   for (const name of ['Fewer notifications', 'Fast image upload', 'Optimise Chats']) {
     await expect(toggle(page, name)).toBeChecked();
@@ -88,7 +93,7 @@ test('new defaults reach the matches still to come, which keep their own deadlin
       updateFields: { responseOptions: { Yes: { push: false }, availabilityDeadline: expect.any(Number) } },
     },
   });
-  expect(server.received('updateBrivelSettings')).toHaveLength(1);
+  await expect.poll(() => server.received('updateBrivelSettings')).toHaveLength(1);
 });
 
 test.describe('a member without a team to manage', () => {

@@ -51,7 +51,7 @@ const governingBody = 'eh';
   ],
   templateUrl: './general-settings.page.html',
   styleUrl: './general-settings.page.css',
-  host: { '(window:pagehide)': 'savePending()' },
+  host: { '(window:pagehide)': 'saveAtOnce()' },
 })
 export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly account = inject(UserAccountService);
@@ -99,7 +99,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   async ionViewWillEnter(): Promise<void> {
     // Who opens the app here is still being signed in.
     await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
-    // All settings are saved together, and another device may have changed some.
+    // Another device may have changed some.
     void this.member(true);
     void this.loadConsentData();
     // Without a connection the chats that are known have to do.
@@ -169,10 +169,21 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected async savePending(): Promise<void> {
     const { quickUpload, responseOptions } = this.edited();
     if (quickUpload === undefined && !responseOptions) return;
-    const { brivelSettings } = this.user();
-    const settings = this.settings();
-    await this.saved.saveUpdate(brivelSettings, settings.responseOptions, settings.quickUpload);
+    // All settings are saved together, and another device may have changed others since the page was opened.
+    await this.book.changeSettings((before) => ({
+      ...before,
+      ...(quickUpload !== undefined && { quickUpload }),
+      ...(responseOptions && { responseOptions }),
+    }));
     this.edit({ quickUpload: undefined, responseOptions: undefined });
+  }
+
+  /** A window that is being closed can't ask for the latest ones first. */
+  protected saveAtOnce(): void {
+    const { quickUpload, responseOptions } = this.edited();
+    if (quickUpload === undefined && !responseOptions) return;
+    const settings = this.settings();
+    void this.saved.saveUpdate(this.user().brivelSettings, settings.responseOptions, settings.quickUpload);
   }
 
   protected async reviewEmail(): Promise<void> {
