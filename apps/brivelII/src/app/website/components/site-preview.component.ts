@@ -16,6 +16,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { plainAddress } from '../data/site-links';
+import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
@@ -136,7 +137,7 @@ export class SitePreviewComponent {
       if (target && turn === this.turn) this.send({ page: { html: target.htmlData } });
     } catch (error) {
       console.warn('The page could not be drawn', error);
-      if (turn === this.turn) this.failed.set(error instanceof Error ? error.message : String(error));
+      if (turn === this.turn) this.failed.set(reasonOf(error));
     }
   }
 

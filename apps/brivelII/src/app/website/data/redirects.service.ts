@@ -15,10 +15,12 @@ export class RedirectsService {
       .pipe(map((settings) => settings && (settings.redirectMap ?? [])));
   }
 
-  /** Puts a link in the place of another, or adds it. */
+  /** Puts a link in the place of another, or adds it, also when somebody has deleted that one meanwhile. */
   save(link: RedirectLink, before?: RedirectLink): Promise<boolean> {
     return this.change((links) =>
-      before ? links.map((other) => (isSame(other, before) ? link : other)) : [...links, link],
+      before && links.some((other) => isSame(other, before))
+        ? links.map((other) => (isSame(other, before) ? link : other))
+        : [...links, link],
     );
   }
 

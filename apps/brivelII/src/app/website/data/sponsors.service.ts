@@ -71,16 +71,6 @@ export class SponsorsService extends SiteData<SponsorList> {
     );
   }
 
-  /** Puts a group of them into another order. */
-  reorder(group: 'headline' | 'secondary', uuids: readonly string[]): Promise<boolean> {
-    const place = ({ uuid }: Sponsor) => (uuids.includes(uuid) ? uuids.indexOf(uuid) : uuids.length);
-    return this.write((list) => ({
-      ...list,
-      [group]: [...list[group]].sort((one, other) => place(one) - place(other)),
-      editedTimestamp: Date.now(),
-    }));
-  }
-
   /** A page of the site is at another address now, or without one it is gone. */
   async follow(from: string, to?: string): Promise<void> {
     const moved = (sponsor: Sponsor): Sponsor => {

@@ -1,4 +1,5 @@
 import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -44,6 +45,7 @@ export class EditSessionsComponent extends ModalScreen<{
   hasChanges: boolean;
   trainingTimes: TrainingTime[];
 }> {
+  private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
 
   /** The team. */
@@ -52,13 +54,26 @@ export class EditSessionsComponent extends ModalScreen<{
   protected readonly days = days;
   protected readonly sessions = linkedSignal(() => this.data().sitesData?.teamPage?.trainingTimes ?? []);
   protected readonly form = signal<SessionForm | undefined>(undefined);
+  /** As it was when the person opened it. */
+  private begun?: SessionForm;
   private hasChanges = false;
 
   /** The way back leads out of the form first: the other sessions stay. */
-  protected override mayLeave(): boolean {
-    const isOut = !this.form();
-    this.form.set(undefined);
-    return isOut;
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.form()) return true;
+    await this.leaveForm();
+    return false;
+  }
+
+  protected async leaveForm(): Promise<void> {
+    const isSure =
+      this.form() === this.begun ||
+      (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
+    if (isSure) this.form.set(undefined);
+  }
+
+  protected override hasUnsaved(): boolean {
+    return this.hasChanges;
   }
 
   protected override leftWith() {
@@ -74,12 +89,17 @@ export class EditSessionsComponent extends ModalScreen<{
 
   protected createSession(): void {
     const empty = { sessionName: '', dayOfWeek: '', time: '', endTime: '', venue: '' };
-    this.form.set({ ...empty, sessionId: this.sessions().length, showEndTime: false });
+    this.begin({ ...empty, sessionId: this.sessions().length, showEndTime: false });
   }
 
   protected editSession(sessionId: number): void {
     const session = this.sessions()[sessionId];
-    if (session) this.form.set({ ...session, sessionId, showEndTime: !!session.endTime });
+    if (session) this.begin({ ...session, sessionId, showEndTime: !!session.endTime });
+  }
+
+  private begin(form: SessionForm): void {
+    this.begun = form;
+    this.form.set(form);
   }
 
   protected type(changes: Partial<SessionForm>): void {

@@ -45,6 +45,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     SiteHeadComponent,
     TranslatePipe,
   ],
+  host: { '(window:beforeunload)': 'hasChanges() && $event.preventDefault()' },
   templateUrl: './header-footer-settings.page.html',
   styleUrls: ['./beside-site.css', './header-footer-settings.page.css'],
 })

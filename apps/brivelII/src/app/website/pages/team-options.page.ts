@@ -121,6 +121,7 @@ const texts = 'website.teamsPage.teamsOptionsPage';
     TranslatePipe,
     UserImageComponent,
   ],
+  host: { '(window:beforeunload)': 'hasChanges() && $event.preventDefault()' },
   templateUrl: './team-options.page.html',
   styleUrl: './team-options.page.css',
 })

@@ -3,6 +3,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { renderOrder, type RenderOrder } from '@app/session/data/render-order';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { filter, firstValueFrom, timeout } from 'rxjs';
+import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
@@ -49,7 +50,7 @@ export class WebsiteRenderPage {
       this.state.set('done');
     } catch (error) {
       console.warn('Nothing is published', error);
-      this.reason.set(error instanceof Error ? error.message : String(error));
+      this.reason.set(reasonOf(error));
       this.state.set('failed');
     }
   }

@@ -9,6 +9,10 @@ export const unread = (what: string): Error => {
   return new Error('website.reason.unread');
 };
 
+/** Why something wasn't drawn, for the webmaster: what a browser says of a fault tells them nothing. */
+export const reasonOf = (error: unknown): string =>
+  error instanceof Error && /^website\.\S+$/.test(error.message) ? error.message : 'website.reason.unread';
+
 /** The first answer of a stream that says `undefined` until it knows. */
 export function loaded<T>(
   stream: Observable<T>,
