@@ -61,12 +61,16 @@ test('who leaves the editor with the phone’s own way back takes along what the
 }) => {
   const editor = await openAbout(page);
   await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy', late);
+  // Without a title it would be a blank in the lists of pages.
+  await editor.getByRole('textbox', { name: 'Page title', exact: true }).fill('');
   await page
     .locator('#diy-page')
     .evaluate((modal: HTMLIonModalElement) => modal.dismiss(undefined, 'backdrop'));
   await expect(editor).toHaveCount(0, late);
   expect(textOf(server.world)).toContain('It began with a buoy');
   expect(textOf(server.world)).not.toContain('lockUserId');
+  const about = [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about');
+  expect(about?.title).toBe('About the club');
 });
 
 test('who only looks at a page leaves nothing to publish', async ({ page, server }) => {

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, resource } from '@angular/core';
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -83,11 +83,14 @@ export class DIYContentReaderComponent {
     const name = this.isArticle() ? this.layout()?.videoFileName : undefined;
     return name ? videoOf(name) : undefined;
   });
+  /** One that can't be had, such as of another site. */
+  protected readonly missing = signal('');
   protected readonly picture = computed(() => {
     const banner = this.page().bannerImageUrl;
     const own = banner === 'null' ? '' : banner;
     const address = own || this.siteSettings().defaultHeaderImage || withOwnPictures(this.club()).bannerImage;
-    return address && mediaAddress(address);
+    const picture = address ? mediaAddress(address) : '';
+    return picture === this.missing() ? '' : picture;
   });
   /** Members come bit by bit. */
   private readonly known = toSignal(this.book.viewAddressBook);

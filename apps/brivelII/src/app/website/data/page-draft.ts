@@ -234,7 +234,9 @@ export class PageDraft {
       const [page, layout] = [this.page(), this.layout()];
       if (!page || !layout || this.isOver) return false;
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
-      const sent = { ...page, data: { ...page.data, templateData } };
+      // A page without a title would be a blank in every list: it keeps the one it had until there is another.
+      const title = page.title.trim() ? page.title : this.before?.title || page.pageName;
+      const sent = { ...page, title, data: { ...page.data, templateData } };
       const hasWritten = this.saver.pending();
       // Who only looked at the page leaves nothing to publish.
       if (clearLock && !this.isChanged && this.before) {
@@ -254,7 +256,7 @@ export class PageDraft {
       this.forget();
       this.before = saved;
       // What was typed meanwhile stays, as does what others changed of the page.
-      this.page.update((now) => now && mergeChanges(page, now, saved));
+      this.page.update((now) => now && mergeChanges({ ...page, title }, now, saved));
       return saved;
     });
   }

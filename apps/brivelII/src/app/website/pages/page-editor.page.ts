@@ -191,9 +191,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly isEmpty = computed(
     () => (this.isNew() || !this.draft.blocks().length) && !this.film() && this.draft.isNews(),
   );
+  /** One that can't be had, such as of another site. */
+  protected readonly missing = signal('');
   protected readonly picture = computed(() => {
     const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
-    return source && mediaAddress(source);
+    const address = source ? mediaAddress(source) : '';
+    return address === this.missing() ? '' : address;
   });
   protected readonly film = computed(() => {
     const name = this.draft.layout()?.videoFileName;
