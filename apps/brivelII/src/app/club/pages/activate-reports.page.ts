@@ -6,6 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -29,7 +30,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" (click)="activate()">{{
+        <ion-button expand="block" [disabled]="activate.running()" (click)="activate.run()">{{
           'activateReports.activate' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -49,20 +50,15 @@ export class ActivateReportsComponent extends ModalScreen<void> {
   /** Those that the person manages. */
   readonly myTeams = input.required<ContactLabel[]>();
 
-  constructor() {
-    super();
-  }
-
   /** Goes on only when the club's record came back: after a refusal the person was told why. */
-  protected async activate(): Promise<void> {
+  protected readonly activate = new Task(async () => {
     const { club } = this.currentClub();
     const change = ({ sitesData }: ClubRecord) => {
       const before = { publishedEvents: false, promotedContent: false, ...sitesData?.sitesContent };
       return { sitesData: { ...sitesData, sitesContent: { ...before, teamNews: true } } };
     };
-    const saved = await this.loader
-      .withLoader(() => this.account.changeClub(club, change), 5000, { spinner: 'bubbles' })
-      .catch(() => false as const);
+    const work = () => this.account.changeClub(club, change);
+    const saved = await this.loader.withLoader(work, 5000, { spinner: 'bubbles' });
     if (!saved) return;
     if (!this.navId() || !this.stack) return this.close();
     await this.stack.push(await teamChooser(), {
@@ -75,5 +71,9 @@ export class ActivateReportsComponent extends ModalScreen<void> {
       showSearch: true,
       purpose: 'matchReport',
     });
+  });
+
+  constructor() {
+    super();
   }
 }
