@@ -195,3 +195,16 @@ test.describe('an administrator', () => {
     expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'zora@club.example' });
   });
 });
+
+test('nobody is deleted whose child would be alone, though the family is still on its way', async ({
+  pageOf,
+  server,
+}) => {
+  server.trouble('syncAddressBook', { delay: 4000 });
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const page = await pageOf(administrator, 'saltmarsh');
+  await page.goto(`/app/contacts/open/${userAccountId}`);
+  await detail(page).getByRole('button', { name: 'Delete member' }).click();
+  await expect(page.getByText('left with no guardian')).toBeVisible();
+  expect(server.received('deleteContact')).toEqual([]);
+});

@@ -12,6 +12,7 @@ import { assumeLink } from '@app/session/data/assumed-login';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { firstValueFrom } from 'rxjs';
 import { leftAlone, leftWithoutChildren } from './member-page';
 
 /** What administrators do about a member. */
@@ -30,6 +31,9 @@ export class MemberAdminService {
 
   /** Asks all that has to be asked first. True once the member is gone. */
   async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {
+    // On a new device their family may still be on its way.
+    const isWhole = await firstValueFrom(this.book.full2022AddressBookReady);
+    if (!isWhole) await this.working(() => this.book.whole());
     if (leftAlone(contact, (id) => this.book.getContactSync(id)).length) {
       await this.say('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
       return false;
