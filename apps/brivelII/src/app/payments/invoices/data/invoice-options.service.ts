@@ -321,8 +321,8 @@ export class InvoiceOptionsService {
   async getGuardianEmail({ guardians }: Pick<Contact, 'guardians'>): Promise<string> {
     const { addressBookId } = this.clubs.getCurrentClub();
     for (const id of relativeIds(guardians, addressBookId)) {
-      const email = this.book.getContactSync(id)?.email;
-      if (email) return email;
+      const [guardian] = await this.book.getMissingContact(id);
+      if (guardian?.email) return guardian.email;
     }
     return '';
   }
