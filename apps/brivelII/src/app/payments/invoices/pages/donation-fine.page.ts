@@ -74,6 +74,12 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       (!!this.forDonations() || (!!this.member() && this.message().trim().length >= SHORTEST_REASON)),
   );
 
+  /** What was asked for stands in the empty field only. */
+  protected readonly isReasonShort = computed(() => {
+    const { length } = this.message().trim();
+    return !this.forDonations() && length > 0 && length < SHORTEST_REASON;
+  });
+
   protected readonly create = new Task(async () => {
     const product = this.product();
     if (!product || !this.isValid()) return;
