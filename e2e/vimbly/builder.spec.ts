@@ -164,3 +164,23 @@ test('paints a photo out once it could be read, and asks before the paint is los
   await builder.getByRole('button', { name: 'Paint over' }).click();
   await expect(painting.getByRole('button', { name: 'Take the paint off?' })).toBeVisible();
 });
+
+test('opens a part of a post that could not be had without a network, once that is back', async ({
+  page,
+  announced,
+}) => {
+  announced.push(/ERR_FAILED/);
+  await page.goto('/app/vimbly');
+  await page.locator('app-vimbly-left').getByRole('button', { name: 'Result', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  const text = builder.getByRole('button', { name: 'Text' });
+  await expect(text).toBeVisible();
+  await page.route('**/*.js', (route) => route.abort());
+  await text.click();
+  await page.unroute('**/*.js');
+  const headline = builder.getByLabel('Headline', { exact: true });
+  await expect(async () => {
+    if (!(await headline.isVisible())) await text.click({ timeout: 2000 });
+    await expect(headline).toBeVisible({ timeout: 3000 });
+  }).toPass();
+});

@@ -1,16 +1,16 @@
 import {
-  afterNextRender,
+  afterRenderEffect,
   Component,
-  DestroyRef,
-  inject,
   input,
   inputBinding,
   model,
   twoWayBinding,
+  untracked,
   viewChild,
   ViewContainerRef,
 } from '@angular/core';
 import { scorePanel } from '@app/events/events.screens';
+import { pagePart } from '@app/shared/data/page-part';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -24,19 +24,23 @@ export class MatchScoreComponent {
 
   private readonly place = viewChild.required('place', { read: ViewContainerRef });
 
+  private readonly panel = pagePart(scorePanel);
+
   constructor() {
-    const destroyed = inject(DestroyRef);
-    afterNextRender(async () => {
-      const panel = await scorePanel();
-      if (destroyed.destroyed) return;
-      this.place().createComponent(panel, {
-        bindings: [
-          twoWayBinding('event', this.event),
-          inputBinding('currentClub', this.currentClub),
-          inputBinding('eventContactLabels', this.teams),
-          inputBinding('noPhoto', () => true),
-        ],
-      });
+    afterRenderEffect(() => {
+      const panel = this.panel();
+      if (panel) untracked(() => this.show(panel));
+    });
+  }
+
+  private show(panel: Awaited<ReturnType<typeof scorePanel>>): void {
+    this.place().createComponent(panel, {
+      bindings: [
+        twoWayBinding('event', this.event),
+        inputBinding('currentClub', this.currentClub),
+        inputBinding('eventContactLabels', this.teams),
+        inputBinding('noPhoto', () => true),
+      ],
     });
   }
 }

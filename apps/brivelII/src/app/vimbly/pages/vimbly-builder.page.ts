@@ -4,6 +4,7 @@ import {
   Component,
   computed,
   DestroyRef,
+  ErrorHandler,
   inject,
   input,
   signal,
@@ -81,6 +82,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly progress = inject(VimblyProgressService);
   private readonly people = inject(PublishedPeopleService);
   private readonly utils = inject(GeneralUtilsService);
+  private readonly errors = inject(ErrorHandler);
 
   /** The post that is open. */
   readonly socialPostUpdater = input.required<PostUpdater>();
@@ -126,13 +128,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly lastSection = new BehaviorSubject<number | undefined>(undefined);
   private readonly desktopSection = new BehaviorSubject<VimblySectionType | ''>('');
   protected readonly openType = toSignal(this.desktopSection, { requireSync: true });
-  private readonly screen = toSignal(
-    this.desktopSection.pipe(
-      switchMap(
-        async (type) => type && { type, component: await this.builderService.sectionComponent(type) },
-      ),
-    ),
-  );
+  private readonly screen = toSignal(this.desktopSection.pipe(switchMap((type) => this.load(type))));
   /** The screen of the open section, with its inputs. */
   protected readonly open = computed(() => {
     const screen = this.screen();
@@ -184,8 +180,25 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       this.saver().stop();
       this.progress.watched.delete(this.post().vimblyPostId);
     });
-    const timer = setTimeout(() => void this.prompt(), 1000);
+    const timer = setTimeout(() => {
+      void this.prompt();
+      // They open at once, also where the network comes and goes.
+      for (const { type } of this.visibleSections()) {
+        this.builderService.sectionComponent(type).catch(() => undefined);
+      }
+    }, 1000);
     destroyed.onDestroy(() => clearTimeout(timer));
+  }
+
+  /** Without a connection its file may be missing. The person is told, and can try it again. */
+  private async load(type: VimblySectionType | '') {
+    try {
+      return type && { type, component: await this.builderService.sectionComponent(type) };
+    } catch (error) {
+      this.errors.handleError(error);
+      if (this.openType() === type) this.desktopSection.next('');
+      return undefined;
+    }
   }
 
   protected icon({ type, heading }: VimblySection): string {
