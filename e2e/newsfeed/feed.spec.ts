@@ -125,6 +125,30 @@ test('a member answers a comment under a post, and complains about another', asy
   await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
 });
 
+test('an answer is not lost with the comment that somebody deletes meanwhile', async ({
+  page,
+  colleague,
+}) => {
+  const open = async (reader: Page) => {
+    await reader.goto('/app/dashboard');
+    const post = reader.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+    await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+    return reader.locator('app-feed-post-detail');
+  };
+  const mine = await open(page);
+  const theirs = await open(colleague);
+  const question = (detail: Locator) => detail.locator('.comment', { hasText: 'Who brings tea?' });
+  await theirs.getByPlaceholder('Write a comment').fill('Who brings tea?');
+  await theirs.getByRole('button', { name: 'Send' }).click();
+  await question(mine).getByRole('button', { name: 'Reply' }).click();
+  await mine.getByPlaceholder('Write a comment').fill('I do');
+  await question(theirs).getByRole('button', { name: 'What to do about' }).click();
+  await colleague.getByText('Delete comment').click();
+  await expect(page.getByText('What you wrote is still here')).toBeVisible();
+  await expect(mine.getByText('replying to')).toHaveCount(0);
+  await expect(mine.getByPlaceholder('Write a comment')).toHaveValue('I do');
+});
+
 test('a post with a picture reaches the others, and a draft waits for its writer', async ({
   page,
   server,
