@@ -133,3 +133,17 @@ test('who wants to fine somebody in a new club can make the first fine', async (
   await page.getByRole('alertdialog').getByRole('button', { name: 'Create' }).click();
   await expect(page.locator('app-product-details')).toBeVisible();
 });
+
+test('what is empty in a new club leads on to what fills it', async ({ pageOf }) => {
+  const page = await pageOf('Gwenllian Prys-Abercrombie', 'hollowood');
+  const follow = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await page.goto('/app/notifications/waiting');
+  await follow('Add members');
+  await expect(page.getByText('Share the link')).toBeVisible();
+  await page.goto('/app/manage/products/memreq');
+  await follow('Products');
+  await expect(page.getByRole('heading', { name: 'Club Products' })).toBeVisible();
+  await page.goto('/app/payments/details');
+  await follow('Start taking payments');
+  await expect(page.getByRole('heading', { name: 'Payment accounts' })).toBeVisible();
+});

@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberContactService } from '@app/member/data/member-contact.service';
@@ -61,6 +62,7 @@ const EVERYBODY = -1;
 export class WaitingRoomPage implements OnDestroy {
   private readonly account = inject(UserAccountService);
   private readonly rights = inject(RightsService);
+  protected readonly adding = inject(AddContactService);
   private readonly alerts = inject(AlertsService);
   private readonly applicantForms = inject(ApplicantFormsService);
   private readonly book = inject(AddressBookService);
@@ -101,6 +103,7 @@ export class WaitingRoomPage implements OnDestroy {
     return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id) ? id : EVERYBODY;
   });
   protected readonly currentParam = signal('');
+  protected readonly mayInvite = computed(() => this.rights.rights().clubAdmin);
   protected readonly showDeclined = signal(false);
   protected readonly waitBeforeRefresh = signal(false);
   private timer?: ReturnType<typeof setTimeout>;

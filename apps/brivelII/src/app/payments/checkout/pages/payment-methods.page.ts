@@ -2,6 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -38,6 +39,7 @@ import { SavedCardsComponent } from '../components/saved-cards.component';
 export class PaymentMethodsComponent extends ModalScreen<void> {
   private readonly book = inject(AddressBookService);
   private readonly nav = inject(NavController);
+  protected readonly rights = inject(RightsService).rights;
 
   readonly inModal = input(false);
   /** Whose they are, for administrators. */
@@ -64,6 +66,10 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
+  }
+
+  protected async openAccounts(): Promise<void> {
+    await this.nav.navigateForward('/app/manage/accounts/manage');
   }
 
   protected async leave(): Promise<void> {

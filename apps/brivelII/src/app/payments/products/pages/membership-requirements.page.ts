@@ -9,6 +9,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
 import { isLive } from '@common/members';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -56,7 +57,10 @@ const TYPED = 1000;
           </ion-list>
         </section>
       } @else if (names) {
-        <p class="card">{{ 'manageClub.memReq.noTeams' | translate }}</p>
+        <div class="empty">
+          <p>{{ 'manageClub.memReq.noTeams' | translate }}</p>
+          <ion-button (click)="openProducts()">{{ 'clubTools.tools.products' | translate }}</ion-button>
+        </div>
       }
     </ion-content>
   `,
@@ -66,6 +70,7 @@ export class MembershipRequirementsPage {
   private readonly cps = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly manage = inject(ManageService);
+  private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
@@ -98,6 +103,10 @@ export class MembershipRequirementsPage {
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
+  }
+
+  protected async openProducts(): Promise<void> {
+    await this.navigation.navigateBack('/app/manage/products');
   }
 
   /** A date that is typed is another one at each key. */
