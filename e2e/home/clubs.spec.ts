@@ -113,7 +113,16 @@ test('a link to an event opens it in its club, whichever was open', async ({ pag
   const { eventFixtureId } = events.find(({ contactLabelIds: [id] }) => id === walking.teamId)!;
   await page.goto(`/app/events/open/${eventFixtureId}`);
   await expect(page.getByText('Walking Netball').last()).toBeVisible();
-  await expect(page).toHaveURL(new RegExp(`/events/open(-md)?/${eventFixtureId}$`));
+  const isOpen = new RegExp(`/events/open(-md)?/${eventFixtureId}$`);
+  await expect(page).toHaveURL(isOpen);
+
+  const tab = (name: string) =>
+    page.getByRole('link', { name, exact: true }).or(page.getByRole('tab', { name, exact: true }));
+  await tab('Home').click();
+  await expect(page).toHaveURL(/dashboard$/);
+  await tab('Calendar').click();
+  // On a wide window the calendar stands there alone again.
+  await expect(page).toHaveURL((page.viewportSize()?.width ?? 0) < 568 ? isOpen : /\/app\/events$/);
 });
 
 test('who is taken out of the club that is open is told, and goes on in another', async ({

@@ -156,12 +156,22 @@ export class TabShellService {
 
   /** Tabs whose open pages are of the club before, as when somebody followed a notification of another one. */
   readonly ofClubBefore = new Set<string>();
+  /** The tab in which the club was changed. What is open there may have asked for it, as an event or a chat does. */
+  private changedIn = '';
 
   constructor() {
-    this.account.clubService.eachClub
-      .pipe(skip(1), takeUntilDestroyed())
-      .subscribe(() => everyTab.forEach((tab) => this.ofClubBefore.add(tab)));
-    this.turns.pipe(takeUntilDestroyed()).subscribe(() => this.ofClubBefore.delete(this.currentTab()));
+    this.account.clubService.eachClub.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
+      this.changedIn = this.currentTab();
+      for (const tab of everyTab) if (tab !== this.changedIn) this.ofClubBefore.add(tab);
+    });
+    this.turns.pipe(takeUntilDestroyed()).subscribe(() => {
+      const tab = this.currentTab();
+      if (tab === this.changedIn) return;
+      // The app led on by itself, so what was open before is of the club before.
+      if (this.changedIn) this.ofClubBefore.add(this.changedIn);
+      this.changedIn = '';
+      this.ofClubBefore.delete(tab);
+    });
     inject(AppStateService)
       .resumed.pipe(takeUntilDestroyed())
       .subscribe(() => this.sync(this.router.url));
@@ -180,6 +190,11 @@ export class TabShellService {
       // Without room on the device they only appear a little later.
       this.storage.set(lastPlace, JSON.stringify(place)).catch(() => undefined);
     });
+  }
+
+  /** The person turns to another tab, and wants to find this one as it is. */
+  turnsByHand(): void {
+    this.changedIn = '';
   }
 
   private unreadChats(): Observable<number> {
