@@ -45,6 +45,7 @@ const DEEPEST = 3;
     SiteHeadComponent,
     TranslatePipe,
   ],
+  host: { '(window:beforeunload)': 'menu.isUnsaved() && $event.preventDefault()' },
   templateUrl: './site-pages.page.html',
   styleUrl: './site-pages.page.css',
 })

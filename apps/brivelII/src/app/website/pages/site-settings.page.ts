@@ -185,7 +185,13 @@ export class SiteSettingsPage implements OnDestroy {
     const wrong = this.siteContacts().find(({ error }) => error);
     if (!wrong) return true;
     const message = this.language.text(wrong.error, { piece: wrong.piece });
-    return this.alerts.confirm('website.settings.emailsUnsaved', message, 'shared.unsaved.leave');
+    const leaves = await this.alerts.confirm(
+      'website.settings.emailsUnsaved',
+      message,
+      'shared.unsaved.leave',
+    );
+    if (leaves) this.emails.stop();
+    return leaves;
   }
 
   ionViewWillLeave(): void {
