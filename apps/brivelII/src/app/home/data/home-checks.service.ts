@@ -14,6 +14,7 @@ import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ModalController } from '@ionic/angular/modal-controller';
 import { firstValueFrom } from 'rxjs';
 import { PlayCricketCheckService } from './play-cricket-check.service';
 import { RegistrationDeskService } from './registration-desk.service';
@@ -29,6 +30,7 @@ export class HomeChecksService {
   private readonly firstView = inject(FirstViewService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
   private readonly playCricket = inject(PlayCricketCheckService);
   private readonly router = inject(Router);
   private readonly registration = inject(RegistrationDeskService);
@@ -106,14 +108,14 @@ export class HomeChecksService {
     }
   }
 
-  /** They may lead away from here. */
+  /** They may lead away from here. Nor does it cover what the person has just opened. */
   private async afterOtherQuestions(): Promise<void> {
-    let question: HTMLIonAlertElement | undefined;
+    let question: HTMLIonAlertElement | HTMLIonModalElement | undefined;
     // Whether to finish a new club is asked in the first seconds of a start, if at all.
     let patience = (await this.clubSetup.pendingStep()) === undefined ? 1 : 10;
     do {
       await new Promise((over) => setTimeout(over, 500));
-      question = await this.alerts.getTop();
+      question = (await this.alerts.getTop()) ?? (await this.overlays.getTop());
       await question?.onDidDismiss();
       patience = question ? 1 : patience - 1;
     } while (patience && !this.onWelcome());
