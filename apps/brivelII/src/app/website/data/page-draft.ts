@@ -221,6 +221,21 @@ export class PageDraft {
     return !this.saver.pending() && !this.failure();
   }
 
+  get isUnsaved(): boolean {
+    return this.saver.pending();
+  }
+
+  /** Without a connection: what isn't saved waits on the device until the page is opened again. */
+  async leaveHere(): Promise<void> {
+    const [page, layout] = [this.page(), this.layout()];
+    if (page && layout && this.isUnsaved) {
+      const subPages = layout.subPages.map((one) => this.marked(one));
+      await this.keepHere({ page, layout: { ...layout, subPages } });
+    }
+    this.isOver = true;
+    this.saver.stop();
+  }
+
   /** Leaves what isn't saved. */
   giveUp(): void {
     this.isOver = true;

@@ -489,7 +489,19 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /** Saves, lets go of the page, and publishes what is live. A modal that is being left already closes itself. */
   protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
     if (!this.draft.page()) return this.close(false);
-    if ((await this.offline.checkNow()).offline) return undefined;
+    if ((await this.offline.checkNow()).offline) {
+      const leaves =
+        !this.draft.isUnsaved ||
+        (await this.alerts.confirm(
+          'website.editor.notSaved',
+          'website.editor.offlineMore',
+          'shared.unsaved.leave',
+        ));
+      if (!leaves) return undefined;
+      await this.draft.leaveHere();
+      this.answer = this.draft.isChanged;
+      return isClosing ? undefined : this.close(this.answer);
+    }
     const name = this.modalTitle() || this.language.text('website.editor.article');
     const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmpty();
     const beginsSite = mayGoLive && this.visible() === 'public' && (await this.publishing.beginsSite());

@@ -291,8 +291,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   /** Who is refused can stay with what they changed. */
   protected readonly finish = new Task(async () => {
     if (this.hasChanges() || this.hasSSChange()) {
-      if ((await this.offline.checkNow()).offline) return false;
-      await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
+      // Without a connection, too, there has to be a way out.
+      const { offline } = await this.offline.checkNow();
+      if (!offline) await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
       const isLeft =
         (!this.hasChanges() && !this.hasSSChange()) ||
         (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
