@@ -30,6 +30,7 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
   styles: `
     :host {
       display: flex;
+      flex-wrap: wrap;
       gap: var(--space-2);
     }
     :host(:empty) {
@@ -37,6 +38,7 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
     }
     ion-select {
       flex: 1;
+      min-inline-size: min(100%, 8rem);
     }
   `,
 })
