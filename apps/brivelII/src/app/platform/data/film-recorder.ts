@@ -9,7 +9,9 @@ export class FilmRecorder {
   }
 
   private constructor(stream: MediaStream, name: string) {
-    const mimeType = ['video/mp4', 'video/webm'].find((kind) => MediaRecorder.isTypeSupported(kind));
+    // Some browsers write an MP4 with a codec of their own, which on a busy device stays empty.
+    const kinds = ['video/mp4;codecs=avc1', 'video/webm', 'video/mp4'];
+    const mimeType = kinds.find((kind) => MediaRecorder.isTypeSupported(kind));
     const recorder = (this.recorder = new MediaRecorder(stream, { mimeType }));
     const parts: Blob[] = [];
     recorder.addEventListener('dataavailable', ({ data }) => parts.push(data));

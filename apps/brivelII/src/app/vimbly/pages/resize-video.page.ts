@@ -181,7 +181,10 @@ export class ResizeVideoComponent implements OnDestroy {
     if (recorder) {
       this.recording.set(false);
       this.pauseVideo();
-      this.made.set(await recorder.stop());
+      const film = await recorder.stop();
+      // A busy device may not have got to a single picture.
+      this.failed.set(!film.size);
+      if (film.size) this.made.set(film);
       return;
     }
     const stream = this.canvasPreview().nativeElement.captureStream();
