@@ -19,13 +19,13 @@ export const instalmentNumber = ({
 }: Pick<Invoice, 'stripeInvoiceId' | 'firstInstalmentInvoiceId'>): number =>
   first > 0 ? stripeInvoiceId - first + 1 : 1;
 
-/** What was taken, or is to be: in cash it may be another price. */
+/** What was taken, or is to be: in cash it may be another price, and some things have only that one. */
 export const amountAsked = ({
   amount,
   amountCash = amount,
   paymentType,
 }: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number =>
-  paymentType === 'CASH' ? amountCash : amount;
+  paymentType === 'CASH' || isCashOnly({ amount, amountCash }) ? amountCash : amount;
 
 /** It costs nothing online, and something in cash: then the club takes it in cash only. */
 export const isCashOnly = ({ amount, amountCash = 0 }: Partial<Pick<Invoice, 'amount' | 'amountCash'>>) =>

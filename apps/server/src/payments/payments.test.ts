@@ -1,3 +1,4 @@
+import { Environment } from '@common/environment';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -11,6 +12,7 @@ import type { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
 import { ledgerOf } from './invoices/ledger';
+import { noteOverdue } from './invoices/overdue';
 
 const one = (invoices: Invoice[]) => invoices[0] as Invoice;
 
@@ -380,7 +382,8 @@ it.each([
 );
 
 it('keeps a credit for a member who owes nothing', async () => {
-  const { ask, id } = await setUp();
+  const { ask, id, world } = await setUp();
+  empty(world);
   const target = { targetUserAccountId: id('Wren Ito') };
   const wish = {
     ...target,
@@ -395,6 +398,12 @@ it('keeps a credit for a member who owes nothing', async () => {
   const { paymentsDue } = await ask('Wren Ito', 'getPaymentsDue', { ...target, livemode: true });
   const credits = paymentsDue.filter(({ paymentType }) => paymentType === 'CREDIT');
   expect(credits).toMatchObject([{ amount: 12.5, notes: 'Petrol', paidTimestamp: -1 }]);
+
+  // Nobody is late with what the club owes them.
+  const news = () => notificationsOf(world).of(id('Wren Ito')).length;
+  const before = news();
+  noteOverdue(world, Date.now(), Date.now() + 3 * 86_400_000);
+  expect(news()).toBe(before);
 
   // It is the member's money, which the club can't take as well.
   const { stripeInvoiceId } = one(credits);
@@ -441,6 +450,62 @@ it('counts what came as the club’s income: by card without its fee, and no cre
   await ask(treasurer, 'recordPartPayment', waived);
   const { invoiceOverview } = await ask(administrator, 'clubOverview', {});
   expect(invoiceOverview.at(-1)?.income).toBe(byCard + third.amount - 1);
+});
+
+it('asks for what the club takes only in cash, and counts it in whichever way it comes', async () => {
+  const { ask, charge, id, named, world } = await setUp();
+  empty(world);
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 0, amountCash: 20, notes: '' });
+  const credit = { stripeInvoiceId, existingStripeInvoiceId: -1, clubIncome: -1, notes: 'Helped out' };
+  await ask(treasurer, 'recordPartPayment', { ...credit, amount: 5 });
+  const mail = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
+  await ask(treasurer, 'cmSmartEmail', { ...mail, targetUserAccountId: id('Wren Ito') });
+  expect(world.outbox.letters.at(-1)?.text).toMatch(/: £15\.00, due[^]*pay the club directly/);
+  const { stripeInvoice } = await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
+  expect(stripeInvoice.clubIncome).toBe(15);
+});
+
+it('reminds parents of what they or their children owe, whoever of them was charged', async () => {
+  const { ask, charge, id, named, world } = await setUp();
+  empty(world);
+  const remind = (name: string) =>
+    ask(treasurer, 'cmSmartEmail', {
+      ...{ templateId: Environment.paymentOverdueTemplate, name: '', email: 'noor@club.example' },
+      ...{ targetUserAccountId: id(name), dataMap: {} },
+    });
+  await expect(remind('Sami Haddad')).rejects.toThrow('nothing to pay');
+  const bottle = await named('Water bottle');
+  await charge(bottle, 'Sami Haddad', { by: treasurer });
+  await remind('Noor Haddad');
+  expect(world.outbox.letters.at(-1)?.text).toContain('Water bottle, Sami Haddad: £');
+  empty(world);
+  const item = { userAccountId: id('Sami Haddad'), notes: '' };
+  await ask(treasurer, 'createInvoices', {
+    ...{
+      targetUserAccountId: id('Noor Haddad'),
+      eventFixtureId: -1,
+      description: 'Test',
+      paymentDueDate: -1,
+    },
+    invoiceItems: [{ ...item, stripeInvoiceProductId: bottle.currentStripeInvoiceProductId }],
+    livemode: true,
+  });
+  await remind('Sami Haddad');
+  expect(world.outbox.letters.at(-1)?.text).toContain('still to be paid for Sami Haddad');
+  // A treasurer who looks at the child finds the same.
+  const due = { targetUserAccountId: id('Sami Haddad'), livemode: true };
+  expect((await ask(treasurer, 'getPaymentsDue', due)).paymentsDue).toHaveLength(1);
+});
+
+it('counts the tax in what was paid in cash, and the usual one again when it wasn’t', async () => {
+  const { ask, charge, save } = await setUp();
+  const price = { cost: 12, costCash: 6, vat: 0.2 };
+  const scarf = await save({ title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, ...price });
+  const { stripeInvoiceId } = one(await charge(scarf, 'Wren Ito'));
+  const { markedPaid } = await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
+  const { stripeInvoice } = await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect([markedPaid.amountVat, stripeInvoice.amountVat]).toEqual([1, 2]);
 });
 
 it('tells a team what its members paid for an evening of their whole section, without what a credit settled', async () => {

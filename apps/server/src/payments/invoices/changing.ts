@@ -1,4 +1,4 @@
-import { amountAsked, isCredit, isOwnWish, isPaid, taxIn } from '@common/invoices';
+import { amountAsked, amountDue, isCredit, isOwnWish, isPaid, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { InvoicesMethods } from '@common/wire/payments/invoices';
@@ -23,7 +23,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     insist(!isOnline, 'This was paid online. Refund it instead.');
     insist(invoice.amount && !isCredit(invoice), 'There is nothing to pay for this');
-    return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, unpaid, session)) };
+    const fields = { ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) };
+    return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 
   editInvoice: ({ stripeInvoiceId: named, amount, amountCash, notes }, session) => {
@@ -132,9 +133,17 @@ function take(
 ): KeptInvoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
-  const fields = { ...paidBy(invoice, paymentType), collectedById: session.userId };
+  const taken = amountAsked({ ...invoice, paymentType });
+  const fields = {
+    ...{ ...paidBy(invoice, paymentType), collectedById: session.userId },
+    ...taxChange(invoice.amount, taken, invoice),
+  };
   return ledger.change(invoice.stripeInvoiceId, fields, session);
 }
+
+/** In cash another price may be paid, with less tax in it. */
+const taxChange = (before: number, now: number, { invoiceProducts: [line] }: KeptInvoice) =>
+  before === now ? {} : { amountVat: taxIn(now, line?.vat) };
 
 /** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */
 function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
@@ -241,8 +250,9 @@ function giveCredit({ stripeInvoiceId: named, amount, notes }: Asked<'recordPart
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
-  insist(amount <= invoice.amount, 'This is more than the member owes');
-  if (amount === invoice.amount) {
+  const owed = amountDue(invoice);
+  insist(amount <= owed, 'This is more than the member owes');
+  if (amount === owed) {
     const fields = { ...paidBy(invoice, 'CREDIT'), notes: noted(invoice, notes) };
     return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
   }

@@ -1,7 +1,20 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Addressed, Letter } from '../../letters';
 
-interface Bill extends Addressed {
+/** Some clubs take no payments in the app, and some things only in cash. */
+interface Payable {
+  isPaidHere: boolean;
+  link: string;
+}
+
+const wayToPay = {
+  en: ({ isPaidHere, link }: Payable) =>
+    isPaidHere ? `Pay here: ${link}` : `Please pay the club directly. The app shows what for: ${link}`,
+  es: ({ isPaidHere, link }: Payable) =>
+    isPaidHere ? `Paga aquí: ${link}` : `Págalo directamente al club. La app muestra por qué: ${link}`,
+};
+
+interface Bill extends Addressed, Payable {
   what: string;
   /** Who was asked, by their whole name. */
   payer: string;
@@ -11,11 +24,10 @@ interface Bill extends Addressed {
   first: string;
   instalments: number;
   due: string;
-  link: string;
 }
 
 export const billLetter: Letter<Bill> = {
-  en: ({ club, what, payer, isForReader, about, total, first, instalments, due, link }) => ({
+  en: ({ club, what, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, for ${payer}`,
@@ -23,10 +35,10 @@ export const billLetter: Letter<Bill> = {
       instalments > 1
         ? `${total} in ${instalments} instalments. The first one, ${first}, is due on ${due}.`
         : `${total}, due on ${due}.`,
-      `Pay in the app: ${link}`,
+      wayToPay.en(way),
     ].join('\n\n'),
   }),
-  es: ({ club, what, payer, isForReader, about, total, first, instalments, due, link }) => ({
+  es: ({ club, what, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, para ${payer}`,
@@ -34,38 +46,37 @@ export const billLetter: Letter<Bill> = {
       instalments > 1
         ? `${total} en ${instalments} plazos. El primero, de ${first}, vence el ${due}.`
         : `${total}, vence el ${due}.`,
-      `Paga en la app: ${link}`,
+      wayToPay.es(way),
     ].join('\n\n'),
   }),
 };
 
-interface Due extends Addressed {
+interface Due extends Addressed, Payable {
   payer: string;
   bills: { what: string; amount: string; due: string }[];
   /** Of several bills. */
   total?: string;
-  link: string;
 }
 
 export const dueLetter: Letter<Due> = {
-  en: ({ club, name, payer, isForReader, bills, total, link }) => ({
+  en: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
     subject: `${club}: A payment is due`,
     text: [
       `Hello ${name},`,
       isForReader ? 'This is still to be paid:' : `This is still to be paid for ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, due on ${due}`).join('\n'),
       ...(total ? [`${total} in total.`] : []),
-      `Pay here: ${link}`,
+      wayToPay.en(way),
     ].join('\n\n'),
   }),
-  es: ({ club, name, payer, isForReader, bills, total, link }) => ({
+  es: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
     subject: `${club}: Hay un pago pendiente`,
     text: [
       `Hola, ${name}:`,
       isForReader ? 'Queda por pagar:' : `Queda por pagar, para ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, vence el ${due}`).join('\n'),
       ...(total ? [`${total} en total.`] : []),
-      `Paga aquí: ${link}`,
+      wayToPay.es(way),
     ].join('\n\n'),
   }),
 };

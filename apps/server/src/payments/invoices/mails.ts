@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { amountAsked, isCredit } from '@common/invoices';
+import { amountAsked, amountDue, isCredit, isPaidHere } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import { readRegistrationLink, registrationLinkFor } from '@common/registration-link';
@@ -7,7 +7,7 @@ import type { TemplateMail } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
 import { type Fields, insist, type Session } from '../../handlers';
 import { type Reader, readersOf, Wording } from '../../letters';
-import { isOpen, ledgerOf } from './ledger';
+import { isForMember, isOpen, type KeptInvoice, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
 import { mayAsk, maySee } from './rights';
 import { whatFor } from './telling';
@@ -45,9 +45,14 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
   [Environment.paymentOverdueTemplate]: (_, member, session) => {
     const { world, club, clubRecord } = session;
     insist(maySee(session, member), 'Only those who collect the club’s money can do this');
-    const open = ledgerOf(world)(club)
-      .live((invoice) => invoice.userAccountId === member && isOpen(invoice) && !isCredit(invoice))
+    const owed = ledgerOf(world)(club)
+      .live((invoice) => isOpen(invoice) && !isCredit(invoice))
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
+    const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
+    const isOfChild = ({ userAccountId: id }: KeptInvoice) =>
+      !!world.membership(club, id)?.guardianIds.includes(member);
+    // Parents find what their children owe among their own payments.
+    const open = own.length ? own : owed.filter(isOfChild);
     const late = open.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());
     const asked = late.length ? late : open;
     const [first] = asked;
@@ -56,13 +61,14 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const due = {
       payer: nameOf(member, session),
       bills: asked.map((invoice) => ({
-        what: whatFor(invoice),
-        amount: wording.money(invoice.amount, invoice.currency),
+        what: [whatFor(invoice), ...(own.length ? [] : [nameOf(invoice.userAccountId, session)])].join(', '),
+        amount: wording.money(amountDue(invoice), invoice.currency),
         due: wording.day(invoice.paymentDueTimestamp),
       })),
       ...(asked.length > 1 && {
-        total: wording.money(sumOf(asked.map(({ amount }) => amount)), first.currency),
+        total: wording.money(sumOf(asked.map(amountDue)), first.currency),
       }),
+      isPaidHere: asked.some((invoice) => isPaidHere(invoice, clubRecord)),
       link: `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`,
     };
     return (reader) => reader.write(dueLetter, due);

@@ -1,3 +1,4 @@
+import { amountDue, isPaidHere } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import { eventNames } from '../../events/letters';
@@ -24,13 +25,14 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
       ...(event ? [`${named}, ${wording.day(event.startDate, 'weekday')}`] : []),
       ...(first.notes ? [first.notes] : []),
     ],
-    total: money(sumOf(invoices.map(({ amount }) => amount))),
-    first: money(first.amount),
+    total: money(sumOf(invoices.map(amountDue))),
+    first: money(amountDue(first)),
     instalments: invoices.length,
     due: wording.day(first.paymentDueTimestamp),
+    isPaidHere: isPaidHere(first, clubRecord),
     link: `${world.origin}/app/payments`,
   };
-  const stripeInvoice = { amount: first.amount, currency: first.currency, paidTimestamp: -1 };
+  const stripeInvoice = { amount: amountDue(first), currency: first.currency, paidTimestamp: -1 };
   for (const reader of readersOf(session, [payer.userAccountId])) {
     if (reader.id === userId) continue;
     reader.write(billLetter, bill);

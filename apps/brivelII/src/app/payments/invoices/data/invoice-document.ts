@@ -60,14 +60,14 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
         concession: isGoods ? optionOf(line) : (line.concession?.concessionType ?? ''),
       };
     }),
-    subTotal: isCredit ? amount : sumOf([amount, -tax]),
+    subTotal: isCredit ? amount : sumOf([amountAsked(invoice), -tax]),
     ...(tax && vatLine && { vatRate: fromMinor(inMinor((vatLine.vat ?? 0) * 100)) }),
     vat: tax,
     total: amountAsked(invoice),
     ...(status === 'DUE' &&
       !isCredit &&
       kind !== ProductType.Fine &&
-      amountCash !== amount && { cashTotal: amountCash }),
+      amountCash !== amountAsked(invoice) && { cashTotal: amountCash }),
     isAdjusted: (invoice.amendedAmountTimestamp ?? -1) > 1 && !isCredit,
   };
 }

@@ -16,7 +16,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { amountAsked, instalmentNumber } from '@common/invoices';
+import { amountAsked, amountDue, instalmentNumber } from '@common/invoices';
 import { fullName, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -345,11 +345,11 @@ export class InvoiceOptionsService {
     return this.working(listed, async () => {
       const invoice = await this.latest(listed);
       if (!invoice) return undefined;
-      const { icon, prompt, done } = ways[kind];
-      const { amount, amountCash = amount, contact } = invoice;
+      const { icon, prompt, done, type } = ways[kind];
+      const { contact } = invoice;
       const about = {
         ...this.about(invoice),
-        fmtAmount: this.format(invoice, kind === 'cash' ? amountCash : amount),
+        fmtAmount: this.format(invoice, amountAsked({ ...invoice, paymentType: type })),
       };
       if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
       const paid = await this.held(this.note(invoice, collector, kind), SHORT);
@@ -456,8 +456,8 @@ export class InvoiceOptionsService {
   }
 
   private about(invoice: Invoice): { contact: string; ref: string; fmtAmount: string } {
-    const { reference: ref, amount } = invoice;
-    return { contact: nameOf(this.payer(invoice)), ref, fmtAmount: this.format(invoice, amount) };
+    const fmtAmount = this.format(invoice, amountDue(invoice));
+    return { contact: nameOf(this.payer(invoice)), ref: invoice.reference, fmtAmount };
   }
 
   private format({ currency }: Invoice, amount: number): string {

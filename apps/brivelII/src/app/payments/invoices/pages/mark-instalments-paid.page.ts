@@ -6,7 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { instalmentNumber } from '@common/invoices';
+import { amountAsked, instalmentNumber } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { TakenAs } from '../data/invoice-options.service';
@@ -70,8 +70,10 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
 
   protected readonly numberOf = instalmentNumber;
 
-  protected asked({ amount, amountCash = amount }: Invoice): number {
-    return this.kind() === 'cash' ? amountCash : amount;
+  /** What was paid before may have come in another way. */
+  protected asked(invoice: Invoice): number {
+    const isOpen = invoice.paidTimestamp === -1;
+    return amountAsked(isOpen && this.kind() === 'cash' ? { ...invoice, paymentType: 'CASH' } : invoice);
   }
 
   protected choose({ stripeInvoiceId }: Invoice, isChosen: boolean): void {
