@@ -37,6 +37,9 @@ test('a visitor writes to the club, which gets it at the address of that list', 
   await form.getByLabel('Email').fill('ada@visitor.example');
   await form.getByLabel('Phone').fill('01632 960 001');
   await form.getByLabel('Message').fill('Is there room for two?');
+  await page.route('**/ContactWebMaster.do', (route) => route.fulfill({ body: 'error' }), { times: 1 });
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(form.getByText('That did not work.')).toBeVisible();
   await form.getByRole('button', { name: 'Submit' }).click();
   await expect(form.getByText('Thanks for your message!')).toBeVisible();
   expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'juniors@saltmarsh.example' });

@@ -20,7 +20,7 @@ form?.addEventListener('submit', async (event) => {
       content: [from, field('email'), field('phone'), '', field('message')].join('\n'),
     });
     const answer = await fetch(form.action, { method: 'POST', body });
-    if (!answer.ok) throw new Error(answer.statusText);
+    if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
     for (const part of form.children) part.hidden = !part.matches('.thanks');
     form.querySelector('.thanks').scrollIntoView({ block: 'center' });
   } catch {
