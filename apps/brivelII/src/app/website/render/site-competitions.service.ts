@@ -74,7 +74,8 @@ export class SiteCompetitionsService {
     const isPart = ({ competitionId }: EventFixture) => ids.has(competitionId);
     return {
       fixtures: all.fixtures.filter(isPart).map(show),
-      results: all.results.filter(isPart).map(show),
+      // One that began lately is in both lists, which stand in one card.
+      results: all.results.filter((event) => isPart(event) && !all.fixtures.includes(event)).map(show),
     };
   }
 }
