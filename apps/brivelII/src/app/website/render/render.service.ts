@@ -13,11 +13,12 @@ import { blankPage } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { addresses, templates } from './page-types';
+import { RecaptchaKeyService } from './recaptcha-key.service';
 import { RenderPartialService } from './render-partial.service';
 import type { SitePageComponent } from './site-component';
 import { SiteDrawingService } from './site-drawing.service';
 import { SiteLanguageService } from './site-language.service';
-import { analytics, bodyEnd, headEnd, headStart } from './site-shell';
+import { analytics, bodyEnd, headEnd, headStart, humanScript } from './site-shell';
 import { asTemplate } from './template-tags';
 
 /** "PREVIEW" shows a page to the webmaster, "RENDER" publishes it. */
@@ -39,6 +40,7 @@ export class RenderService {
   private readonly clubs = inject(ClubService);
   private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
+  private readonly humans = inject(RecaptchaKeyService);
   private readonly language = inject(SiteLanguageService);
   private readonly menu = inject(WebMenuService);
   private readonly pages = inject(WebPagesService);
@@ -78,7 +80,12 @@ export class RenderService {
       // Wherever a member's address stands, visitors write to them without seeing it.
       await this.book.hideEmails(drawn, this.language.messageTo);
       const head = await this.book.withoutEmails([piece.title(), piece.description()]);
-      const document = this.document(piece, head, drawn.innerHTML, club, siteSettings, isHorizontal);
+      const own = piece.scripts();
+      // Also a text may offer to write to somebody.
+      const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
+      const scripts = needsKey ? humanScript(await this.humans.getKey(club, preview)) + own : own;
+      const markup = drawn.innerHTML + scripts;
+      const document = this.document(piece, head, markup, club, siteSettings, isHorizontal);
       return { document, extra: piece.extraFile() };
     });
     if (!preview) {
@@ -128,7 +135,6 @@ export class RenderService {
         headEnd(club, settings, shared).replace('!path', () => path),
         `<body  class="bg-body ${piece.bodyClass}">`,
         markup,
-        piece.scripts(),
         bodyEnd,
       ].join(''),
     );
