@@ -73,6 +73,17 @@ test('who leaves the editor with the phone’s own way back takes along what the
   expect(about?.title).toBe('About the club');
 });
 
+test('links lead on in the preview of a page that is being written', async ({ page }) => {
+  const editor = await openAbout(page);
+  await editor.getByRole('button', { name: 'Preview', exact: true }).click(late);
+  const preview = editor.frameLocator('app-site-preview iframe');
+  await expect(preview.getByRole('heading', { level: 1 })).toContainText('About', late);
+  await preview.locator('footer a[href$="contact"], .footer a[href$="contact"]').first().click();
+  await expect(preview.locator('[data-form="club"]')).toBeVisible(late);
+  await editor.getByRole('button', { name: 'Write', exact: true }).click();
+  await expect(editor.getByRole('textbox', { name: 'Heading', exact: true }).first()).toBeVisible();
+});
+
 test('who only looks at a page leaves nothing to publish', async ({ page, server }) => {
   const about = () => [...siteOf(server.world).pages.values()].find(({ url }) => url === 'about');
   const before = about();

@@ -2,11 +2,12 @@ import dns from 'node:dns';
 import http from 'node:http';
 import https from 'node:https';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
-import { insist } from '../handlers';
+import { File, insist } from '../handlers';
 
 const PATIENCE = 3000;
 /** What a page says of itself stands at its start. */
 const LONGEST = 200_000;
+const LARGEST_PICTURE = 20_000_000;
 
 /** Addresses of this machine and its neighbours: nobody may have the server ask there. */
 const inside = new BlockList();
@@ -29,11 +30,27 @@ const isPublic = (address: string) => isIP(address) === 4 && !inside.check(addre
 
 /** What a page on the web holds, if anybody may see it. */
 export async function readPublicPage(address: URL): Promise<string> {
+  return (await reach(address, 'text/html', LONGEST)).content.toString();
+}
+
+/** The same for a picture. */
+export async function readPublicPicture(address: URL): Promise<File> {
+  const { type, content } = await reach(address, 'image/*', LARGEST_PICTURE);
+  insist(/^image\/[\w.+-]+$/.test(type) && content.length < LARGEST_PICTURE, 'This picture can’t be shown');
+  return new File(type, content);
+}
+
+interface Found {
+  type: string;
+  content: Buffer;
+}
+
+async function reach(address: URL, accept: string, longest: number): Promise<Found> {
   const { hostname, protocol } = address;
   // A connection to a number looks nothing up.
   const isOutside = isIP(hostname) ? isPublic(hostname) : !hostname.startsWith('[');
   insist(isOutside && /^https?:$/.test(protocol), 'This page can’t be reached');
-  return read(address).catch(() => insist(false, 'This page can’t be reached') as never);
+  return read(address, accept, longest).catch(() => insist(false, 'This page can’t be reached') as never);
 }
 
 /** The connection goes to the very address that was looked at: a name may lead elsewhere a moment later. */
@@ -48,29 +65,27 @@ const lookUp: LookupFunction = (host, options, answer) => {
   });
 };
 
-function read(address: URL): Promise<string> {
+function read(address: URL, accept: string, longest: number): Promise<Found> {
   const { get } = address.protocol === 'https:' ? https : http;
   return new Promise((done, fail) => {
     const signal = AbortSignal.timeout(PATIENCE);
-    const request = get(
-      address,
-      { lookup: lookUp, signal, headers: { accept: 'text/html' } },
-      async (answer) => {
-        // A page that sends elsewhere could send inside.
-        if (Math.floor((answer.statusCode ?? 0) / 100) === 3) return fail(new Error('It leads elsewhere'));
-        try {
-          let page = '';
-          answer.setEncoding('utf8');
-          for await (const part of answer) {
-            page += part;
-            if (page.length > LONGEST) break;
-          }
-          done(page);
-        } catch (error) {
-          fail(error);
+    const request = get(address, { lookup: lookUp, signal, headers: { accept } }, async (answer) => {
+      // A page that sends elsewhere could send inside.
+      if (Math.floor((answer.statusCode ?? 0) / 100) === 3) return fail(new Error('It leads elsewhere'));
+      try {
+        const parts: Buffer[] = [];
+        let size = 0;
+        for await (const part of answer as AsyncIterable<Buffer>) {
+          parts.push(part);
+          size += part.length;
+          if (size > longest) break;
         }
-      },
-    );
+        const [type = ''] = (answer.headers['content-type'] ?? '').split(';');
+        done({ type: type.trim(), content: Buffer.concat(parts) });
+      } catch (error) {
+        fail(error);
+      }
+    });
     request.on('error', fail);
   });
 }

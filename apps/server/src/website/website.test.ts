@@ -1,7 +1,11 @@
 import { readDrawing } from '@common/drawing';
+import { humanToken } from '@common/human-token';
 import { isPublicPage } from '@common/site-pages';
 import type { SiteDocument, SitePage } from '@common/wire/website';
-import { expect, it, onTestFinished } from 'vitest';
+import { EventEmitter } from 'node:events';
+import https from 'node:https';
+import { Readable } from 'node:stream';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
 import { eventsOf } from '../events/state';
@@ -88,6 +92,40 @@ it('takes pictures from who writes about their team, and from no other member', 
   const bring = (name: string) => post('/brivel/Websites/Upload.do', new URLSearchParams(form), hashOf(name));
   expect(await bring('Oluwaseun Adébáyò-Fairweather')).toContain('goal');
   expect(await bring('Noor Haddad')).toBe('error');
+});
+
+it('brings what visitors write to somebody, also when the page names a list that was renamed', async () => {
+  const { world, post } = await setUp();
+  const club = world.clubs.get('saltmarsh')!;
+  const write = (to: string) => {
+    const form = { c: 'saltmarsh', to, recaptchaToken: humanToken('ContactWebMaster'), content: 'Hello' };
+    return post('/brivel/Websites/ContactWebMaster.do', new URLSearchParams(form));
+  };
+  club.sitesData = { ...club.sitesData, clubEmail: { general: [''], youth: ['youth@saltmarsh.example'] } };
+  expect(await write('juniors')).toBe('sent');
+  expect(world.outbox.letters.at(-1)).toMatchObject({ to: 'youth@saltmarsh.example' });
+  club.sitesData = { ...club.sitesData, clubEmail: {} };
+  expect(await write('juniors')).toBe('error');
+});
+
+it('fetches a picture of another site only when a club’s website shows it', async () => {
+  const { get, files } = await setUp();
+  const asked: string[] = [];
+  vi.spyOn(https, 'get').mockImplementation(((address: URL, _: object, answer: (found: object) => void) => {
+    asked.push(address.href);
+    const found = Object.assign(Readable.from([Buffer.from('picture')]), {
+      ...{ statusCode: 200, headers: { 'content-type': 'image/png' } },
+    });
+    answer(found);
+    return new EventEmitter();
+  }) as never);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const shown = 'https://old.example/our%20team.png';
+  files.set('about_template_9.json', JSON.stringify({ imgUrl: shown }));
+  const proxy = (address: string) => get(`/brivel/proxy/imgProxy.jsp?imgURL=${address}`);
+  expect(await proxy(shown)).toBe(200);
+  expect(await proxy('https://old.example/another.png')).toBe(404);
+  expect(asked).toEqual([shown]);
 });
 
 it('takes a site from nobody without a pass for it', async () => {

@@ -73,6 +73,14 @@ export function linkedPath(link: string): string | undefined {
   return start < 0 ? undefined : inAppPath(link.slice(start + webDomain.length));
 }
 
+/** A picture as the app's own pages may show it: they load none of other sites by themselves. */
+export function shownPicture(path: string): string {
+  const address = mediaAddress(path);
+  const ours = [Environment.webHost, Environment.mediaHost, Environment.mediaStorage];
+  const isOurs = !/^https?:/i.test(address) || ours.some((host) => address.startsWith(`${host}/`));
+  return isOurs ? address : proxyAddress(address);
+}
+
 /** A picture from elsewhere by way of the product's server, so that the app may draw it on a canvas. */
 export function proxyAddress(address: string): string {
   const escaped = address.replace(/[&#+]/g, encodeURIComponent);

@@ -1,6 +1,6 @@
 import { CdkDrag, type CdkDragDrop, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, inject, input, output } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -89,7 +89,7 @@ export class BlockPicturesComponent {
   readonly isWriting = input(false);
   readonly changed = output<BlockImage[]>();
 
-  protected readonly address = ({ imgUrl }: BlockImage) => mediaAddress(imgUrl);
+  protected readonly address = ({ imgUrl }: BlockImage) => shownPicture(imgUrl);
   protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
 
   protected async play({ fileName = '' }: BlockImage): Promise<void> {

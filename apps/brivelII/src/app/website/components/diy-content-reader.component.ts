@@ -5,7 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { eventOver } from '@app/events/events.screens';
 import { contactDetail } from '@app/member/member.screens';
-import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { FilmComponent } from '@app/shared/components/film.component';
@@ -89,7 +89,7 @@ export class DIYContentReaderComponent {
     const banner = this.page().bannerImageUrl;
     const own = banner === 'null' ? '' : banner;
     const address = own || this.siteSettings().defaultHeaderImage || withOwnPictures(this.club()).bannerImage;
-    const picture = address ? mediaAddress(address) : '';
+    const picture = address ? shownPicture(address) : '';
     return picture === this.missing() ? '' : picture;
   });
   /** Members come bit by bit. */

@@ -2,7 +2,7 @@ import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { mediaAddress, outsideAddress, shownPicture } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { siteMediaFile } from '@app/shared/data/texts';
@@ -37,7 +37,7 @@ export class SiteBlocksComponent {
   /** Opens another page of the same site within the app, instead of its address. */
   readonly openPage = input<(page: string) => unknown>();
 
-  protected readonly address = mediaAddress;
+  protected readonly address = shownPicture;
   protected readonly colour = headColour;
   protected readonly leastWidth = leastWidth;
 

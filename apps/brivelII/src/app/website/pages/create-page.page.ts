@@ -11,7 +11,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -103,7 +103,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
   protected readonly picture = computed(() => {
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    return source && mediaAddress(source);
+    return source && shownPicture(source);
   });
   /** The teams or sections that the page is about, the teams below the name of their section. */
   protected readonly chosenLabels = computed(() => {

@@ -19,7 +19,7 @@ import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -52,6 +52,7 @@ import { SitePreviewComponent } from '../components/site-preview.component';
 import { WrittenDirective } from '../components/written.directive';
 import { BlockDialogsService } from '../data/block-dialogs.service';
 import { type BlockType, blockTypes, isTyped, newBlock } from '../data/blocks';
+import { pageAt } from '../data/page-address';
 import { PageDraft } from '../data/page-draft';
 import { PublishService } from '../data/publish.service';
 import { ReportStatusService } from '../data/report-status.service';
@@ -63,6 +64,7 @@ import { SiteWriter } from '../data/site-writer';
 import { TablePlace } from '../data/table-place';
 import { WebImagesService } from '../data/web-images.service';
 import { fixedTag, teamTag } from '../data/web-pages';
+import { WebPagesService } from '../data/web-pages.service';
 import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
 const fixedTags = ['News', 'Article', 'Match Report'];
@@ -133,6 +135,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly colours = computed(() => {
     const colours = this.club().sitesData?.siteColours;
@@ -195,7 +198,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly missing = signal('');
   protected readonly picture = computed(() => {
     const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
-    const address = source ? mediaAddress(source) : '';
+    const address = source ? shownPicture(source) : '';
     return address === this.missing() ? '' : address;
   });
   protected readonly film = computed(() => {
@@ -303,6 +306,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.drawn.set(isOnSite ? (this.draft.page()?.url ?? '') : '');
     this.isPreview.set(isShown);
   });
+
+  /** Links that people wrote may have the address that the page had before. */
+  protected follow(address: string): void {
+    this.drawn.set(pageAt(this.pages() ?? [], address)?.url ?? address);
+  }
 
   protected changeShape(shape: unknown): void {
     this.shape.set(shape === 'phone' ? 'phone' : 'desktop');

@@ -12,7 +12,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -81,7 +81,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
       .filter(({ tags }) => !this.onlyMatching() || tags.includes(this.purpose()))
       .reverse(),
   );
-  protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => mediaAddress(imgThumbUrl || imgUrl);
+  protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => shownPicture(imgThumbUrl || imgUrl);
 
   constructor() {
     super();

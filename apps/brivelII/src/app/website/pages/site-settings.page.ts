@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -152,7 +152,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly iconVersion = signal(0);
   protected readonly headerImage = computed(() => {
     const source = this.siteSetting()?.defaultHeaderImage;
-    return source && mediaAddress(source);
+    return source && shownPicture(source);
   });
   protected readonly reelSection = signal<'desktop' | 'mobile'>('desktop');
   protected readonly reelLayout = computed(() => {

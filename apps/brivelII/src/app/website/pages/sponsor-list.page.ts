@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -59,7 +59,7 @@ export class SponsorListPage {
   protected readonly showSponsorsOnNewsfeed = linkedSignal(() => !!this.sitesData()?.showSponsorsOnNewsfeed);
   /** What is on its way to the club's record. */
   protected readonly saving = signal(false);
-  protected readonly picture = mediaAddress;
+  protected readonly picture = shownPicture;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly home = inject(Router).url.includes('/manage/')
     ? '/app/manage/sponsors'

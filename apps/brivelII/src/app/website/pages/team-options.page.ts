@@ -14,7 +14,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { mediaAddress, shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -188,7 +188,7 @@ export class TeamOptionsPage {
     const own = this.label()?.imageUrl;
     const source =
       (typeof own === 'string' && own) || this.siteSettings()?.defaultHeaderImage || this.club().bannerImage;
-    return source ? mediaAddress(source) : '';
+    return source ? shownPicture(source) : '';
   });
 
   /** What the editor of the introduction begins with, each time that it is shown. */
