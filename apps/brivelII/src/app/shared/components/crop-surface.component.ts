@@ -93,7 +93,9 @@ export class CropSurfaceComponent {
   );
   private readonly view = linkedSignal<Crop, CropView>({
     source: this.crop,
-    computation: (crop) => crop.start(),
+    // Its frame may be turned: the picture lies as before.
+    computation: (crop, before) =>
+      crop.start(before?.source.picture === crop.picture ? before.value : undefined),
   });
   readonly zoom = computed(() => this.view().zoom);
   readonly smallestZoom = computed(() => this.crop().smallestZoom);

@@ -32,3 +32,9 @@ it('shows a logo whole at first, and lets it be smaller than its frame', () => {
   expect(loose.start().zoom).toBe(0.5);
   expect(loose.zoomTo(loose.start(), 0.01).zoom).toBe(0.2);
 });
+
+it('leaves a picture turned and mirrored when its frame is turned', () => {
+  const view = crop.flip(crop.rotate(startView, 1), 'X');
+  const upright = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 600 });
+  expect(upright.start(view)).toEqual({ ...startView, turns: 1, flipX: -1 });
+});

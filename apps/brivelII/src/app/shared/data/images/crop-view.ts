@@ -35,12 +35,13 @@ export class Crop {
   }
 
   /** A logo begins whole; a photo fills its frame, and may be made smaller. */
-  start(): CropView {
-    if (!this.loose || !this.whole) return startView;
-    const { width, height } = this.lying(startView);
+  start({ turns, flipX, flipY } = startView): CropView {
+    const view = { ...startView, turns, flipX, flipY };
+    if (!this.loose || !this.whole) return view;
+    const { width, height } = this.lying(view);
     const { frame } = this;
     const whole = Math.min(frame.width / width, frame.height / height);
-    return { ...startView, zoom: Math.max(this.smallestZoom, whole / this.cover(startView)) };
+    return { ...view, zoom: Math.max(this.smallestZoom, whole / this.cover(view)) };
   }
 
   /** Pixels of the frame for each of the picture. */
