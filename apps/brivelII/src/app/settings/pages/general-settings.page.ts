@@ -175,7 +175,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       ...(quickUpload !== undefined && { quickUpload }),
       ...(responseOptions && { responseOptions }),
     }));
-    this.edit({ quickUpload: undefined, responseOptions: undefined });
+    // What was changed again meanwhile is still to be saved.
+    const now = this.edited();
+    if (now.quickUpload === quickUpload) this.edit({ quickUpload: undefined });
+    if (now.responseOptions === responseOptions) this.edit({ responseOptions: undefined });
   }
 
   /** A window that is being closed can't ask for the latest ones first. */
@@ -207,10 +210,11 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected async consentChange(name: keyof Consent, isOn: boolean): Promise<void> {
     const before = this.consentData();
     if (!before) return;
-    const consent = { ...before, [name]: isOn ? Date.now() : -1 };
-    this.consentData.set(consent);
-    const saved = await this.account.recordConsent(governingBody, consent, this.user().userAccountId);
-    if (!saved) this.consentData.set(before);
+    const change = { [name]: isOn ? Date.now() : -1 };
+    this.consentData.set({ ...before, ...change });
+    // Only this one: the other may have been withdrawn on another device.
+    const saved = await this.account.recordConsent(governingBody, change, this.user().userAccountId);
+    if (!saved) this.consentData.update((now) => now && { ...now, [name]: before[name] });
   }
 
   /** Undefined takes a change back. */
