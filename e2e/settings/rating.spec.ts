@@ -44,3 +44,14 @@ test('five stars lead to a public review, or to a word with the support', async 
     .poll(() => server.received('sendMessageMkII'))
     .toMatchObject([{ fields: { message: '5 star review on Trustpilot' } }]);
 });
+
+test('who has no connection hears so at once', async ({ page, announced }) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  await giveStars(page, 3);
+  await page.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Your profile and menu' }).first().click();
+  await expect(page.getByText('Rate the app')).toBeVisible();
+  await page.context().setOffline(true);
+  await page.getByText('Rate the app').click();
+  await expect(page.getByText('No connection. Please try again')).toBeVisible();
+});

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -12,6 +13,7 @@ import { rating } from '../settings.screens';
 @Injectable({ providedIn: 'root' })
 export class RatingService {
   private readonly chats = inject(ChatService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly toast = inject(ToastService);
   private readonly user = inject(UserAccountService);
@@ -28,11 +30,13 @@ export class RatingService {
     const { userAccountId } = this.user.getCurrentUser();
     const wish = { localId: Date.now(), userAccountIds: [userAccountId], title: '', image: '', labels: null };
     try {
-      const { conversationId } = await this.wss.request('createConversation', wish, { club: SUPPORT_CLUB });
-      const { chat } = await this.chats.getConversation(conversationId);
+      const { chat } = await this.loader.withLoader(async () => {
+        const { conversationId } = await this.wss.request('createConversation', wish, { club: SUPPORT_CLUB });
+        return this.chats.getConversation(conversationId);
+      });
       if (chat) await this.open(chat);
     } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
+      if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
       void this.toast.presentToast(error.message);
     }
   }
