@@ -314,6 +314,33 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
   }
 });
 
+it('asks nobody again who comes only with a child that has answered, or is in the team', async () => {
+  const { id, next, change, world, ask } = setUp();
+  const match = next('Under 12 Otters');
+  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  for (const place of places.values()) {
+    const isPicked = place.roleInTeam !== 'Guardian' && place.userAccountId !== id(son);
+    Object.assign(place, { responseType: null, selected: isPicked ? Date.now() : -1 });
+  }
+  const remind = async () => {
+    const before = world.outbox.letters.length;
+    const wish = { eventFixtureId: match.eventFixtureId, localId: 1, sendPrompts: true };
+    await ask(coach, 'saveEvent', { ...wish, onlyNonResponders: true });
+    return world.outbox.letters.slice(before);
+  };
+  const toMother = (await remind()).find(({ to }) => to === world.accounts.get(id(player))?.email);
+  expect(toMother?.text).toMatch(/^Can Sami play/);
+
+  places.set(id(son), { ...places.get(id(son))!, responseType: 'No' });
+  expect(await remind()).toEqual([]);
+  const finalPrompt = Date.now() + 86_400_000;
+  change(match, { firstPrompt: -1, finalPrompt });
+  clockOf(world).goTo(finalPrompt + 86_400_000);
+  const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
+  const names = unviewedNotifications.map(({ interactionType }) => interactionType.name);
+  expect(names).not.toContain('finalPromptManager');
+});
+
 it('leaves reminders in the app for who wants fewer notifications', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');

@@ -14,7 +14,17 @@ import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { writable } from '../writing';
 import { plainEvent } from './demo';
-import { follows, membersOn, placeOf, runs, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
+import {
+  follows,
+  membersOn,
+  owesAnswer,
+  placeOf,
+  runs,
+  sharedOf,
+  told,
+  withThoseBelow,
+  type KeptEvent,
+} from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
@@ -105,7 +115,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
       const userIds = [...view.calendar.placesOf(event).values()]
-        .filter(({ responseType }) => !onlyNonResponders || !responseType)
+        .filter((place) => !onlyNonResponders || owesAnswer(event, place))
         .map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
       tell(view, session, event, isMoved || isCancelled(event) ? 'changed' : 'invited', {

@@ -5,7 +5,7 @@ import { Session } from '../handlers';
 import { readersOf } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import type { World } from '../world';
-import { type Calendar, type KeptEvent, knownCalendars } from './state';
+import { type Calendar, type KeptEvent, knownCalendars, owesAnswer } from './state';
 import { isSwitchedOff, tell } from './tell';
 import { EventView } from './view';
 
@@ -48,7 +48,7 @@ export function remind(world: World, since: number, now: number): void {
 
 function ask(calendar: Calendar, event: KeptEvent, [name, news]: (typeof prompts)[number]): void {
   const { world, club } = calendar;
-  const silent = [...calendar.placesOf(event).values()].filter(({ responseType }) => !responseType);
+  const silent = [...calendar.placesOf(event).values()].filter((place) => owesAnswer(event, place));
   const [manager] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
   const session = new Session(world, manager, club);

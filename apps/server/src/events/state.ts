@@ -275,6 +275,13 @@ export function withThoseBelow({ world, club }: Place, teamIds: readonly number[
   return [...found];
 }
 
+/** Whether the event waits for somebody's answer: not from who only brings a child, nor from who is in the team. */
+export function owesAnswer({ eventType }: KeptEvent, place: EventUser): boolean {
+  if (place.responseType) return false;
+  const bringsChild = place.roleInTeam === 'Guardian' && !place.userType;
+  return eventType === 'Social' || !(bringsChild || (eventType === 'Fixture' && isSelected(place)));
+}
+
 /** Somebody's place in an event, with no answer yet. */
 export function placeOf(
   { eventFixtureId, contactLabelIds }: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
