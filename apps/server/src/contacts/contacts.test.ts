@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
 import type { File, PathRequest } from '../handlers';
+import { questionsOf } from '../registration/questions';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 import { rolesOf } from './roles';
@@ -424,4 +425,34 @@ it('leaves every club somebody who can set it up', async () => {
   await expect(limit(administrator)).rejects.toThrow('needs an administrator');
   const own = { targetUserAccountId: id(administrator), action: 'remove' } as const;
   await expect(ask(administrator, 'clubAdmin', own)).rejects.toThrow('needs an administrator');
+});
+
+it('takes parents off a team with their last child there, and keeps what somebody said who comes back', async () => {
+  const { world, ask, id, otters: teamId } = setUp();
+  const isThere = () =>
+    world.membership('saltmarsh', id('Noor Haddad'))?.roles.some((role) => role.teamId === teamId);
+  expect(isThere()).toBe(true);
+  await ask(administrator, 'deleteContact', { targetUserAccountId: id('Sami Haddad') });
+  expect(isThere()).toBe(false);
+
+  const { questions, answers } = questionsOf(world);
+  const { registrationOptionId, clubOption } = questions
+    .get('saltmarsh')!
+    .find(({ title }) => title === 'Emergency contact')!;
+  const wren = id('Wren Ito');
+  const said = () => answers.get(`${registrationOptionId} ${wren}`)?.textValue;
+  const before = said();
+  const { email } = world.accounts.get(wren)!;
+  await ask(administrator, 'deleteContact', { targetUserAccountId: wren });
+  const listed = {
+    clubRegistrationOptionId: clubOption!.clubRegistrationOptionId,
+    registrationOptionValue: { userAccountId: -1, textValue: 'From an old list' },
+  };
+  const person = { firstName: 'Wren', lastName: 'Ito', email, delayInvite: true, emailUser: true };
+  await ask(administrator, 'inviteUser', {
+    ...{ ...person, contactLabelId: teamId, clubRoleId: 1 },
+    registrationOptionValues: [listed as never],
+  });
+  expect(before).toBeTruthy();
+  expect(said()).toBe(before);
 });

@@ -30,7 +30,7 @@ import { writable } from '../writing';
 import { hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { Contacts, tellOf, View } from './records';
-import { bringGuardiansToAll, putOn, rolesOf } from './roles';
+import { bringGuardiansToAll, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf } from './state';
 
@@ -193,7 +193,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       handOnPayments(session, gone.userAccountId, userAccountId);
     }
     const view = new View(session);
-    return { deletedContact: view.show(removeMember(session, view.contacts.contact(gone))) };
+    const deletedContact = view.show(removeMember(session, view.contacts.contact(gone)));
+    // Parents leave a team and its chats with the last child whom they have there.
+    for (const id of gone.guardianIds) releaseFromAll(session, id, gone);
+    return { deletedContact };
   },
 
   updateProfile: allow('waiting', (update, session) =>

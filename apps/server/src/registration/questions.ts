@@ -236,10 +236,13 @@ export function keepText(
   userAccountId: number,
   textValue: string,
 ): void {
-  const question = questionsOf(world)
-    .questions.get(club)
+  const { questions, answers } = questionsOf(world);
+  const question = questions
+    .get(club)
     ?.find(({ clubOption }) => isIt(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0));
   if (!question || !textValue.trim()) return;
+  // Who was in the club before has said it themselves.
+  if (answers.get(`${question.registrationOptionId} ${userAccountId}`)?.textValue?.trim()) return;
   keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 
