@@ -1,3 +1,4 @@
+import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Mateusz Łuczak', club: 'saltmarsh' });
@@ -60,4 +61,20 @@ test('what is found out late never moves the events, and has its place above the
   await page.reload();
   await expect(due).toBeVisible();
   expect(await topOf(due)).toBeLessThan(await topOf(events));
+});
+
+test('a parent who plays answers as a player, too, and only then is thanked', async ({ page, server }) => {
+  const { world } = server;
+  const member = world.membership('saltmarsh', world.personNamed('Mateusz Łuczak').userAccountId);
+  const questions = questionsOf(world).questions.get('saltmarsh');
+  const [first] = questions ?? [];
+  if (!member || !first?.clubOption) throw new Error('The club asks nothing');
+  world.assign(member, 8, 'Guardian');
+  const clubOption = { ...first.clubOption, clubRegistrationOptionId: 9001, ageGroup: 'GUARDIANS' as const };
+  const ofParents = { tag: 'General', title: 'Who picks up your child?', type: 'TEXT' as const };
+  questions?.push({ ...first, ...ofParents, medicalData: false, registrationOptionId: 9001, clubOption });
+  await page.goto('/registrationForm/membership');
+  await page.getByLabel('Who picks up your child?').fill('Ola');
+  await page.getByRole('button', { name: 'Send answers' }).click();
+  await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });

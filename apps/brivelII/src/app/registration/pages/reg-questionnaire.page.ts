@@ -223,7 +223,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     });
   }
 
-  protected async completed({ club, target }: Questionnaire): Promise<void> {
+  protected async completed({ club, target, variables }: Questionnaire): Promise<void> {
     if (!target) {
       this.shell()?.slides()?.setCurrentSlide(0);
       void this.toasts.presentToast('regForms.previewEnds');
@@ -231,7 +231,10 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     }
     await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
     const next = nextOf(this.ros.regFormRequired.value ?? []);
-    if (!next || next.userAccountId === target.userAccountId) {
+    // A parent who plays is asked as a player, too, once the questions to parents are answered.
+    const isSame =
+      next?.userAccountId === target.userAccountId && next.isGuardian === !!variables?.asGuardian;
+    if (!next || isSame) {
       void this.toasts.presentToast('regForms.thanks');
       return this.nextSteps();
     }
