@@ -125,6 +125,8 @@ export class MembersTableService {
   readonly signed = signal<ReadonlySet<number> | undefined>(undefined);
 
   private checking?: Promise<ReadonlySet<number> | undefined>;
+  /** The server couldn't say it, and isn't asked again before the person does something about it. */
+  private isUntold = false;
 
   private readonly candidates = computed<Contact[] | undefined>(() => {
     const [members, scope, club, tags] = [
@@ -220,7 +222,7 @@ export class MembersTableService {
       // The server tells nobody else.
       const maySee = this.rights().clubAdmin;
       // Where nobody is listed, there is nothing to say about forms.
-      if (wantsForms && maySee && this.candidates()?.length && !this.signed())
+      if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold)
         untracked(() => void this.checkRegDetails());
     });
     const isLoaded = computed(() => !!this.allMembers());
@@ -268,6 +270,7 @@ export class MembersTableService {
   }
 
   setTags(tags: readonly string[]): void {
+    this.isUntold = false;
     this.searchList.set(sortedTags(tags));
   }
 
@@ -336,6 +339,7 @@ export class MembersTableService {
 
   /** Asks the server for all members again. */
   async reload(): Promise<void> {
+    this.isUntold = false;
     this.signed.set(undefined);
     await this.centre.loadMembers();
   }
@@ -345,13 +349,15 @@ export class MembersTableService {
     if (ids.length) this.arrived.update((arrived) => new Set([...arrived, ...ids]));
   }
 
-  /** Finds out who has signed the registration form. False when nobody has, which the person was told. */
+  /** Finds out who has signed the registration form. False when nobody has, or can say it; the person was told. */
   async checkRegDetails(): Promise<boolean> {
     this.checking ??= this.forms.whoSigned();
     const signed = await this.checking;
     this.checking = undefined;
-    this.signed.set(signed ?? new Set());
-    return !!signed;
+    this.isUntold = !signed;
+    // Else everybody would seem to lack it.
+    if (signed) this.signed.set(signed);
+    return !!signed?.size;
   }
 
   /** Shows who has signed the form. False when nobody has, which the person was told. */

@@ -12,7 +12,7 @@ export class SignedFormsService {
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
 
-  /** Undefined when nobody has signed anything, or it can't be found out; the person is told either. */
+  /** Undefined when it can't be found out. The person is told that, and when nobody has signed anything. */
   async whoSigned(): Promise<ReadonlySet<number> | undefined> {
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answer) return undefined;
@@ -23,7 +23,7 @@ export class SignedFormsService {
       'membersCenter.forms.none',
       markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
     );
-    return undefined;
+    return signed;
   }
 }
 
