@@ -3,6 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
@@ -152,11 +153,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const tools = { addressBookId, find, day, seasonId, signed, labels: this.labels() };
     const questions = new Map(this.questions().map((one) => [one.registrationOptionId, one]));
 
-    const cell = (field: OrderedField, contact: Contact, invoice?: Invoice) => {
+    const cell = (field: OrderedField, contact: CentreMember, invoice?: Invoice) => {
       const key = field.data?.label ?? field.label;
-      if (field.type === 'profile') {
-        return profileValue(key, this.centre.calcFields(contact, { addressBookId }, members), tools);
-      }
+      if (field.type === 'profile') return profileValue(key, contact, tools);
       if (field.type === 'payments') {
         return this.viewMembershipInvoices()
           ? invoiceValue(key, invoice, tools)
@@ -167,9 +166,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       const question = questions.get(id);
       return question && by ? printedAnswer(question, answers.get(id)?.get(by.userAccountId), by, tools) : '';
     };
-    const rows = this.lines().map(({ contact, invoice }) =>
-      this.ordered().map((field) => cell(field, contact, invoice)),
-    );
+    const rows = this.lines().map(({ contact, invoice }) => {
+      // Once a line: a large club would wait for it.
+      const known = this.centre.calcFields(contact, { addressBookId }, members);
+      return this.ordered().map((field) => cell(field, known, invoice));
+    });
     await this.downloads.makeCVS(
       this.ordered().map((field) => this.nameOf(field)),
       rows,
