@@ -3,6 +3,7 @@ import { Component, computed, inject, input, linkedSignal, output, signal } from
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
+import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
@@ -46,6 +47,8 @@ export class RegQuestionComponent {
   protected readonly answerRequiredError = signal(false);
   protected readonly personalisedTitle = computed(() => this.personalise(this.question().title));
   protected readonly personalisedDes = computed(() => this.personalise(this.question().description ?? ''));
+  /** For who hears the field's name. */
+  protected readonly label = computed(() => markupToText(this.personalisedTitle() || this.personalisedDes()));
   protected readonly choices = computed(() => choicesOf(this.question()));
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
