@@ -122,7 +122,7 @@ export class ClubRecordsService {
 
   async recordConsent(
     client: string,
-    consentData: Partial<Consent>,
+    consentData: Consent,
     targetUserAccountId: number,
   ): Promise<Consent | false> {
     const answer = await this.ask('recordConsent', { client, consentData, targetUserAccountId });

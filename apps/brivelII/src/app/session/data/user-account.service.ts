@@ -359,11 +359,7 @@ export class UserAccountService {
     return this.records.findConsent(client, targetUserAccountId);
   }
 
-  recordConsent(
-    client: string,
-    consent: Partial<Consent>,
-    targetUserAccountId: number,
-  ): Promise<Consent | false> {
+  recordConsent(client: string, consent: Consent, targetUserAccountId: number): Promise<Consent | false> {
     return this.records.recordConsent(client, consent, targetUserAccountId);
   }
 

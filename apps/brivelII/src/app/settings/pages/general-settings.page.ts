@@ -93,6 +93,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected readonly lastOptimisedChats = computed(() => this.user().brivelSettings?.lastOptimisedChats ?? 0);
   protected readonly consentNames = ['dataConsent', 'marketingConsent'] as const;
   protected readonly consentData = signal<Consent | undefined>(undefined);
+  /** One after the other, as each goes with what the last one left. */
+  private lastConsent: Promise<unknown> = Promise.resolve();
 
   private editedOnce = false;
 
@@ -212,8 +214,14 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (!before) return;
     const change = { [name]: isOn ? Date.now() : -1 };
     this.consentData.set({ ...before, ...change });
-    // Only this one: the other may have been withdrawn on another device.
-    const saved = await this.account.recordConsent(governingBody, change, this.user().userAccountId);
+    const { userAccountId } = this.user();
+    const saving = this.lastConsent.then(async () => {
+      // The other one may have been withdrawn on another device.
+      const latest = (await this.account.findConsent(governingBody, userAccountId)) || before;
+      return this.account.recordConsent(governingBody, { ...latest, ...change }, userAccountId);
+    });
+    this.lastConsent = saving.catch(() => undefined);
+    const saved = await saving;
     if (!saved) this.consentData.update((now) => now && { ...now, [name]: before[name] });
   }
 
