@@ -50,7 +50,8 @@ test('a link into another club leaves no page of the first one open in the tabs'
   await expect(page.locator('.band').getByText(/^Tern Point/)).toBeVisible();
   await tab('Calendar').click();
   await expect(page).toHaveURL(/\/app\/events$/);
-  await expect(page.getByText('Hillside Rovers')).toHaveCount(0);
+  await expect(page.getByText('Walking Netball').first()).toBeVisible();
+  await expect(page.getByText('Under 12 Otters')).toHaveCount(0);
 });
 
 test.describe('an aunt with a child of her own in another club', () => {

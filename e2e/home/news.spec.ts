@@ -9,7 +9,8 @@ test('what comes above the news leaves it under the finger, but not what somebod
   await page.goto('/app/home');
   const news = page.locator('app-dashboard app-newsfeed');
   const above = page.locator('app-dashboard app-upcoming-events');
-  await expect(news.locator('ion-skeleton-text, img').first()).toBeAttached();
+  await expect(news.locator('img').first()).toBeAttached();
+  await expect(page.locator('app-dashboard ion-skeleton-text')).toHaveCount(0);
   const top = () => news.evaluate((element) => Math.round(element.getBoundingClientRect().top));
   const grow = (by: number) =>
     above.evaluate((part, by) => {

@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Page, Route } from '@playwright/test';
 import { expect, test } from '../journey';
 import { askForCode, codeTo } from '../sign-in';
 
@@ -68,10 +68,15 @@ test.describe('who is remembered', () => {
           .received('getContacts')
           .filter(({ fields, userAccountId }) => String(fields['userAccountIds']) === String(userAccountId)),
       ].map(({ length }) => length);
+    const late = async (route: Route) => {
+      await new Promise((over) => setTimeout(over, 1000));
+      await route.continue();
+    };
+    await page.route(/\/main-\w+\.js$/, late, { times: 1 });
     await page.goto('/app/dashboard');
     await expect(page.locator('app-upcoming-events')).toBeVisible();
     await expect(page.locator('ion-skeleton-text')).toHaveCount(0);
-    expect(asked()).toEqual([1, 1, 1, 1]);
+    await expect.poll(asked).toEqual([1, 1, 1, 1]);
     await saved(page);
     await saved(page, 'contactLabels');
     await saved(page, 'eventFixtures');
