@@ -50,7 +50,9 @@ async function type(input: HTMLElement | SVGElement, text: string): Promise<numb
   (input as HTMLInputElement).value = text;
   input.dispatchEvent(new InputEvent('input', { bubbles: true }));
   const poster = document.querySelector('app-vimbly-builder .poster');
-  while (!poster?.textContent?.includes(text.trim().toUpperCase())) {
+  // Each design sets them in its own way, and on as many lines as it likes.
+  const shown = text.replace(/\s/g, '').toUpperCase();
+  while (!poster?.textContent?.replace(/\s/g, '').toUpperCase().includes(shown)) {
     await new Promise((next) => requestAnimationFrame(next));
   }
   return performance.now() - since;
