@@ -3,7 +3,7 @@ import { File, type PathRequest, Session } from '../handlers';
 import { World } from '../world';
 import { ticketPages } from './lottery-pages';
 
-it('sells a ticket, draws a winner, and sends the sales to who keeps the club’s money', async () => {
+it('sells a ticket, draws a winner, and sends the sales to who can import them', async () => {
   const world = new World();
   const pages = ticketPages(world);
   const visitor = { session: (club: string) => new Session(world, 0, club) };
@@ -15,9 +15,13 @@ it('sells a ticket, draws a winner, and sends the sales to who keeps the club’
 
   expect(ask('POST', 'saltmarsh', { draw: '' }).content).toMatch(/Ticket T-100\d has won/);
   const letters = world.outbox.letters.filter(({ text }) => text.includes('/outside/lottery/'));
-  const keepers = ['Gwenllian Prys-Abercrombie', 'Bo Li'].map((name) => world.personNamed(name).email);
-  expect(letters.map(({ to }) => to)).toEqual(expect.arrayContaining(keepers));
-  expect(letters.map(({ to }) => to)).not.toContain(world.personNamed('Noor Haddad').email);
+  const [administrator, treasurer, member] = ['Gwenllian Prys-Abercrombie', 'Bo Li', 'Noor Haddad'].map(
+    (name) => world.personNamed(name).email,
+  );
+  const readers = letters.map(({ to }) => to);
+  expect(readers).toContain(administrator);
+  expect(readers).not.toContain(treasurer);
+  expect(readers).not.toContain(member);
   const [, link = ''] = /\/outside\/lottery\/(\S+)/.exec(letters[0]?.text ?? '') ?? [];
   expect(String(ask('GET', link).content)).toContain('"Ada","O""Neill"');
 });

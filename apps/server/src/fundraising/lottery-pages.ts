@@ -98,7 +98,9 @@ function drawn(world: World, club: KeptClub): File {
   // The next draw has its own tickets.
   officeOf(world).bought.delete(club.club);
   const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
-  writeTo(sender, keepersOf(world, club.club), salesLetter, { count: buyers.length, link });
+  // Of those who keep the books only administrators can import it.
+  const importers = keepersOf(world, club.club, ({ rights }) => rights.editsProducts);
+  writeTo(sender, importers, salesLetter, { count: buyers.length, link });
   return outsidePage('The draw is over', office, [
     `Ticket ${ticket} has won. Its owner has an email, and so has the club’s treasurer, with the sales.`,
   ]);

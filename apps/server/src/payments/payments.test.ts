@@ -381,6 +381,73 @@ it.each([
   },
 );
 
+it('gives money back to the invoice from which it came when that payment is undone', async () => {
+  const { charge, named, ask, world } = await setUp();
+  const [cheap, dear] = [
+    one(await charge(await named('Water bottle'), 'Wren Ito')),
+    one(await charge(await named('Club hoodie'), 'Wren Ito')),
+  ];
+  const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: 40 }));
+  const { stripeInvoiceId: giftId } = gift;
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId: giftId, amount: 41, amountCash: 40, notes: '' });
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: giftId, collectorId: 0 });
+  const move = ({ stripeInvoiceId }: Invoice) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId, existingStripeInvoiceId: giftId, amount: -1, clubIncome: -1, notes: 'Moved' },
+    });
+  const undo = ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  const now = ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
+  const paid = { refundedTimestamp: -1, paymentType: 'CASH', paidTimestamp: expect.any(Number) };
+  const income = () => sumOf([cheap, dear, gift].map((one) => now(one).clubIncome ?? 0));
+
+  const whole = { amount: 41, amountCash: 40, clubIncome: 40, ...paid };
+  await move(dear);
+  const { stripeInvoice } = await undo(dear);
+  expect(stripeInvoice).toMatchObject({ paidTimestamp: -1, amount: 32 });
+  expect(JSON.stringify(stripeInvoice)).not.toContain('paidFrom');
+  expect(now(gift)).toMatchObject(whole);
+
+  // All of it is used, and comes back in whatever order.
+  await move(dear);
+  await ask(treasurer, 'editInvoice', { ...cheap, amount: 8, amountCash: 8, notes: '' });
+  await move(cheap);
+  expect(now(gift).refundedTimestamp).toBeGreaterThan(0);
+  await undo(dear);
+  expect(now(gift)).toMatchObject({ clubIncome: 32, ...paid });
+  await undo(cheap);
+  expect(now(gift)).toMatchObject({ clubIncome: 40, ...paid });
+
+  // What was left there was undone as well: the money is the member's all the same.
+  await move(dear);
+  await undo(gift);
+  await undo(dear);
+  expect(income()).toBe(0);
+  const credit = ledgerOf(world)('saltmarsh').live(({ description }) => description.includes(gift.reference));
+  expect(credit).toMatchObject([{ amount: 32, clubIncome: 32, ...paid }]);
+});
+
+it('asks for less at another rate, too, of who has paid or was credited a part', async () => {
+  const { charge, named, ask, id } = await setUp();
+  const adult = await named('Adult membership');
+  const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
+  const credit = (amount: number) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome: -1, notes: 'Helped' },
+    });
+  const change = async ({ currentStripeInvoiceProductId }: { currentStripeInvoiceProductId: number }) =>
+    ask('Wren Ito', 'transferInvoicesProduct', {
+      ...{ stripeInvoiceId, targetUserAccountId: id('Wren Ito'), notifyUser: false, livemode: true },
+      stripeInvoiceProductId: currentStripeInvoiceProductId,
+    });
+  await credit(30);
+  const student = adult.concessionaryProducts[0]!;
+  expect((await change(student)).updatedInvoices).toMatchObject([{ amount: 60, amountCash: 60 }]);
+  expect((await change(adult)).updatedInvoices).toMatchObject([{ amount: 150 }]);
+  await expect(change(await named('Adult membership in instalments'))).rejects.toThrow('Conflict');
+  await credit(70);
+  await expect(change(student)).rejects.toThrow('Conflict');
+});
+
 it('keeps a credit for a member who owes nothing', async () => {
   const { ask, id, world } = await setUp();
   empty(world);

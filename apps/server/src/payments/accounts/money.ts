@@ -7,7 +7,7 @@ import { clubFor } from '../../session/clubs';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { cardAccount, debitAccount, payer } from '../doors';
-import { ledgerOf } from '../invoices/ledger';
+import { knownLedgers, ledgerOf } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
@@ -106,7 +106,12 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   }),
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
     insist(!pass, 'Please sign in to change this');
-    return { goCardlessMandate: mandatesOf(world).cancel(userId, goCardlessMandateId) };
+    const goCardlessMandate = mandatesOf(world).cancel(userId, goCardlessMandateId);
+    // What it was to pay is due again, in each of the person's clubs.
+    for (const ledger of knownLedgers(world).values()) {
+      ledger.endDebits(goCardlessMandate.goCardlessMandateId);
+    }
+    return { goCardlessMandate };
   }),
 };
 

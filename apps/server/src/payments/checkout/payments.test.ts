@@ -1,9 +1,12 @@
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
+import { clockOf } from '../../clock';
+import { day } from '../../demo/tools';
 import { calendarOf } from '../../events/state';
 import type { Session } from '../../handlers';
 import { setUp, treasurer } from '../../testing/club-money';
+import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
@@ -151,4 +154,29 @@ it('puts who joins a team on the group above it where the club wants that, also 
   };
   expect(await join('Tomasz Quill', 'Team alone', false)).toEqual([true, false]);
   expect(await join('Wren Ito', 'Team and section', true)).toEqual([true, true]);
+});
+
+it('takes a direct debit after some days, unless its owner has withdrawn the mandate', async () => {
+  const { world, ask, charge, id, named, pay, kept } = await shoppers();
+  const mandates = mandatesOf(world);
+  const sign = () => {
+    mandates.complete(mandates.begin(id('Wren Ito'), 'Joint account'));
+    return mandates.of(id('Wren Ito')).at(-1)!.goCardlessMandateId;
+  };
+  const order = async () => {
+    const goCardlessMandateId = sign();
+    const [bottle] = await charge(await named('Water bottle'), 'Wren Ito');
+    await pay('Wren Ito', [bottle!], { goCardlessMandateId });
+    expect(kept(bottle!)).toMatchObject({ goCardlessStatus: 'PENDING', paidTimestamp: -1 });
+    return { bottle: bottle!, goCardlessMandateId };
+  };
+  const [first, second] = [await order(), await order()];
+  await ask('Wren Ito', 'deleteGoCardlessMandate', second);
+  clockOf(world).goOn(3 * day);
+  expect(kept(first.bottle).paidTimestamp).toBe(-1);
+  clockOf(world).goOn(2 * day);
+  expect(kept(first.bottle)).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 6.5 });
+  expect(kept(first.bottle).paidTimestamp).toBeGreaterThan(0);
+  expect(kept(second.bottle)).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
+  await ask(treasurer, 'markCashPayment', { ...second.bottle, collectorId: 0 });
 });

@@ -23,6 +23,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     insist(!isOnline, 'This was paid online. Refund it instead.');
     insist(invoice.amount && !isCredit(invoice), 'There is nothing to pay for this');
+    giveBack(invoice, session);
     const fields = { ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) };
     return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
@@ -112,7 +113,7 @@ function insistOwed(invoice: KeptInvoice): void {
 
 const unpaid: Partial<KeptInvoice> = {
   ...{ paidTimestamp: -1, paymentType: null, paidById: 0, collectedById: 0, clubIncome: 0 },
-  ...{ goCardlessStatus: null, goCardlessMandateId: 0 },
+  ...{ goCardlessStatus: null, goCardlessMandateId: 0, paidFrom: undefined },
 };
 
 function paidBy(
@@ -145,6 +146,22 @@ function take(
 const taxChange = (before: number, now: number, { invoiceProducts: [line] }: KeptInvoice) =>
   before === now ? {} : { amountVat: taxIn(now, line?.vat) };
 
+const partlyPaid = 'Conflict: part of this has already been paid';
+
+/** Of another price, too, only that is asked which isn't paid or credited yet. */
+function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<KeptInvoice> {
+  const { takenOff = 0 } = invoice;
+  if (!takenOff) return asked;
+  const { amount = 0, amountCash = amount, invoiceProducts = [] } = asked;
+  insist(takenOff <= amountDue({ amount, amountCash }), partlyPaid);
+  const less = (price: number) => fromMinor(Math.max(0, inMinor(price) - inMinor(takenOff)));
+  const left = { amount: less(amount), amountCash: less(amountCash) };
+  return {
+    ...{ ...asked, ...left, amountVat: taxIn(left.amount, invoiceProducts[0]?.vat) },
+    ...(!left.amount && !left.amountCash && paidBy(invoice, 'CREDIT')),
+  };
+}
+
 /** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */
 function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
@@ -158,7 +175,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   insist(isIt(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
-  insist(plan.every(isOpen), 'Conflict: part of this has already been paid');
+  insist(plan.every(isOpen), partlyPaid);
   const [first = invoice] = plan;
   const wanted = first.stripeInvoiceItems.map((item) => ({
     ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
@@ -168,20 +185,19 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
+  const isSamePlan = stripeInvoiceProduct.instalmentCount === plan.length;
+  insist(isSamePlan || !plan.some(({ takenOff }) => takenOff), partlyPaid);
   // Who chose another price for themselves reads of no change that somebody made.
   const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
 
-  if (stripeInvoiceProduct.instalmentCount === plan.length) {
+  if (isSamePlan) {
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
       ...{ userAccountId: id, notes, stripeInvoiceProduct: price },
     }));
-    return plan.map(({ stripeInvoiceId }, at) =>
-      ledger.change(
-        stripeInvoiceId,
-        { ...amounts(items, at), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp },
-        session,
-      ),
-    );
+    const changes = plan.map((one, at) => ({
+      ...{ ...leftOf(amounts(items, at), one), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp },
+    }));
+    return plan.map(({ stripeInvoiceId }, at) => ledger.change(stripeInvoiceId, changes[at]!, session));
   }
   const request = {
     ...{ targetUserAccountId: userAccountId, eventFixtureId, description, sendNotification: notifyUser },
@@ -219,8 +235,8 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           {
             ...paidBy(invoice, paymentType),
             ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
-            collectedById,
-            notes: noted(invoice, wish.notes),
+            ...taxChange(invoice.amount, fromMinor(wanted), invoice),
+            ...{ collectedById, notes: noted(invoice, wish.notes), paidFrom: existing },
           },
           session,
         )
@@ -243,6 +259,29 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   // The money is there, only its invoice is another.
   const [creditStripeInvoice] = ledger.add([{ ...credit, paymentType, clubIncome: fromMinor(moved) }]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
+}
+
+/** Money that had come from another invoice pays for that one again. */
+function giveBack({ paidFrom: before, ...invoice }: KeptInvoice, session: Session): void {
+  if (!before) return;
+  const ledger = ledgerOf(session.world)(session.club);
+  const from = ledger.latest(before.stripeInvoiceId) ?? before;
+  const paymentType = invoice.paymentType ?? 'CASH';
+  const money = inMinor(amountAsked(invoice));
+  const isEmpty = from.refundedTimestamp > -1;
+  if (!isEmpty && !(isPaid(from) && from.paymentType === paymentType)) {
+    // What was left there was undone, or paid in another way.
+    const credit = creditNote(from, money, '', session);
+    ledger.add([{ ...credit, paymentType, clubIncome: fromMinor(money) }]);
+    return;
+  }
+  const amount = fromMinor(money + (isEmpty ? 0 : inMinor(amountAsked(from))));
+  const isWhole = amount === amountAsked(before);
+  const { amountCash, amountVat, amendedAmountTimestamp } = before;
+  const asked = isWhole
+    ? { amount: before.amount, amountCash, amountVat, amendedAmountTimestamp }
+    : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
+  ledger.change(from.stripeInvoiceId, { ...asked, refundedTimestamp: -1, clubIncome: amount }, session);
 }
 
 function giveCredit({ stripeInvoiceId: named, amount, notes }: Asked<'recordPartPayment'>, session: Session) {
@@ -284,6 +323,7 @@ function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<K
     ...{ amount, amountCash: less(invoice.amountCash ?? invoice.amount), notes: noted(invoice, notes) },
     amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
     amendedAmountTimestamp: Date.now(),
+    takenOff: fromMinor(inMinor(invoice.takenOff ?? 0) + minor),
   };
 }
 

@@ -13,7 +13,12 @@ import { demoInvoices } from './demo';
 const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
 
 /** What somebody was asked to pay, as the club keeps it. `billsFor` says who may see it. */
-export type KeptInvoice = Unseen<Invoice>;
+export type KeptInvoice = Unseen<Invoice> & {
+  /** The invoice whose money pays for this one, as it was before. Neither of these is sent. */
+  paidFrom?: KeptInvoice;
+  /** What credits, and the money of other invoices, took off the price. */
+  takenOff?: number;
+};
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */
 type Progress = Partial<
@@ -140,6 +145,23 @@ export class Ledger {
     Object.assign(invoice, fields, { paidById, editedTimestamp: this.now() });
     joinTeams(this.world, this.club, invoice);
     return this.show(invoice);
+  }
+
+  /** The money that a bank was to take is there. */
+  receive(stripeInvoiceId: number, paidTimestamp: number): void {
+    const invoice = this.record(stripeInvoiceId);
+    const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome: invoice.amount };
+    Object.assign(invoice, paid, { editedTimestamp: this.now() });
+  }
+
+  /** What a bank hasn't taken yet it never will, since its owner has withdrawn the mandate. */
+  endDebits(goCardlessMandateId: number): void {
+    for (const invoice of this.all()) {
+      const isComing = isCollected(invoice) && invoice.paidTimestamp < 1;
+      if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
+      const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0 } as const;
+      Object.assign(invoice, { ...before, goCardlessStatus: 'FAILED', editedTimestamp: this.now() });
+    }
   }
 
   /** Marks all that was paid with a payment which the provider has. A second time it changes nothing. */

@@ -130,8 +130,8 @@ export function toldTo(session: Session): (invoice: KeptInvoice) => boolean {
 export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) => Invoice[] {
   const isTold = toldTo(session);
   return (invoices) =>
-    invoices.filter(isTold).map(({ unseen, ...invoice }) => {
-      void unseen;
+    invoices.filter(isTold).map(({ unseen, paidFrom, takenOff, ...invoice }) => {
+      void [unseen, paidFrom, takenOff];
       return invoice;
     });
 }

@@ -2,6 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
+import { concerned } from '@app/payments/invoices/data/membership-rows';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { productsFor } from '@app/payments/invoices/data/product-choice';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
@@ -354,14 +355,16 @@ export class EventFeesService {
     else await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
-  /** Takes something off what a member owes, first for this event. */
+  /** Takes something off what is owed for a member, first for this event. Their family's other bills stay. */
   async assignCreditNote(member: Contact, { eventFixtureId }: EventFixture): Promise<void> {
     const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;
-    const owed = invoices.filter((invoice) => !isCredit(invoice) && !isCollected(invoice));
+    const owed = invoices.filter(
+      (invoice) =>
+        !isCredit(invoice) && !isCollected(invoice) && concerned(invoice).has(member.userAccountId),
+    );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
-    if (due)
-      await this.invoiceOptions.applyCreditNote({ ...due, contact: member }, this.user.getCurrentUser());
+    if (due) await this.invoiceOptions.applyCreditNote(due, this.user.getCurrentUser());
     else {
       void this.toasts.presentToast(
         this.language.text('events.detail.owesNothing', { name: member.firstName }),

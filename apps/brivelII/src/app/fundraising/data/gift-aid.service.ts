@@ -16,12 +16,13 @@ export class GiftAidService {
   private readonly modals = inject(ModalService);
 
   /** After a payment. The donation is made, whatever becomes of this. */
-  async offer(paid: readonly Pick<Invoice, 'amount' | 'invoiceProducts'>[]): Promise<void> {
+  async offer(paid: readonly Pick<Invoice, 'amount' | 'stripeInvoiceItems'>[]): Promise<void> {
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
-    const donations = paid.flatMap(({ amount, invoiceProducts }) => {
-      const given = invoiceProducts.filter((line) => line.stripeProductTypeId === ProductType.Donation);
+    const donations = paid.flatMap(({ amount, stripeInvoiceItems }) => {
+      const lines = stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
+      const given = lines.filter((line) => line.stripeProductTypeId === ProductType.Donation);
       // A price says less than what was given: the club may have changed that, and instalments have their own.
-      if (given.length && given.length === invoiceProducts.length) return amount;
+      if (given.length && given.length === lines.length) return amount;
       return given.length ? sumOf(given.map(({ cost }) => cost)) : [];
     });
     if (!donations.length || countryCode.toLowerCase() !== 'gb') return;

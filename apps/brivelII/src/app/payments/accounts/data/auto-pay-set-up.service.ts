@@ -47,8 +47,7 @@ export class AutoPaySetUpService {
     // Who changes to another club meanwhile sets nothing up there.
     const club = this.clubs.getCurrentClub();
     for (const { product, autoPay } of products.filter((one) => !!one.product.autoPay !== one.autoPay)) {
-      const media = (product.clubMedias ?? []).map(({ clubMediaId }) => clubMediaId);
-      if (!(await this.cps.saveProduct({ ...product, autoPay }, [], media))) return false;
+      if (!(await this.cps.changeProduct(product, { autoPay }))) return false;
     }
     const saved = await this.account.changeClub(club.club, ({ clientSettings }) => ({
       ...limits,

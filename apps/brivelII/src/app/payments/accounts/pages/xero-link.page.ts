@@ -70,8 +70,7 @@ export class XeroLinkPage {
   protected readonly saveAccountCodes = new Task(async () => {
     for (const product of this.noAccountCodeProducts()) {
       const accountCode = this.codes().get(product.stripeProductId);
-      const media = (product.clubMedias ?? []).map(({ clubMediaId }) => clubMediaId);
-      if (accountCode && !(await this.cps.saveProduct({ ...product, accountCode }, [], media))) return;
+      if (accountCode && !(await this.cps.changeProduct(product, { accountCode }))) return;
     }
     this.codes.set(new Map());
     this.loading.reload();

@@ -240,7 +240,9 @@ export class ContactInvoiceComponent {
   protected readonly showsEdit = computed(() => {
     const { paidTimestamp, goCardlessStatus, failNotes } = this.invoice();
     const isOpen = paidTimestamp === -1 && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
-    return isOpen && (this.showEdit() || this.adminView()) && !this.selectable();
+    // Nobody takes a payment for what the club owes.
+    const isBill = this.kind() !== ProductType.Credit;
+    return isOpen && isBill && (this.showEdit() || this.adminView()) && !this.selectable();
   });
   private readonly canDelete = computed(
     () => this.isPayable() && !this.isOther() && isOwnWish(this.invoice(), this.currentUser().userAccountId),

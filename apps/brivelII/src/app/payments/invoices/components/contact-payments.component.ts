@@ -172,17 +172,10 @@ export class ContactPaymentsComponent {
     );
   }
 
+  /** For the member, whatever they owe. What is meant for one invoice is found in the menu of that one. */
   private async assignCreditNote(): Promise<void> {
-    const invoices = await this.clubInvoices.getPaymentsDue(this.userAccountId());
-    if (!invoices) return;
-    const due = invoices.find(
-      (invoice) =>
-        !isCollected(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Credit,
-    );
-    if (due) await this.invoiceOptions.applyCreditNote(due, this.currentUser());
-    else if (await this.invoiceOptions.giveCredit(this.userAccount(), this.currentUser())) {
-      void this.toasts.presentToast('contactPayments.credited');
-    }
+    if (!(await this.invoiceOptions.giveCredit(this.userAccount(), this.currentUser()))) return;
+    void this.toasts.presentToast('contactPayments.credited');
     this.currentSection.set('paymentsDue');
   }
 

@@ -18,6 +18,7 @@ import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { amountAsked, amountDue, instalmentNumber } from '@common/invoices';
 import { fullName, relativeIds } from '@common/members';
+import { isSame } from '@common/merge-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -208,10 +209,11 @@ export class InvoiceOptionsService {
       const { stripeInvoiceId, contact } = invoice;
       const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
       const sending = this.sending<Invoice | false>(invoice);
-      const save = async ({ cardCost, cashCost, notes }: ChangedAmounts) => {
-        const request = { stripeInvoiceId, amount: Number(cardCost), amountCash: Number(cashCost), notes };
-        return !!(await sending.start(() => this.invoices.editInvoice(request)));
-      };
+      const save = async (typed: ChangedAmounts) =>
+        !!(await sending.start(async () => {
+          const now = (await this.latest(invoice)) ?? invoice;
+          return this.invoices.editInvoice({ stripeInvoiceId, ...overOthers(typed, invoice, now) });
+        }));
       const inputs = { header: 'teamPayments.editInvoice', message, invoice, save };
       await this.modals.open(editInvoiceAmounts, inputs, sheet);
       const updated = await sending.end();
@@ -463,6 +465,16 @@ export class InvoiceOptionsService {
   private format({ currency }: Invoice, amount: number): string {
     return this.money.format(amount, currency);
   }
+}
+
+/** What somebody else has changed while the form was open stays, unless it was changed here as well. */
+function overOthers({ cardCost, cashCost, notes }: ChangedAmounts, opened: Invoice, now: Invoice) {
+  const priceOf = ({ amount, amountCash = amount }: Invoice) => ({ amount, amountCash });
+  const typed = { amount: Number(cardCost), amountCash: Number(cashCost) };
+  return {
+    ...(isSame(typed, priceOf(opened)) ? priceOf(now) : typed),
+    notes: notes === (opened.notes ?? '').trim() ? (now.notes ?? '') : notes,
+  };
 }
 
 const nameOf = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>

@@ -21,6 +21,7 @@ import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, map, type Observable } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { LONG, MoneyRequestsService, noRequired, SHARED } from './money-requests.service';
+import { inOrder } from './product-picture';
 import { type EditedConcession, sentConcession, sentProduct } from './sent-product';
 
 /** Who is to choose one of some products. */
@@ -208,6 +209,15 @@ export class ClubProductsService {
       void this.getAllClubSeasons({ force: true });
       return false;
     }
+  }
+
+  /** Changes one thing about a product as it is now: since it was listed, somebody may have given it another price. */
+  async changeProduct({ stripeProductId }: Product, changes: Partial<Product>): Promise<boolean> {
+    const found = await this.getStripeProduct([stripeProductId], true);
+    const [latest] = found || [];
+    if (!latest) return false;
+    const medias = inOrder(latest.clubMedias).map(({ clubMediaId }) => clubMediaId);
+    return !!(await this.saveProduct({ ...latest, ...changes }, [], medias));
   }
 
   /** Also brings them back, with `isDeleted` false. Concessions have such ids, too. */
