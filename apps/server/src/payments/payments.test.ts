@@ -403,7 +403,7 @@ it('gives money back to the invoice from which it came when that payment is undo
   const whole = { amount: 41, amountCash: 40, clubIncome: 40, ...paid };
   await move(dear);
   const { stripeInvoice } = await undo(dear);
-  expect(stripeInvoice).toMatchObject({ paidTimestamp: -1, amount: 32 });
+  expect(stripeInvoice).toMatchObject({ paidTimestamp: -1, amount: 32, notes: dear.notes });
   expect(JSON.stringify(stripeInvoice)).not.toContain('paidFrom');
   expect(now(gift)).toMatchObject(whole);
 

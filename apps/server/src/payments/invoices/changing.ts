@@ -23,8 +23,13 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     insist(!isOnline, 'This was paid online. Refund it instead.');
     insist(invoice.amount && !isCredit(invoice), 'There is nothing to pay for this');
-    giveBack(invoice, session);
-    const fields = { ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) };
+    const { paidFrom } = invoice;
+    if (paidFrom) giveBack(invoice, paidFrom.invoice, session);
+    const fields = {
+      ...{ ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) },
+      // Why it counted as paid doesn't hold any more.
+      ...(paidFrom && { notes: paidFrom.notes }),
+    };
     return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 
@@ -236,7 +241,8 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
             ...paidBy(invoice, paymentType),
             ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
             ...taxChange(invoice.amount, fromMinor(wanted), invoice),
-            ...{ collectedById, notes: noted(invoice, wish.notes), paidFrom: existing },
+            ...{ collectedById, notes: noted(invoice, wish.notes) },
+            paidFrom: { invoice: existing, notes: invoice.notes },
           },
           session,
         )
@@ -262,8 +268,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
 }
 
 /** Money that had come from another invoice pays for that one again. */
-function giveBack({ paidFrom: before, ...invoice }: KeptInvoice, session: Session): void {
-  if (!before) return;
+function giveBack(invoice: KeptInvoice, before: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const from = ledger.latest(before.stripeInvoiceId) ?? before;
   const paymentType = invoice.paymentType ?? 'CASH';

@@ -14,8 +14,8 @@ const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'del
 
 /** What somebody was asked to pay, as the club keeps it. `billsFor` says who may see it. */
 export type KeptInvoice = Unseen<Invoice> & {
-  /** The invoice whose money pays for this one, as it was before. Neither of these is sent. */
-  paidFrom?: KeptInvoice;
+  /** The invoice whose money pays for this one, and what this one's notes said, as it was before. Nothing here is sent. */
+  paidFrom?: { invoice: KeptInvoice; notes?: string };
   /** What credits, and the money of other invoices, took off the price. */
   takenOff?: number;
 };
