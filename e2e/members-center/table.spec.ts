@@ -16,6 +16,14 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   const table = page.locator('app-members-center-main');
   const search = table.locator('ion-searchbar input');
   const offered = table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true });
+  const rows = table.locator('tbody tr:not([aria-hidden])');
+  server.trouble('clubRegistrationOptionAnswers', { refuse: 'Not today' });
+  // Else everybody would seem to lack the form.
+  await search.fill('!regFormComplete');
+  await expect(table.getByText(/^Nobody can say right now who has signed/)).toBeVisible();
+  await expect(rows).toHaveCount(0);
+  await table.getByRole('button', { name: 'Try again', exact: true }).click();
+  await expect(rows).not.toHaveCount(0);
   await search.fill('ingr');
   await search.press('Escape');
   await expect(offered).toBeHidden();
@@ -24,7 +32,7 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await offered.focus();
   await offered.press('Enter');
   await search.fill('haddad');
-  await expect(table.locator('tbody tr:not([aria-hidden])')).toHaveCount(1);
+  await expect(rows).toHaveCount(1);
 
   await table.getByRole('button', { name: 'Noor Haddad', exact: true }).click();
   const profile = page.locator('app-contact-detail');

@@ -150,7 +150,9 @@ export class MembersTableComponent implements OnInit {
           { inWaitingRoom: this.isWaitingRoom() },
         ),
   );
-  protected readonly count = computed(() => this.table.viewMembers()?.length);
+  protected readonly count = computed(() =>
+    this.table.formsUnknown() ? undefined : this.table.viewMembers()?.length,
+  );
 
   private readonly list = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -382,7 +384,7 @@ export class MembersTableComponent implements OnInit {
       default:
         return profileValue(column, fields, {
           ...{ labels: this.table.labels(), seasonId: this.table.seasonId(), day },
-          signed: this.table.signed() ?? new Set(),
+          signed: this.table.signed(),
         });
     }
   }

@@ -27,9 +27,9 @@ export class ChaseFormsService {
       if (!isSure) return;
       if (!(await table.makeVisible())) return;
     } else if (!(await table.checkRegDetails())) return;
-    const members = table.members();
-    if (!members) return this.say('membersCenter.chase.notReady');
-    await this.links.chase(unsigned(members, table.signed() ?? new Set()));
+    const [members, signed] = [table.members(), table.signed()];
+    if (!members || !signed) return this.say('membersCenter.chase.notReady');
+    await this.links.chase(unsigned(members, signed));
   }
 
   private async say(header: string, message?: string): Promise<void> {

@@ -126,7 +126,17 @@ export class MembersTableService {
 
   private checking?: Promise<ReadonlySet<number> | undefined>;
   /** The server couldn't say it, and isn't asked again before the person does something about it. */
-  private isUntold = false;
+  private readonly isUntold = signal(false);
+  private readonly asksForForms = computed(() => asksForForms([...this.searchList(), this.typed()]));
+  /**
+   * The search asks who has signed the form, and nobody can say it, or not to this person. It finds nobody then: else
+   * a letter to all who haven't signed would go to everybody.
+   */
+  readonly formsUnknown = computed<'untold' | 'unseen' | undefined>(() => {
+    if (!this.asksForForms() || this.signed()) return undefined;
+    if (!this.rights().clubAdmin) return 'unseen';
+    return this.isUntold() ? 'untold' : undefined;
+  });
 
   private readonly candidates = computed<Contact[] | undefined>(() => {
     const [members, scope, club, tags] = [
@@ -156,7 +166,8 @@ export class MembersTableService {
   /** What the table shows; undefined while it loads. */
   readonly viewMembers = computed(() => {
     const [sorted, tags, typed] = [this.sorted(), this.searchList(), this.typed()];
-    if (!sorted || (!tags.length && !typed.trim())) return sorted;
+    if (!sorted?.length || (!tags.length && !typed.trim())) return sorted;
+    if (this.asksForForms() && !this.signed()) return this.formsUnknown() ? [] : undefined;
     return searchMembers(sorted, [...tags, typed], {
       labels: this.labels(),
       addressBookId: this.currentClub().addressBookId,
@@ -217,12 +228,11 @@ export class MembersTableService {
     effect(() => this.products.setSelectedUsers(this.selectedUsers()));
     inject(DestroyRef).onDestroy(() => this.products.setSelectedUsers([]));
     effect(() => {
-      const wantsForms =
-        this.columns()['reFormComplete']?.visible || asksForForms([...this.searchList(), this.typed()]);
+      const wantsForms = this.columns()['reFormComplete']?.visible || this.asksForForms();
       // The server tells nobody else.
       const maySee = this.rights().clubAdmin;
       // Where nobody is listed, there is nothing to say about forms.
-      if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold)
+      if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold())
         untracked(() => void this.checkRegDetails());
     });
     const isLoaded = computed(() => !!this.allMembers());
@@ -270,7 +280,7 @@ export class MembersTableService {
   }
 
   setTags(tags: readonly string[]): void {
-    this.isUntold = false;
+    this.isUntold.set(false);
     this.searchList.set(sortedTags(tags));
   }
 
@@ -339,7 +349,7 @@ export class MembersTableService {
 
   /** Asks the server for all members again. */
   async reload(): Promise<void> {
-    this.isUntold = false;
+    this.isUntold.set(false);
     this.signed.set(undefined);
     await this.centre.loadMembers();
   }
@@ -354,7 +364,7 @@ export class MembersTableService {
     this.checking ??= this.forms.whoSigned();
     const signed = await this.checking;
     this.checking = undefined;
-    this.isUntold = !signed;
+    this.isUntold.set(!signed);
     // Else everybody would seem to lack it.
     if (signed) this.signed.set(signed);
     return !!signed?.size;
