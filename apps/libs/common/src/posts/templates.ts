@@ -89,6 +89,7 @@ const kinds: Record<Kind, readonly string[]> = {
   teamsheet: ['headline.text', ...match.slice(0, 5), ...people, 'staffHeading.text', ...photos],
   result: [
     ...match,
+    'teamName.wrap',
     'headline.text',
     'competition.text',
     'homeFixture.text',
@@ -233,6 +234,20 @@ export function wouldShow(templateId: string, modifications: Modifications, chan
   const template = templates.find(({ id }) => atService(id) === templateId);
   const drawn = (told: Modifications) => template && drawTemplate(template, told).replaceAll('\u00a0', ' ');
   return !template || drawn(modifications) !== drawn({ ...modifications, ...change });
+}
+
+const onTheLeft = new Map<string, boolean>();
+
+/**
+ * Whether a design has its headline on the left as long as nobody chose a side. It is the same for all posts, so it is
+ * found out once.
+ */
+export function beginsLeft(templateId: string, isMoved: boolean): boolean {
+  const key = `${templateId} ${isMoved}`;
+  const words = { 'headline.text': 'A', 'teamName.text': 'A', ...(isMoved && { 'headline.y': '1%' }) };
+  const isLeft = onTheLeft.get(key) ?? !wouldShow(templateId, words, { 'headline.x_alignment': '0%' });
+  onTheLeft.set(key, isLeft);
+  return isLeft;
 }
 
 /** How wide and high a player's picture stands in a design, whichever way that draws it. */

@@ -1,10 +1,9 @@
-import { Component, computed, inject, signal } from '@angular/core';
+import { Component, computed, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { reads, wouldShow } from '@common/posts/templates';
+import { beginsLeft, reads } from '@common/posts/templates';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { RenderModificationsService } from '../data/render-modifications.service';
 import { templateOf } from '../data/rendering.service';
 import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
@@ -18,8 +17,6 @@ import { SectionFrameComponent } from './section-frame.component';
   styleUrl: './sections.css',
 })
 export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
-  private readonly renderer = inject(RenderModificationsService);
-
   protected readonly introFields = ['introHeadline', 'introSubHeading'] as const;
   protected readonly placing = signal(false);
   protected readonly hasAlignment = computed(
@@ -29,9 +26,9 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   );
   /** Until somebody chooses a side, a design has its own. */
   protected readonly alignment = computed(() => {
-    const told = this.renderer.build(this.post(), this.currentClub(), true);
-    const isLeft = !wouldShow(templateOf(this.post()), told, { 'headline.x_alignment': '0%' });
-    return this.data().alignment ?? (isLeft ? 'Left' : undefined);
+    const { alignment, headlinePosition = 0, headlineScale = 100 } = this.data();
+    const isMoved = headlinePosition !== 0 || headlineScale !== 100;
+    return alignment ?? (beginsLeft(templateOf(this.post()), isMoved) ? 'Left' : undefined);
   });
   protected readonly hasTitle = computed(() => !!this.data().hasTitle && this.post().type !== 'squad');
   protected readonly placeholder = computed(
