@@ -71,6 +71,14 @@ it('says where and when also when that takes long, in letters that can be read',
   }
 });
 
+it('has the score of who lost no higher than that of who won', () => {
+  for (const design of designs('result')) {
+    const drawn = drawTemplate(design, { ...post, 'homeScore.text': '102', 'awayScore.text': '98' });
+    const size = (text: string) => Number(new RegExp(`font-size="([\\d.]+)"[^>]*>${text}<`).exec(drawn)?.[1]);
+    expect(size('98'), `${design.theme} ${design.format}`).toBeLessThanOrEqual(size('102'));
+  }
+});
+
 it('keeps scores free of the sponsors', () => {
   const sponsor = { 'Sponsor1.text': 'Bakery' };
   for (const design of designs('result')) {

@@ -90,9 +90,14 @@ export class RenderModificationsService {
       const name = nameText(contact, style, '').trim().replace(/\s+/g, ' ');
       goals.set(name, [...(goals.get(name) ?? []), String(goal.time)]);
     }
-    return [...goals]
-      .map(([name, minutes]) => [name, minutes.filter(Boolean).join(', ')].filter(Boolean).join(' '))
-      .join('\u00a0· ');
+    return (
+      [...goals]
+        // No line ends between somebody and their minutes.
+        .map(([name, minutes]) =>
+          [name, minutes.filter(Boolean).join(',\u00a0')].filter(Boolean).join('\u00a0'),
+        )
+        .join('\u00a0· ')
+    );
   }
 
   private events(data?: {
