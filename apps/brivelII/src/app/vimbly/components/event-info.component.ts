@@ -1,10 +1,10 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, effect, inject, signal } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { wouldShow } from '@common/posts/templates';
+import { reads, wouldShow } from '@common/posts/templates';
 import { CRICKET, cricketScore, hasScore } from '@common/scores';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import type { NameFormat, VimblyPost } from '@common/wire/vimbly';
@@ -27,6 +27,9 @@ const playersOf = (post: VimblyPost) =>
   sectionOf(post, 'Players')
     ?.data.teamsheet?.map(({ userAccountId }) => userAccountId)
     .join();
+
+/** Milliseconds. */
+const PAUSE = 300;
 
 const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
 
@@ -139,11 +142,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   );
 
   /** Most names stand on one line anyway. */
-  protected readonly canWrap = computed(() => {
-    const { wrapTeamName = false } = this.data();
-    const told = this.renderer.build(this.post(), this.currentClub(), true);
-    return wouldShow(templateOf(this.post()), told, { 'teamName.wrap': String(wrapTeamName) });
-  });
+  protected readonly canWrap = signal(false);
 
   /** Offers matches that were played for a result, and else those to come. */
   protected readonly addEvent = new Task(async () => {
@@ -163,6 +162,16 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
 
   constructor() {
     super();
+    // Only drawing it tells, so that waits until the person pauses.
+    effect((changed) => {
+      const [post, club, isWrapped] = [this.post(), this.currentClub(), !!this.data().wrapTeamName];
+      if (!reads(templateOf(post), 'teamName.wrap')) return this.canWrap.set(false);
+      const timer = setTimeout(() => {
+        const told = this.renderer.build(post, club, true);
+        this.canWrap.set(wouldShow(templateOf(post), told, { 'teamName.wrap': String(isWrapped) }));
+      }, PAUSE);
+      changed(() => clearTimeout(timer));
+    });
   }
 
   protected wrap(wrapTeamName: boolean): void {
@@ -185,7 +194,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const asWritten = { competitionId: -1, locationAddress: null, matchLocation: '' };
     const shown = { ...eventFixture, ...modifications, ...asWritten, eventType: 'Fixture' as const };
     const answer = await this.openForm(shown, true);
-    if (answer?.modifications) this.update({ modifications: answer.modifications });
+    if (!answer?.modifications) return;
+    // The calendar may have changed while the form was open.
+    const now = this.data().modifications ?? modifications;
+    this.update({ modifications: this.matches.withOwn(modifications, answer.modifications, now) });
   }
 
   private async create(): Promise<void> {
@@ -197,14 +209,19 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     // While one match still brings its players, the next one may be chosen.
     const before = (this.former ??= this.post());
     const isSame = event?.eventFixtureId === sectionOf(before, 'EventInfo')?.data.eventFixtureId;
-    const none = { eventFixtureId: undefined, eventFixture: undefined, modifications: undefined };
+    const none = {
+      ...{ eventFixtureId: undefined, eventFixture: undefined },
+      ...{ modifications: undefined, fromCalendar: undefined },
+    };
     this.update(event ? await this.matches.chosen(event) : none);
     const coming = isSame ? {} : await this.newPosts.comingWith(event, before);
     if (this.data().eventFixtureId !== event?.eventFixtureId) return;
     this.former = undefined;
     const isStill = (shown: (post: VimblyPost) => unknown) => shown(this.post()) === shown(before);
     if (coming.Media && isStill(mediumOf)) this.postUpdater().change('Media', coming.Media);
-    if (coming.Players && isStill(playersOf)) this.postUpdater().change('Players', coming.Players);
+    if (!coming.Players) return;
+    // Who stays was picked for another match.
+    this.postUpdater().change('Players', isStill(playersOf) ? coming.Players : { pickedIds: undefined });
   }
 
   private openForm(eventFixture: Partial<EventFixture>, modify: boolean) {

@@ -1,15 +1,28 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { firstKnown } from '@common/first-known';
+import { isSame } from '@common/merge-changes';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/vimbly';
+
+type Words = EventInfoModifications;
+
+/** What belongs together: whoever writes a score means both sides of it, and who scored. */
+const parts: (keyof Words)[][] = [
+  ...(['teamName', 'opponent', 'startDate', 'matchTime', 'homeFixture'] as const).map((field) => [field]),
+  ['homeScore', 'awayScore', 'statistics'],
+  ['location'],
+  ['competition'],
+];
 
 /** Tells a match of the club as a graphic shows it. */
 @Injectable({ providedIn: 'root' })
 export class EventModificationsService {
   private readonly labels = inject(ContactLabelService);
   private readonly competitions = inject(CompetitionsService);
+  private readonly dates = inject(DateTimeService);
 
   async getEventModifications(event: EventFixture): Promise<EventInfoModifications> {
     const { locationAddress, matchLocation, competitionId, contactLabelIds } = event;
@@ -40,10 +53,28 @@ export class EventModificationsService {
 
   /** The section's data for a match. */
   async chosen(event: EventFixture): Promise<VimblyEventInfoData> {
+    const modifications = await this.getEventModifications(event);
+    const { eventFixtureId } = event;
+    return { eventFixtureId, eventFixture: event, modifications, fromCalendar: modifications };
+  }
+
+  /** The match as it is `now`, with what somebody wrote themselves since it was `before`. */
+  withOwn(before: Words, written: Words, now: Words): Words {
+    const [known, own] = [this.shown(before), this.shown(written)];
+    const kept = parts.filter((fields) => fields.some((field) => !isSame(known[field], own[field])));
+    return { ...now, ...Object.fromEntries(kept.flat().map((field) => [field, written[field]])) };
+  }
+
+  /** A form knows the day and the hour, each for itself. */
+  private shown(words: Words): Record<keyof Words, unknown> {
+    const { startDate, matchTime, location } = words;
+    const as = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
     return {
-      eventFixtureId: event.eventFixtureId,
-      eventFixture: event,
-      modifications: await this.getEventModifications(event),
+      ...{ platformData: undefined, statistics: undefined },
+      ...words,
+      startDate: as(startDate, 'yyyy-MM-dd'),
+      matchTime: as(matchTime, 'HH:mm'),
+      location: location.trim(),
     };
   }
 }

@@ -46,7 +46,7 @@ export interface StartData {
 /** Parts of a post that follow its match. */
 interface Coming {
   Media: VimblyMediaSectionData;
-  Players: Pick<VimblyPlayersData, 'teamsheet'>;
+  Players: Pick<VimblyPlayersData, 'teamsheet' | 'pickedIds'>;
 }
 
 /** A picture in the middle of its frame. */
@@ -135,7 +135,7 @@ export class NewPostService {
     const players = async (): Promise<VimblySection> => ({
       type: 'Players',
       data: {
-        teamsheet: await this.teamsheet(type, start),
+        ...picked(await this.teamsheet(type, start)),
         subStaff: [],
         nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
         displayCol: 'shirtNo',
@@ -256,7 +256,9 @@ export class NewPostService {
       !players || !!players.subStaff?.length || !(await this.isPicked(players, eventFixtureId));
     return {
       ...(photo && { Media: photo.data as Coming['Media'] }),
-      ...(!isOwnSheet && { Players: { teamsheet: event ? await this.picked(event) : [] } }),
+      ...(players && {
+        Players: isOwnSheet ? { pickedIds: undefined } : picked(event ? await this.picked(event) : []),
+      }),
     };
   }
 
@@ -324,9 +326,7 @@ export class NewPostService {
   }
 
   /** Who plays, as far as that is known. */
-  private async picked({
-    eventFixtureId,
-  }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
+  async picked({ eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
     const all = await this.events.invitedTo(eventFixtureId);
     await this.membersKnown();
@@ -337,5 +337,11 @@ export class NewPostService {
     });
   }
 }
+
+/** As they were taken over. */
+const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({ teamsheet, pickedIds: idsOf(teamsheet) });
+
+export const idsOf = (people: readonly VimblyTeamsheetPerson[]) =>
+  people.flatMap(({ userAccountId = 0 }) => userAccountId || []);
 
 const late = (time: number) => new Promise<undefined>((resolve) => setTimeout(resolve, time));

@@ -35,6 +35,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, merge, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
+import { LatestMatchesService } from '../data/latest-matches.service';
 import { PostSaver } from '../data/post-saver';
 import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
@@ -83,6 +84,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly people = inject(PublishedPeopleService);
   private readonly utils = inject(GeneralUtilsService);
   private readonly errors = inject(ErrorHandler);
+  private readonly latest = inject(LatestMatchesService);
 
   /** The post that is open. */
   readonly socialPostUpdater = input.required<PostUpdater>();
@@ -170,6 +172,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         takeUntilDestroyed(),
       )
       .subscribe(() => this.saver().debounceChange(this.processing()));
+    toObservable(this.saver)
+      .pipe(
+        switchMap(() => this.latest.watch(this.socialPostUpdater(), this.currentClub())),
+        takeUntilDestroyed(),
+      )
+      .subscribe((post) => this.follow(post));
     merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missed)
       .pipe(takeUntilDestroyed())
       .subscribe(({ vimblyPost, error }) => {
@@ -270,6 +278,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       if (!(error instanceof RequestError)) throw error;
       this.fail(error.message);
     }
+  }
+
+  /** The calendar says something else. Nobody has begun a post by that alone. */
+  private follow(post: VimblyPost): void {
+    if (post.vimblyPostId > 0) this.socialPostUpdater().next({ ...post, updateThumb: true });
+    else this.saver().publish(post);
   }
 
   private generated({ status, generatedClubMedia, generatedClubMediaId }: VimblyPost, error?: string): void {

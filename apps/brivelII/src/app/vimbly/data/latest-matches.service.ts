@@ -1,0 +1,117 @@
+import { inject, Injectable } from '@angular/core';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { isLiveEvent } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyEventsSectionData, VimblyPost } from '@common/wire/vimbly';
+import { concatMap, distinctUntilChanged, EMPTY, from, map, merge, type Observable, switchMap } from 'rxjs';
+import { EventModificationsService } from './event-modifications.service';
+import { GraphicFixturesService } from './graphic-fixtures.service';
+import { idsOf, NewPostService } from './new-post.service';
+import { RenderModificationsService } from './render-modifications.service';
+import { type PostUpdater, sectionOf, withSection } from './sections';
+
+type Change = (post: VimblyPost) => VimblyPost;
+
+/** The calendar goes on while a post lies about: it shows its matches as they are, with what people wrote themselves. */
+@Injectable({ providedIn: 'root' })
+export class LatestMatchesService {
+  private readonly events = inject(EventFixtureService);
+  private readonly fixtures = inject(GraphicFixturesService);
+  private readonly matches = inject(EventModificationsService);
+  private readonly newPosts = inject(NewPostService);
+  private readonly renderer = inject(RenderModificationsService);
+
+  /** The post that is open, whenever it has to look different. */
+  watch(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
+    // The product's own people see posts whose matches they don't.
+    if (updater.value.dravoVoucherId !== club.dravoVoucherId) return EMPTY;
+    // Each row of a list has a new id whenever it is told.
+    const drawn = (post: VimblyPost) =>
+      JSON.stringify(this.renderer.build(post, club, true), (key, value) => (key === 'id' ? '' : value));
+    const chosen = updater.pipe(
+      map((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId ?? -1),
+      distinctUntilChanged(),
+    );
+    const ofMatch = chosen.pipe(switchMap((id) => (id > 0 ? this.changesOf(id, updater) : EMPTY)));
+    return merge(ofMatch, this.changesOfList(updater.value)).pipe(
+      switchMap((change) => {
+        const post = change(updater.value);
+        return drawn(post) === drawn(updater.value) ? EMPTY : [post];
+      }),
+    );
+  }
+
+  /** What the device knows may be older than the post, so the server is asked first. */
+  private changesOf(eventFixtureId: number, updater: PostUpdater): Observable<Change> {
+    const asked = from(this.events.getEventFixture(eventFixtureId));
+    const match = asked.pipe(switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)));
+    const isSaved = !sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
+    return merge(
+      match.pipe(concatMap(async (event) => (event && isLiveEvent(event) ? this.latest(event) : same))),
+      isSaved ? from(this.latestPlayers(eventFixtureId, updater.value)) : EMPTY,
+    );
+  }
+
+  private async latest(event: EventFixture): Promise<Change> {
+    const found = await this.matches.getEventModifications(event);
+    return (post) => {
+      const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
+      if (eventFixtureId !== event.eventFixtureId || !modifications || !fromCalendar) return post;
+      // The team may be gone.
+      const now = { ...found, teamName: found.teamName || fromCalendar.teamName };
+      return withSection(post, 'EventInfo', {
+        eventFixture: event,
+        modifications: this.matches.withOwn(fromCalendar, modifications, now),
+        fromCalendar: now,
+      });
+    };
+  }
+
+  /** Who was left out of the team goes, and who was picked since comes in. */
+  private async latestPlayers(eventFixtureId: number, { type, sections }: VimblyPost): Promise<Change> {
+    const { pickedIds } = sectionOf({ sections }, 'Players')?.data ?? {};
+    if (type !== 'teamsheet' || !pickedIds) return same;
+    const picked = await this.newPosts.picked({ eventFixtureId });
+    const ids = idsOf(picked);
+    if (!ids.length) return same;
+    return (post) => {
+      const { teamsheet = [], subStaff = [] } = sectionOf(post, 'Players')?.data ?? {};
+      const shown = idsOf([...teamsheet, ...subStaff]);
+      const stays = ({ userAccountId = 0 }: (typeof teamsheet)[number]) =>
+        !pickedIds.includes(userAccountId) || ids.includes(userAccountId);
+      const isNew = ({ userAccountId = 0 }: (typeof teamsheet)[number]) =>
+        !pickedIds.includes(userAccountId) && !shown.includes(userAccountId);
+      return withSection(post, 'Players', {
+        teamsheet: [...teamsheet.filter(stays), ...picked.filter(isNew)],
+        subStaff: subStaff.filter(stays),
+        pickedIds: ids,
+      });
+    };
+  }
+
+  private changesOfList(post: VimblyPost): Observable<Change> {
+    const data = sectionOf(post, 'Events')?.data;
+    return post.vimblyPostId > 0 && data?.eventsList?.length ? from(this.latestList(data)) : EMPTY;
+  }
+
+  /** Matches that were moved to other days or called off don't stand there any more. */
+  private async latestList({ startDate = '', endDate }: VimblyEventsSectionData): Promise<Change> {
+    const found = !!startDate && (await this.fixtures.between(startDate, endDate || startDate));
+    if (!found) return same;
+    const byId = new Map(found.fixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
+    return (post) => {
+      const data = sectionOf(post, 'Events')?.data;
+      // Somebody has turned to other days meanwhile.
+      if (data?.startDate !== startDate || data.endDate !== endDate) return post;
+      const eventsList = (data.eventsList ?? []).flatMap((entry) => {
+        const eventFixture = byId.get(entry.eventFixturedId ?? -1);
+        if (entry.type === 'subtitle') return entry;
+        return eventFixture ? { ...entry, eventFixture } : [];
+      });
+      return withSection(post, 'Events', { eventsList });
+    };
+  }
+}
+
+const same: Change = (post) => post;
