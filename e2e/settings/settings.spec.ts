@@ -35,6 +35,36 @@ test('settings outlast the page, and a refused one goes back', async ({ page, se
   }
 });
 
+test('keeps what was changed in a window that is closed at once, and what waits for a connection', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  const { world } = server;
+  const maelle = world.personNamed('Maëlle Kowalczyk');
+  await page.goto('/app/settings');
+  await toggle(page, 'Fast image upload').click();
+  // On their phone they have blocked somebody meanwhile.
+  const contactsFilter = { blockedUserAccountIds: [world.personNamed('Bo Li').userAccountId] };
+  Object.assign(maelle, { brivelSettings: { ...maelle.brivelSettings, contactsFilter } });
+  await page.reload();
+  await expect(toggle(page, 'Fast image upload')).toBeChecked();
+  expect(maelle.brivelSettings).toMatchObject({ quickUpload: true, contactsFilter });
+
+  await page.getByRole('button', { name: 'Back' }).first().click();
+  await expect(page).toHaveURL(/dashboard/);
+  await page.goBack();
+  await page.context().setOffline(true);
+  await toggle(page, 'Fast image upload').click();
+  await page.getByRole('button', { name: 'Back' }).first().click();
+  await expect(page).toHaveURL(/dashboard/);
+  await page.context().setOffline(false);
+  await page.reload();
+  await expect.poll(() => maelle.brivelSettings?.quickUpload).toBe(false);
+  expect(maelle.brivelSettings).toMatchObject({ contactsFilter });
+});
+
 test('a manager hears less of a team, and mutes its chats at once', async ({ page, server }) => {
   await page.goto('/app/settings');
   await tab(page, 'Team Notifications').click();

@@ -48,6 +48,25 @@ test('an upload goes on after the app was closed, and a refused one can be tried
   await expect.poll(() => video.evaluate((shown: HTMLVideoElement) => shown.readyState)).toBeGreaterThan(1);
 });
 
+test('files picked without a connection wait on the device, also over a restart', async ({
+  page,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  await page.goto('/app/media');
+  await expect(page.getByText('No pictures or videos yet')).toBeVisible();
+  // What the list of uploads is made of has to be there by then.
+  await page.waitForLoadState('networkidle');
+  await page.context().setOffline(true);
+  await add(page, { name: 'cup.mp4', ...film }, { name: 'again.mp4', ...film });
+  await expect.poll(() => kept(page)).toBe(2 * film.buffer.length);
+  await page.context().setOffline(false);
+  await page.reload();
+  await expect(tiles(page, 'cup.mp4')).toBeVisible();
+  await expect(tiles(page, 'again.mp4')).toBeVisible();
+  await expect.poll(() => kept(page)).toBe(0);
+});
+
 test('says which dropped files it cannot take, and takes the others', async ({ page }) => {
   await page.goto('/app/media');
   await expect(page.getByText('No pictures or videos yet')).toBeVisible();

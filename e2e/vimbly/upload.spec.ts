@@ -35,6 +35,22 @@ const kept = (page: Page) =>
     return JSON.stringify(all.result);
   });
 
+/** Takes the device's copy of a file away; false while there is none. */
+const dropFile = (page: Page, size: number) =>
+  page.evaluate(async (bytes) => {
+    const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
+    const folder = (await data.getDirectoryHandle('uploads')) as never as {
+      values(): AsyncIterable<FileSystemFileHandle>;
+      removeEntry(name: string): Promise<void>;
+    };
+    for await (const file of folder.values()) {
+      if ((await file.getFile()).size !== bytes) continue;
+      await folder.removeEntry(file.name);
+      return true;
+    }
+    return false;
+  }, size);
+
 async function open(page: Page) {
   await page.goto('/');
   await page.getByRole('button', { name: 'Photos' }).click();
@@ -100,28 +116,31 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   announced,
 }) => {
   announced.push(/ERR_FAILED/);
-  const [one, two, three] = await photos(3);
+  const [one, two, three, four] = await photos(4);
   await open(page);
   await page.route('**/storage/uploads/**', (route) => route.abort());
   const field = upload(page).locator('input[type=file]').first();
   await field.setInputFiles([one, two] as NonNullable<typeof one>[]);
   await expect.poll(() => server.received('initUpload').length).toBe(2);
-  // The third is picked in a dead spot: the server hears nothing of it.
+  // The others are picked in a dead spot: the server hears nothing of them.
   server.trouble('initUpload', { delay: 600_000 });
-  await field.setInputFiles(three as NonNullable<typeof three>);
+  server.trouble('initUpload', { delay: 600_000 });
+  await field.setInputFiles([three, four] as NonNullable<typeof three>[]);
   await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
   await tag(page, 'Under 12 Otters');
   if (test.info().project.name === 'phone')
-    await upload(page).getByRole('button', { name: 'Edit 3' }).click();
+    await upload(page).getByRole('button', { name: 'Edit 4' }).click();
   await upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' }).fill('What a save');
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect.poll(() => kept(page)).toContain('What a save');
+  // The device has no room for one of them.
+  await expect.poll(() => dropFile(page, three!.buffer.length)).toBe(true);
 
   await page.unroute('**/storage/uploads/**');
   await page.reload();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
   if (test.info().project.name === 'phone')
-    await upload(page).getByRole('button', { name: 'Edit 3' }).click();
+    await upload(page).getByRole('button', { name: 'Edit 4' }).click();
   await expect(upload(page)).toContainText('match-3.jpg wasn’t sent');
   await field.setInputFiles(three as NonNullable<typeof three>);
   await expect(upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' })).toHaveValue(

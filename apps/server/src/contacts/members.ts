@@ -1,14 +1,17 @@
 import { countries, countryOf } from '@common/countries';
 import { isWaiting, readPosition, refusedToBeNamed } from '@common/members';
+import { mergeChanges } from '@common/merge-changes';
 import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
 import type {
+  BrivelSettings,
   Contact,
   ContactAddress,
   ContactsMethods,
   NewContact,
   ProfileFieldsUpdate,
   ProfileUpdate,
+  SettingsBefore,
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
@@ -211,13 +214,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return {};
   }),
 
-  updateBrivelSettings: allow('account', ({ brivelSettings, targetUserAccountId }, session) => {
+  updateBrivelSettings: allow('account', ({ brivelSettings, before, targetUserAccountId }, session) => {
     const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, session.userId);
     const id = isOwn ? session.userId : member(session, targetUserAccountId, 'speak').userAccountId;
     const account = profileFor(session, id);
-    changeSettings(session, account, brivelSettings);
     account.edited = Date.now();
-    return { brivelSettings };
+    return { brivelSettings: changeSettings(session, account, brivelSettings, before) };
   }),
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
@@ -505,7 +507,7 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
     .clubsOf(userId)
     .find(({ dravoVoucherId }) => isIt(fields.lastDravoVoucherId, dravoVoucherId));
   if (last && targetUserAccountId === userId) session.user.lastDravoVoucherId = last.dravoVoucherId;
-  if (brivelSettings) changeSettings(session, account, brivelSettings);
+  if (brivelSettings) changeSettings(session, account, brivelSettings, update.before);
   if (notificationSettings) account.notificationSettings = notificationSettings;
   account.edited = Date.now();
   if (address) {
@@ -531,11 +533,19 @@ function payFrom(session: Session, payer: Member, paymentMethod: unknown): boole
   return true;
 }
 
-/** Whom one blocks, only oneself decides. */
-function changeSettings({ userId }: Session, account: Account, settings: Account['brivelSettings']): void {
-  const { contactsFilter } = account.brivelSettings ?? {};
+/** Whom one blocks, only oneself decides, and is told. */
+function changeSettings(
+  { userId }: Session,
+  account: Account,
+  sent: BrivelSettings,
+  before?: SettingsBefore,
+): BrivelSettings {
+  const latest = account.brivelSettings ?? {};
+  const settings = before ? mergeChanges(before.brivelSettings, sent, latest) : sent;
+  const { contactsFilter } = latest;
   const isOwn = account.userAccountId === userId;
   account.brivelSettings = isOwn ? settings : { ...settings, ...(contactsFilter && { contactsFilter }) };
+  return isOwn ? settings : sent;
 }
 
 /** False when nothing of it was theirs to change. */

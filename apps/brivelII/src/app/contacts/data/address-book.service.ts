@@ -7,6 +7,7 @@ import { EmailService } from '@app/shared/data/email.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { fullName } from '@common/members';
+import { mergeChanges } from '@common/merge-changes';
 import type {
   BrivelSettings,
   Contact,
@@ -16,6 +17,7 @@ import type {
   NewContact,
   ProfileFieldsUpdate,
   ProfileUpdate,
+  SettingsBefore,
   UserActivity,
 } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -44,7 +46,6 @@ export class AddressBookService extends AddressBook {
   private readonly feedback = inject(FeedbackService);
   private readonly emails = inject(EmailService);
   private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
-  private lastSettings: Promise<unknown> = Promise.resolve();
 
   /** Adds somebody to the club. False when nobody was added. Says how it went, or has `tell` say it. */
   async inviteUser(
@@ -187,15 +188,17 @@ export class AddressBookService extends AddressBook {
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const change =
       optimise === undefined ? { lastOptimisedChats: reset ? 0 : Date.now() } : { optimiseChats: optimise };
-    return this.saveSettings(async (before) => {
-      const { address, userAccountId } = this.user.getCurrentUser();
-      if (!address) return false;
-      const brivelSettings: BrivelSettings = { ...before, ...change };
-      const { addressId, addressBookId } = address;
-      const update = { addressId, addressBookId, targetUserAccountId: userAccountId };
-      const saved = await this.updateProfileFields({ ...update, updateFields: { brivelSettings } });
-      return !!saved && brivelSettings;
-    });
+    const { address, userAccountId: targetUserAccountId } = this.user.getCurrentUser();
+    if (!address) return Promise.resolve(false);
+    const { addressId, addressBookId } = address;
+    return this.saveSettings(
+      (settings) => ({ ...settings, ...change }),
+      async (brivelSettings, before) => {
+        const update = { addressId, addressBookId, targetUserAccountId, before };
+        const saved = await this.updateProfileFields({ ...update, updateFields: { brivelSettings } });
+        return saved && brivelSettings;
+      },
+    );
   }
 
   /** Hides the member's chats with the signed-in person. False when that could not be saved. */
@@ -336,50 +339,52 @@ export class AddressBookService extends AddressBook {
 
   /** Remembers how the person likes lists of people. */
   saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
-    return this.saveFilter(() => contactsFilter);
+    return this.saveFilter(({ blockedUserAccountIds }) => ({ ...contactsFilter, blockedUserAccountIds }));
   }
 
   private saveFilter(change: (filter: ContactsFilter) => ContactsFilter): Promise<boolean> {
     return this.changeSettings((before) => ({
       ...before,
-      contactsFilter: change(before?.contactsFilter ?? defaultContactsFilter),
+      contactsFilter: change(before.contactsFilter ?? defaultContactsFilter),
     }));
   }
 
-  /** Changes some of the person's settings. A failure is told, unless the app keeps them by itself. */
+  /**
+   * Changes some of the person's settings, which wait on the device for a connection. A failure is told. What the app
+   * notes by itself (`isQuiet`) then stays here.
+   */
   changeSettings(
-    change: (before: BrivelSettings | null | undefined) => BrivelSettings,
+    change: (before: BrivelSettings) => BrivelSettings,
     { isQuiet = false } = {},
   ): Promise<boolean> {
     const toasts = isQuiet ? { presentToast: async () => undefined } : this.toasts;
-    return this.saveSettings(async (before) => {
-      const brivelSettings = change(before);
-      const request = this.wss.request('updateBrivelSettings', { brivelSettings });
-      return !!(await told(toasts, request)) && brivelSettings;
+    return this.saveSettings(change, async (brivelSettings, before) => {
+      const fields = { brivelSettings, before };
+      // The answer holds wherever the person is by then.
+      const options = { persisted: !isQuiet, club: this.currentClub.club };
+      const request = this.wss.request('updateBrivelSettings', fields, options);
+      const answer = await told(toasts, request);
+      return answer ? answer.brivelSettings : isQuiet && brivelSettings;
     });
   }
 
-  /**
-   * One after another: all settings are sent each time, so each change needs the one before, which may have been made on
-   * another device.
-   */
-  private saveSettings(
-    save: (before: BrivelSettings | null | undefined) => Promise<BrivelSettings | false>,
+  /** Shows them at once, and then what the server made of them: another device may have saved others. */
+  private async saveSettings(
+    change: (before: BrivelSettings) => BrivelSettings,
+    send: (settings: BrivelSettings, before: SettingsBefore) => Promise<BrivelSettings | false>,
   ): Promise<boolean> {
-    const saved = this.lastSettings.then(async () => {
-      const settings = await save(await this.latestSettings());
-      if (settings) this.showSettings(settings);
-      return !!settings;
-    });
-    this.lastSettings = saved.catch(() => undefined);
-    return saved;
-  }
-
-  private async latestSettings(): Promise<BrivelSettings | null | undefined> {
-    const { userAccountId } = this.user.getCurrentUser();
-    const asked = { addressBookId: this.currentClub.addressBookId, userAccountIds: [userAccountId] };
-    const answer = await this.wss.request('getContacts', asked).catch(() => undefined);
-    return answer?.contacts[0]?.brivelSettings ?? this.user.getCurrentUser().brivelSettings;
+    const { brivelSettings: known } = this.user.getCurrentUser();
+    // Who blocks somebody for the first time may be doing so on two devices.
+    const contactsFilter = { ...defaultContactsFilter, blockedUserAccountIds: [], ...known?.contactsFilter };
+    const before = { ...known, contactsFilter };
+    const settings = change(before);
+    const sending = send(settings, { brivelSettings: before });
+    this.showSettings(settings);
+    const saved = await sending;
+    // What was changed since then stays.
+    const now = this.user.getCurrentUser().brivelSettings ?? {};
+    this.showSettings(mergeChanges(settings, saved || before, now));
+    return !!saved;
   }
 
   private showSettings(brivelSettings: BrivelSettings): void {

@@ -25,6 +25,10 @@ export class UploadError extends ReadableError {
   }
 }
 
+/** The person themselves has stopped it. */
+export const isGivenUp = (error: unknown): boolean =>
+  error instanceof UploadError && error.reason === 'cancelled';
+
 /** A file on its way. */
 export interface Transfer {
   /** From 0 to 1. */

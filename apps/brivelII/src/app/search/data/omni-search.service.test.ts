@@ -60,7 +60,9 @@ function start() {
       stands(AddressBookService, {
         full2022AddressBookReady: of(true),
         getContactSync: (id: number) => known.get(id),
-        changeSettings: async (change: (before: BrivelSettings) => BrivelSettings) => (saved = change(saved)),
+        changeSettings: async (change: (before: BrivelSettings) => BrivelSettings) => {
+          user = { ...user, brivelSettings: (saved = change(saved)) };
+        },
       }),
       stands(ChatService, { getViewConversations: () => chats, chatsReady2022: hasChats }),
       stands(ContactLabelService, { currentContactLabels: of([]) }),

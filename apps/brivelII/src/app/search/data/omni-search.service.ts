@@ -20,7 +20,7 @@ import { Environment } from '@common/environment';
 import { fullName, isLive, labelsById } from '@common/members';
 import type { Rights } from '@common/rights';
 import { type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
-import type { Contact, ContactLabel, RecentSearches } from '@common/wire/contacts';
+import type { BrivelSettings, Contact, ContactLabel, RecentSearches } from '@common/wire/contacts';
 import {
   BehaviorSubject,
   combineLatest,
@@ -414,15 +414,14 @@ export class OmniSearchService {
     const user = this.account.getCurrentUser();
     const { club } = this.account.clubService.getCurrentClub();
     if (!user.userAccountId || !club) return;
-    const { brivelSettings } = user;
-    const withRecent = (before: typeof brivelSettings) => ({
+    const withRecent = (before?: BrivelSettings | null) => ({
       ...before,
       recentSearches: { ...before?.recentSearches, [club]: recent },
     });
-    this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(brivelSettings) });
     // Who looks at a member's account on their behalf leaves no traces in it.
-    if (user.adminQr && club !== Environment.demoClub) return;
-    void this.book.changeSettings(withRecent, { isQuiet: true });
+    if (user.adminQr && club !== Environment.demoClub) {
+      this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(user.brivelSettings) });
+    } else void this.book.changeSettings(withRecent, { isQuiet: true });
   }
 
   private clearUpin60(): void {

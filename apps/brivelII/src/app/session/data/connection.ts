@@ -64,6 +64,9 @@ export abstract class Connection implements OnDestroy {
   /** True while the app is in the background. */
   readonly pause: Observable<boolean> = this.background;
 
+  /** The page may be gone in a moment, and the connection is already. */
+  protected isEnding = false;
+
   currentClubCode = '';
   protected userAccountId = -1;
   protected userHash = '';
@@ -96,8 +99,14 @@ export abstract class Connection implements OnDestroy {
     inject(LoaderService).isConnected = () => this.isThere();
     this.deviceNetwork.connected.subscribe((connected) => void this.networkChanged(connected));
     inject(AppStateService).paused.subscribe((paused) => this.paused(paused));
-    addEventListener('pagehide', () => this.leave());
-    addEventListener('pageshow', () => this.wake());
+    addEventListener('pagehide', () => {
+      this.isEnding = true;
+      this.leave();
+    });
+    addEventListener('pageshow', () => {
+      this.isEnding = false;
+      this.wake();
+    });
   }
 
   ngOnDestroy(): void {

@@ -108,6 +108,7 @@ export const queueRules = {
     sendMessageMkII: ({ message }) => String(message).replace(/<[^>]*>/g, ''),
     sendNotification: ({ message }) => message,
     setEventUserType: withoutWords,
+    updateBrivelSettings: withoutWords,
     userPosition: withoutWords,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 

@@ -188,6 +188,10 @@ export class UserAccountService {
     this.stored.details.subscribe((details) => {
       if (details) this.knowsLogin.next(true);
     });
+    // They waited on the device, and the server has told the older ones meanwhile.
+    this.socket.arrivedAlone
+      .pipe(filter(({ method }) => method === 'updateBrivelSettings'))
+      .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
     // The databases of this window are gone, or another person's.
     this.stored.changedElsewhere.subscribe(() => {
       if (this.keepsLogin && this.authenticated.value) reloadAtOnce();

@@ -1,8 +1,9 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { BrivelSettings, ResponseDefaults } from '@common/wire/contacts';
+import type { BrivelSettings } from '@common/wire/contacts';
 
 const pushed = { visible: true, push: true };
 const silent = { visible: false, push: false };
@@ -10,6 +11,7 @@ const silent = { visible: false, push: false };
 /** Settings that go with the account, whatever the device. */
 @Injectable({ providedIn: 'root' })
 export class BrivelSettingsService {
+  private readonly book = inject(AddressBookService);
   private readonly toast = inject(ToastService);
   private readonly user = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
@@ -23,20 +25,12 @@ export class BrivelSettingsService {
     },
   };
 
-  /** False when they could not be saved, which the person was told. */
-  saveUpdate(
-    settings: BrivelSettings | null | undefined,
-    responseOptions: ResponseDefaults,
-    quickUpload: boolean,
-  ): Promise<boolean> {
-    return this.saveUpdateNow({ ...settings, responseOptions, quickUpload });
+  /** Saves what was changed, and nothing else. False when it couldn't be saved, which the person was told. */
+  saveUpdate(changes: Pick<BrivelSettings, 'responseOptions' | 'quickUpload'>): Promise<boolean> {
+    return this.book.changeSettings((before) => ({ ...before, ...changes }));
   }
 
-  async saveUpdateNow(brivelSettings: BrivelSettings): Promise<boolean> {
-    return this.saveUpdateTargetUser(brivelSettings, this.user.getCurrentUser().userAccountId);
-  }
-
-  /** The same for another member, which only administrators may. */
+  /** For another member, which only administrators may. */
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
     const own = this.user.getCurrentUser();
     const isMe = targetUserAccountId === own.userAccountId;

@@ -1,11 +1,12 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -51,7 +52,7 @@ const governingBody = 'eh';
   ],
   templateUrl: './general-settings.page.html',
   styleUrl: './general-settings.page.css',
-  host: { '(window:pagehide)': 'saveAtOnce()' },
+  host: { '(window:pagehide)': 'savePending()' },
 })
 export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly account = inject(UserAccountService);
@@ -97,6 +98,13 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private lastConsent: Promise<unknown> = Promise.resolve();
 
   private editedOnce = false;
+
+  constructor() {
+    // Phones end an app in the background without a word.
+    inject(AppStateService)
+      .paused.pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => void this.savePending());
+  }
 
   async ionViewWillEnter(): Promise<void> {
     // Who opens the app here is still being signed in.
@@ -169,26 +177,14 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async savePending(): Promise<void> {
-    const { quickUpload, responseOptions } = this.edited();
+    const { quickUpload, responseOptions, ...others } = this.edited();
     if (quickUpload === undefined && !responseOptions) return;
-    // All settings are saved together, and another device may have changed others since the page was opened.
-    await this.book.changeSettings((before) => ({
-      ...before,
+    // From now on they are among the person's settings.
+    this.edited.set(others);
+    await this.saved.saveUpdate({
       ...(quickUpload !== undefined && { quickUpload }),
       ...(responseOptions && { responseOptions }),
-    }));
-    // What was changed again meanwhile is still to be saved.
-    const now = this.edited();
-    if (now.quickUpload === quickUpload) this.edit({ quickUpload: undefined });
-    if (now.responseOptions === responseOptions) this.edit({ responseOptions: undefined });
-  }
-
-  /** A window that is being closed can't ask for the latest ones first. */
-  protected saveAtOnce(): void {
-    const { quickUpload, responseOptions } = this.edited();
-    if (quickUpload === undefined && !responseOptions) return;
-    const settings = this.settings();
-    void this.saved.saveUpdate(this.user().brivelSettings, settings.responseOptions, settings.quickUpload);
+    });
   }
 
   protected async reviewEmail(): Promise<void> {

@@ -16,6 +16,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { isGivenUp } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -31,6 +32,7 @@ import { Environment } from '@common/environment';
 import { mediaName } from '@common/media';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, firstValueFrom } from 'rxjs';
 import { EditMediaService } from '../data/edit-media.service';
 import { buildMediaCols, isInLibrary, kindTags, passes } from '../data/media-filter';
 import { isVideoItem, mediaFault, storedAt } from '../data/media-item';
@@ -218,11 +220,17 @@ export class MediaLibraryComponent {
     });
     const [file] = taken;
     if (file && picked.length === 1) return this.uploadOne(file);
-    const uploads = taken.map((one) =>
-      this.service.uploadMultiple([one]).catch((error: unknown) => refuse(one, (error as Error).message)),
+    const uploads = Promise.all(
+      taken.map((one) =>
+        this.service.uploadMultiple([one]).catch((error: unknown) => {
+          if (!isGivenUp(error)) refuse(one, (error as Error).message);
+        }),
+      ),
     );
-    if (uploads.length) void this.openPending();
-    await Promise.all(uploads);
+    // It takes a moment to look into a film, and none of them may be good.
+    const begun = firstValueFrom(this.service.getPendingUploads().pipe(filter(({ length }) => length > 0)));
+    if ((await Promise.race([begun, uploads.then(() => false)])) !== false) void this.openPending();
+    await uploads;
     if (!faults.length) return;
     await this.modals.settled();
     void this.alerts.tell('mediaLibrary.notAdded', faults.join('\n'));

@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { isGivenUp } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -244,17 +245,21 @@ export class MediaService {
   }
 
   /** Finds out what became of each file since. */
-  private async recall({ club, data }: PostUpload): Promise<void> {
-    const pending = await this.media.untilBroughtBack();
-    for (const { key, clubMediaId } of data.tempPostItems) {
-      const upload = pending.find((one) => clubMediaId && one.clubMediaId === clubMediaId);
-      if (!upload) continue;
+  private async recall({ club, data, uuid }: PostUpload): Promise<void> {
+    const pending = [...(await this.media.untilBroughtBack())];
+    const unknown = data.tempPostItems.filter((item) => {
+      const { key, clubMediaId = 0, size } = item;
+      if (hasArrived(item)) return false;
+      // The server may not have heard of it when the app was closed.
+      const at = pending.findIndex((one) =>
+        clubMediaId > 0 ? one.clubMediaId === clubMediaId : one.batchUuid === uuid && one.file?.size === size,
+      );
+      const [upload] = at < 0 ? [] : pending.splice(at, 1);
+      if (!upload) return true;
       this.follow(key, upload);
       if (upload.file) void this.showAgain(key, upload.file);
-    }
-    const unknown = data.tempPostItems.filter(
-      (item) => !hasArrived(item) && !pending.some(({ clubMediaId }) => clubMediaId === item.clubMediaId),
-    );
+      return false;
+    });
     if (!unknown.length) return;
     const { userAccountId } = this.account.getCurrentUser();
     const { userClubMedia } = await this.wss.request('getUserClubMedia', {
@@ -327,6 +332,7 @@ export class MediaService {
       this.follow(key, upload);
       this.save(key);
     } catch (error) {
+      if (isGivenUp(error)) return this.drop(key);
       if (!this.isHere(batch) || !this.find(key)) return;
       this.changeItem(key, { error: error instanceof Error ? error.message : '' });
       await this.showErrorMessage(batch);

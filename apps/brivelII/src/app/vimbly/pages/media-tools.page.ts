@@ -50,6 +50,7 @@ const CLIP = 12;
   imports: [ionic, ModalHeadComponent, ResourceTagComponent, TranslatePipe],
   templateUrl: './media-tools.page.html',
   styleUrl: './media-tools.page.css',
+  host: { '(window:pagehide)': 'saveAtEnd()' },
 })
 export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnInit, OnDestroy {
   private readonly destroyed = inject(DestroyRef);
@@ -185,6 +186,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   ngOnDestroy(): void {
     this.forgetLocal();
+    this.saveAtEnd();
+  }
+
+  protected saveAtEnd(): void {
     void this.saveNow().catch(() => undefined);
   }
 

@@ -73,6 +73,10 @@ export class ClubMediaUpload {
   get thumbsDirectory(): string {
     return this.clubMedia.thumbsDirectory;
   }
+  /** The server knows of it and gave it an address. Until then it waits for a connection. */
+  get isAnnounced(): boolean {
+    return !!this.uploadUri;
+  }
   get status(): UploadStatus {
     return this.state();
   }
@@ -90,7 +94,7 @@ export class ClubMediaUpload {
 
   /** Sends the file, or what is missing of it. */
   upload(): void {
-    if (!this.file || this.status === 'uploading') return;
+    if (!this.file || !this.isAnnounced || this.status === 'uploading') return;
     this.state.set('uploading');
     this.error.set('');
     this.transferred.open();
@@ -205,4 +209,22 @@ function later<T>() {
   };
   self.open();
   return self;
+}
+
+let places = 0;
+
+/** The record of a file of which no server has heard yet. Its number is nobody else's, also after a restart. */
+export function placeFor(
+  originalFileName: string,
+  mimeType: string,
+  originalWidth: number,
+  tags?: string,
+): ClubMedia {
+  const known = { originalFileName, mimeType, originalWidth, tags: tags ?? null };
+  const unknown = { originalFileLocation: '', thumbsDirectory: '', mediaDirectory: '', resourceTags: [] };
+  return {
+    ...known,
+    ...unknown,
+    clubMediaId: -(Date.now() * 100 + (places++ % 100)),
+  } as unknown as ClubMedia;
 }

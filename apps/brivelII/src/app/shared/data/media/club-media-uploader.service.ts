@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { NetworkService } from '@app/platform/data/network.service';
+import { guardPage } from '@app/platform/data/reload';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -52,14 +53,16 @@ export class ClubMediaUploaderService {
       .subscribe(() => {
         for (const upload of this.uploads.value) if (upload.interrupted) this.restart.next(upload);
       });
-    inject(UserAccountService)
-      .currentUser.pipe(
+    const account = inject(UserAccountService);
+    account.currentUser
+      .pipe(
         map(({ userAccountId }) => userAccountId),
         filter((id) => id > 0),
         distinctUntilChanged(),
         skip(1),
       )
       .subscribe(() => this.forgetOthers());
+    guardPage(() => this.uploads.value.some(({ filePath }) => !filePath || !account.rememberMe));
     this.broughtBack = new Promise((resolve) => {
       this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.bringBack().finally(resolve));
     });
@@ -130,6 +133,9 @@ export class ClubMediaUploaderService {
 
   /** It goes on under another number. */
   async rename(upload: ClubMediaUpload, before: number): Promise<void> {
+    if (!this.uploads.value.includes(upload)) return;
+    this.held.get(upload)?.();
+    this.hold(upload);
     await this.store.removeRows(CLUB_MEDIA_UPLOADS, [before]);
     await this.note(upload);
   }

@@ -30,7 +30,11 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
   const socketConnected = new Subject<string>();
   const user = { userAccountId: 7, voucherAdministrator, addressBookId: 0 };
   const pending = new BehaviorSubject<unknown[]>([]);
-  const uploads = { getBackgroundUploadsPending: () => pending, restart: NEVER };
+  const uploads = {
+    getBackgroundUploadsPending: () => pending,
+    restart: NEVER,
+    storeBackgroundUpload: async () => undefined,
+  };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),

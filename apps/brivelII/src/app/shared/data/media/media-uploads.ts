@@ -6,13 +6,13 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadFault } from '@common/uploads';
 import type { ClubMedia } from '@common/wire/media';
 import { filter, first, firstValueFrom, map, merge, type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
-import { ClubMediaUpload } from './club-media-upload';
+import { ClubMediaUpload, placeFor } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 
 /** A file, or the change of the file field in which it was picked. */
@@ -20,6 +20,16 @@ export type Picked = File | Event;
 /** What a file is for, when it doesn't simply belong to the library. */
 type UploadTag = 'WALKON' | 'PRODUCT';
 type Video = HTMLVideoElement | ElementRef<HTMLVideoElement>;
+
+interface UploadOptions {
+  startNow?: boolean;
+  tags?: UploadTag;
+  batchUuid?: string;
+  originalClubMediaId?: number;
+}
+
+/** The server gave no answer. */
+const ANNOUNCES_AGAIN = 20_000;
 
 /** What became of a file: the item of the library, or nothing when it didn't arrive. It may be tried again. */
 export interface UploadOutcome {
@@ -110,10 +120,7 @@ export abstract class MediaUploads {
     if (!file?.type.includes('video')) return nothing('File of video needed');
     const { extension, base } = partsOf(file);
     // A phone takes its time to look into a long video.
-    const { clubMedia, uploadUri } = await this.initUpload(extension, file.type, -1, -1, base);
-    const upload = await this.upload(clubMedia, uploadUri, false, file, undefined, undefined, batchUuid);
-    if (!upload) return undefined;
-    await this.makeImagePreview(upload);
+    const upload = await this.upload(file, `${base}.${extension}`, -1, { startNow: false, batchUuid });
     if (element) element.poster = upload.preview;
     const { width } = await this.videos.getInfo(file, element).catch(() => ({ width: -1 }));
     Object.assign(upload, { originalWidth: width, originalSize: file.size });
@@ -161,10 +168,7 @@ export abstract class MediaUploads {
     if (!file) return nothing('need imgSelected');
     const { extension, base } = partsOf(file);
     const name = file.type.includes('video') ? base : base.replaceAll('.', '-');
-    const { clubMedia, uploadUri } = await this.initUpload(
-      ...([extension, file.type, width, file.size, name, tags] as const),
-    );
-    return this.upload(clubMedia, uploadUri, true, file, originalClubMediaId, undefined, batchUuid);
+    return this.upload(file, `${name}.${extension}`, width, { tags, batchUuid, originalClubMediaId });
   }
 
   /** Of a recording that the device keeps. */
@@ -181,10 +185,7 @@ export abstract class MediaUploads {
     const { extension, base } = nameParts(path);
     if (!extension) return nothing('fileExtension');
     const name = base.replaceAll('.', '-');
-    const { clubMedia, uploadUri } = await this.initUpload(
-      ...([extension, mimeType, known, file.size, name, isWalkOn ? 'WALKON' : undefined] as const),
-    );
-    return this.upload(clubMedia, uploadUri, true, file);
+    return this.upload(file, `${name}.${extension}`, known, { tags: isWalkOn ? 'WALKON' : undefined });
   }
 
   /** Fails with a `RequestError` when the server doesn't take such a file. */
@@ -201,29 +202,47 @@ export abstract class MediaUploads {
     return this.wss.request('initUpload', tags ? { ...file, tags } : file, { club });
   }
 
-  async upload(
-    clubMedia: ClubMedia,
-    uploadUri: string,
-    startNow: boolean,
+  /**
+   * Keeps the file on the device and asks the server for its place in the library, which takes until there is a
+   * connection. Fails when the server doesn't want it, or when the person gave it up meanwhile.
+   */
+  private async upload(
     file: Blob,
-    originalClubMediaId?: number,
-    localPath?: string,
-    batchUuid?: string,
-  ): Promise<ClubMediaUpload | undefined> {
-    if (!clubMedia.originalFileLocation) return nothing('need originalFileLocation');
-    const upload = new ClubMediaUpload(
-      ...([clubMedia, this.uploader.getBackgroundUploader(), uploadUri, file, localPath, batchUuid] as const),
-    );
+    originalFileName: string,
+    originalWidth: number,
+    { startNow = true, tags, batchUuid, originalClubMediaId }: UploadOptions = {},
+  ): Promise<ClubMediaUpload> {
+    const record = placeFor(originalFileName, file.type, originalWidth, tags);
+    const upload = new ClubMediaUpload(record, this.background, '', file, '', batchUuid);
     upload.originalClubMediaId = originalClubMediaId;
     upload.club = this.clubs.getCurrentClub().club;
-    const kept = this.uploader.storeBackgroundUpload(upload);
-    if (startNow) {
-      await this.makeImagePreview(upload);
-      this.start(upload);
-    } else {
-      await kept;
+    if (originalWidth < 0) upload.originalSize = -1;
+    void this.writeToNative(upload);
+    const preview = this.makeImagePreview(upload);
+    try {
+      await this.announce(upload);
+    } catch (error) {
+      await this.uploader.remove(upload);
+      throw error;
     }
+    await preview;
+    if (startNow) this.start(upload);
     return upload;
+  }
+
+  /** However long it takes: only a refusal ends it. */
+  private async announce(upload: ClubMediaUpload): Promise<void> {
+    while (!upload.isAnnounced) {
+      try {
+        await this.startAnew(upload);
+      } catch (error) {
+        if (!(error instanceof RequestError) || error.reason === 'refused') throw error;
+        await new Promise((again) => setTimeout(again, ANNOUNCES_AGAIN));
+      }
+      if (this.uploader.pending.includes(upload)) continue;
+      if (upload.isAnnounced) void this.discard(upload.clubMediaId, upload.club);
+      throw this.background.error('cancelled');
+    }
   }
 
   /** Keeps the file on the device, so that the upload survives a restart. */
@@ -253,7 +272,7 @@ export abstract class MediaUploads {
   async cancelUpload(upload: ClubMediaUpload): Promise<void> {
     await this.uploader.remove(upload);
     // Without a connection it takes until there is one.
-    void this.discard(upload.clubMediaId, upload.club);
+    if (upload.isAnnounced) void this.discard(upload.clubMediaId, upload.club);
   }
 
   /** Their items are gone, so the files have nowhere to go. */
@@ -289,6 +308,12 @@ export abstract class MediaUploads {
 
   private async goOn(upload: ClubMediaUpload): Promise<void> {
     await this.makeImagePreview(upload);
+    try {
+      await this.announce(upload);
+    } catch (error) {
+      upload.fail(error);
+      return this.outcomes.next({ upload });
+    }
     this.start(upload);
   }
 
@@ -340,7 +365,7 @@ export abstract class MediaUploads {
     );
     upload.startAnew(clubMedia, uploadUri);
     await this.uploader.rename(upload, clubMediaId);
-    await this.discard(clubMediaId, club);
+    if (clubMediaId > 0) await this.discard(clubMediaId, club);
   }
 
   /** Once the file is in the library, the element shows it from there. */
