@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { told } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -46,6 +47,7 @@ export class ChatService extends Sending {
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);
   private readonly cache = inject(SocketSubjectCacheService);
+  private readonly offline = inject(OfflineCheckService);
 
   /** Who wrote the latest message of larger chats, by their place in the conversation. */
   readonly lastMessageUsersMap: Observable<Map<number, Contact>> = this.getViewConversations().pipe(
@@ -330,6 +332,7 @@ export class ChatService extends Sending {
     wish: Partial<NewConversation>,
     imageData?: string,
   ): Promise<Conversation | undefined> {
+    if ((await this.offline.checkNow()).offline) return undefined;
     const localId = 1 + Math.floor(Math.random() * 100_000);
     const request: NewConversation = {
       localId,

@@ -1,6 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import type { PickerHandBack } from '@app/contacts/contacts.screens';
-import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -33,7 +32,6 @@ import { ChatService, type ConversationInput } from '../data/chat.service';
 export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   private readonly chats = inject(ChatService);
   private readonly cropper = inject(CropperService);
-  private readonly offline = inject(OfflineCheckService);
   private readonly stack = inject(IonNav, { optional: true });
 
   /** For a team's chat. */
@@ -80,8 +78,7 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected async create(): Promise<void> {
     this.isTried.set(true);
     if (!this.title().trim()) return this.titleInput().setFocus();
-    if (!this.hasPeople() || (await this.offline.checkNow()).offline) return;
-    await this.making.run();
+    if (this.hasPeople()) await this.making.run();
   }
 
   private async make(): Promise<void> {
