@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -53,16 +54,15 @@ export class NewEditStatComponent {
     this.change({ time: isMinute ? Math.min(Math.max(minute, 0), 120) : '' });
   }
 
-  protected async choosePlayer(): Promise<void> {
-    const { opponent, eventFixtureId } = this.event();
+  protected readonly choosePlayer = new Task(async () => {
+    const { opponent: opposition, eventFixtureId, contactLabelIds } = this.event();
+    const known = this.events.find(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
     // The form may have been opened before the invited people were known.
-    const current = () => this.events.find(eventFixtureId)?.eventUsersData;
-    if (!current()) await this.events.getInviteData(eventFixtureId);
-    const invited = (current() ?? this.event().eventUsersData)?.data ?? [];
+    const invited = known?.data ?? (await this.events.invitedTo(eventFixtureId));
     const eventUsers = invited.filter((user) => user.player || isSelected(user));
-    const who = await this.modals.open(choosePlayer, { eventUsers, opposition: opponent }, panel);
+    const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, panel);
     if (who) this.change({ userAccountId: undefined, opposition: undefined, ...who });
-  }
+  });
 
   protected saveStat(): void {
     this.finished.emit(this.draft());

@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { told } from '@app/session/data/told';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
@@ -46,6 +47,7 @@ export abstract class EventInvitees extends EventSync {
   protected readonly actions = inject(UserActionService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly news = inject(InviteNewsService);
+  private readonly loader = inject(LoaderService);
   protected readonly dates = inject(DateTimeService);
 
   private readonly wanted = this.clubs.hold<Set<number>>();
@@ -85,6 +87,7 @@ export abstract class EventInvitees extends EventSync {
   /** For a choice among them: without an answer in time those whom the device knows. */
   async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
     const known = this.known(eventFixtureId)?.eventUsersData?.data;
+    if (!(await this.loader.isConnected())) return known ?? [];
     try {
       const timeLimit = known ? INVITED_SOON : INVITED_PATIENCE;
       const lists = await this.getEventFixturesUsers([eventFixtureId], { timeLimit });

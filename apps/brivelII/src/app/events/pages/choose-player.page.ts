@@ -7,6 +7,8 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
+import { isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -51,6 +53,8 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
   private readonly utils = inject(ContactUtilsService);
 
   readonly eventUsers = input.required<EventUser[]>();
+  /** The match's teams: while nobody can say who was invited, their players are offered. */
+  readonly contactLabelIds = input.required<number[]>();
   readonly opposition = input.required<string>();
 
   protected readonly book = toSignal(inject(AddressBookService).viewAddressBook);
@@ -62,13 +66,24 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
         .map(idOf)
         .filter((id) => !team.has(id)),
     );
-    const among = (ids: ReadonlySet<number>) =>
-      this.utils.sortContacts((this.book() ?? []).filter((contact) => ids.has(idOf(contact))));
+    const among = (isOne: (contact: Contact) => boolean) =>
+      this.utils.sortContacts((this.book() ?? []).filter(isOne));
+    const isKnown = !!this.eventUsers().length;
     return [
-      { heading: 'team', contacts: among(team) },
-      { heading: team.size ? 'others' : 'team', contacts: among(others) },
+      { heading: 'team', contacts: among((contact) => team.has(idOf(contact))) },
+      {
+        heading: team.size ? 'others' : 'team',
+        contacts: among((contact) => (isKnown ? others.has(idOf(contact)) : this.plays(contact))),
+      },
     ].filter(({ contacts }) => contacts.length);
   });
+
+  private plays({ addressLabels = [] }: Contact): boolean {
+    return addressLabels.some(
+      (place) =>
+        isLive(place) && place.clubRole.isPlayer && this.contactLabelIds().includes(place.contactLabelId),
+    );
+  }
 
   protected selected(userAccountId: number): Promise<void> {
     return this.close({ userAccountId });
