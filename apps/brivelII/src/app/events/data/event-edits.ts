@@ -100,6 +100,12 @@ export function timeOnDay(startDate: number, text: string, dates: DateTimeServic
   return dates.fromMillis(startDate).startOf('day').set({ hour, minute }).toMillis();
 }
 
+/** Another start. People meet as long before it as they would have. */
+export function startingAt({ matchTime, meetTime = -1 }: EventFixture, start: number): EventEdits {
+  const isKept = matchTime > 0 && meetTime > 0;
+  return { matchTime: start, ...(isKept && { meetTime: start - (matchTime - meetTime) }) };
+}
+
 /** Another day, to which the times move along. */
 export function movedTo(event: EventFixture, startDate: number, dates: DateTimeService): EventEdits {
   const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);

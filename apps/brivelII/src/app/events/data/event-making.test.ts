@@ -152,6 +152,8 @@ it('gives a change to the others of a batch, each on its own day and with its ow
   const other = match({
     eventFixtureId: 8,
     startDate: at('2026-04-02T00:00'),
+    matchTime: at('2026-04-02T20:00'),
+    meetTime: at('2026-04-02T19:40'),
     responseOptions: { cancelledById: 5, spaces: 12 },
   });
   const { matchTime, kit, opponent } = edited;
@@ -162,6 +164,8 @@ it('gives a change to the others of a batch, each on its own day and with its ow
     sendPrompts: false,
     updateFields: {
       matchTime: at('2026-04-02T18:30'),
+      // Nobody is to meet after the start.
+      meetTime: at('2026-04-02T18:10'),
       kit: 'Red',
       responseOptions: { limitManagers: true, cancelledById: 5, spaces: 12 },
     },

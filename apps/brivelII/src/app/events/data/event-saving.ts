@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
-import type { EventEdits } from './event-edits';
+import { type EventEdits, startingAt } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 import { cleanVenue } from './venue-fields';
 
@@ -61,7 +61,7 @@ export function onDay<Event extends EventFixture>(
   return withTimesOnStartDay({ ...event, startDate }, dates, true);
 }
 
-/** What of one event can be given to all events that were made with it. Each keeps when people meet. */
+/** What of one event can be given to all events that were made with it. Each keeps how long before it people meet. */
 const shared = [
   ...['title', 'kit', 'notes', 'locationAddress', 'matchLocation', 'responseOptions', 'publishOptions'],
   ...['spacesAvailable', 'imageUrl', 'requiresPrepayment', 'stripeProductIds'],
@@ -89,9 +89,11 @@ export function sameChangeFor(
     responseOptions: { ...other.responseOptions, ...edits.responseOptions },
     publishOptions: { ...other.publishOptions, ...edits.publishOptions },
   };
+  const { meetTime } = startingAt(other, own.matchTime);
+  const meetsAnew = changed.includes('matchTime') && own.matchTime > 0 && meetTime !== undefined;
   return {
     eventFixtureId: other.eventFixtureId,
-    updateFields: fieldsOf(own, changed),
+    updateFields: { ...fieldsOf(own, changed), ...(meetsAnew && { meetTime }) },
     ...(changed.includes('contactLabelIds') && {
       contactLabelIds: event.contactLabelIds,
       includeSubContactLabels: false,

@@ -61,6 +61,7 @@ import {
   realEdits,
   rebased,
   settingEdits,
+  startingAt,
   timeOnDay,
   withEdits,
 } from '../data/event-edits';
@@ -314,12 +315,10 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   protected updateTime(field: EventTime, text: string): void {
-    const time = timeOnDay(this.event()?.startDate ?? 0, text, this.dates);
-    if (time === undefined) return;
-    const { matchTime = -1, meetTime = -1 } = this.event() ?? {};
-    // People meet as long before it as they would have.
-    const isKept = field === 'matchTime' && matchTime > 0 && meetTime > 0;
-    this.change({ [field]: time, ...(isKept && { meetTime: time - (matchTime - meetTime) }) });
+    const event = this.event();
+    if (!event) return;
+    const time = timeOnDay(event.startDate, text, this.dates);
+    if (time !== undefined) this.change(field === 'matchTime' ? startingAt(event, time) : { [field]: time });
   }
 
   protected clearTime(field: EventTime): void {
