@@ -130,19 +130,26 @@ export class EventItemComponent {
   });
   protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));
   protected readonly family = computed(() => {
-    const { eventUsersData, requiresPrepayment } = this.eventAt();
+    const { eventType, eventUsersData, publishOptions, requiresPrepayment } = this.eventAt();
     const places = new Map(eventUsersData?.data.map((user) => [user.userAccountId, user]));
     return this.people().map((person) => {
-      const { responseType, paid } = places.get(person.userAccountId) ?? {};
+      const place = places.get(person.userAccountId);
       // Who has a ticket comes.
-      const answer = responseType ?? (requiresPrepayment && paid ? 'Yes' : undefined);
-      return { person, answer };
+      const answer = place?.responseType ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
+      const inTeam = eventType === 'Fixture' && isSelected(place);
+      const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
+      return {
+        person,
+        answer,
+        inTeam,
+        toConfirm: inTeam && !isConfirmed && publishOptions?.confirmSelection,
+      };
     });
   });
-
   protected readonly isOpen = computed(
-    () => !this.deadlinePassed() && this.family().some(({ answer }) => !answer),
+    () => !this.deadlinePassed() && this.family().some(({ answer, inTeam }) => !answer && !inTeam),
   );
+  protected readonly isToConfirm = computed(() => this.family().some(({ toConfirm }) => toConfirm));
 
   /** For who still has to answer, and for those who wait for the answers. */
   protected readonly showDeadline = computed(() => {
