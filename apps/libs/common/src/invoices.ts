@@ -72,8 +72,9 @@ export const isOwnWish = (
   (creatorId === userAccountId &&
     !firstInstalmentInvoiceId &&
     orderFulfilled < 1 &&
-    (line?.stripeProductTypeId === ProductType.Merchandise ||
-      line?.stripeProductTypeId === ProductType.Pass));
+    ownWishes.includes(line?.stripeProductTypeId ?? 0));
+
+const ownWishes: number[] = [ProductType.Merchandise, ProductType.Pass, ProductType.Ticket];
 
 /** A bank has taken it, or is about to. It has several words for that. */
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>

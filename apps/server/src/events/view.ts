@@ -149,7 +149,7 @@ export class EventView {
   /** Looked up once for all events of a request, and only where one sells places. */
   private salesOf(event: KeptEvent): SoldPlaces | undefined {
     if (!sellsPlaces(event)) return undefined;
-    this.sold ??= soldPlaces(this.session);
+    this.sold ??= soldPlaces(this.session, true);
     return this.sold.get(event.eventFixtureId);
   }
 

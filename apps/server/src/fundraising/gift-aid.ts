@@ -1,7 +1,7 @@
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import { isIt } from '../doors';
-import { type Handlers, insist, type Session } from '../handlers';
+import { allow, type Handlers, insist, type Session } from '../handlers';
 import { type Letter, Wording, writeTo } from '../letters';
 import { areaState } from '../world';
 import { keepersOf } from './keepers';
@@ -50,13 +50,14 @@ function ownDonor({ world, userId }: Session, donorId: string): Donor {
   return donor;
 }
 
+/** Who joins a club can give it something before it lets them in. */
 export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> = {
-  getCharityId: (_, { world, club }) => {
+  getCharityId: allow('waiting', (_, { world, club }) => {
     const value = agencyOf(world).charityIds.get(club);
     return value
       ? { attributes: [{ value }], getWarranted: { warranted: isWarranted(value) } }
       : { attributes: [] };
-  },
+  }),
   setCharityId: ({ charityId }, session) => {
     insist(session.treasurer, 'Only treasurers and administrators can do this');
     insist(isWarranted(charityId), 'The agency does not know this number');
@@ -72,7 +73,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     );
     return donor ? { donorId: donor.donorId } : {};
   },
-  getDonorId: ({ getActiveAuth, userAccountId }, session) => {
+  getDonorId: allow('waiting', ({ getActiveAuth, userAccountId }, session) => {
     const donor = [...agencyOf(session.world).donors.values()].find((one) =>
       isIt(userAccountId, one.userAccountId),
     );
@@ -84,9 +85,9 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     if (!donor) return {};
     const { donorId, activeAuth } = donor;
     return { donorId, ...(getActiveAuth && { activeAuth }) };
-  },
+  }),
   getDonorActiveAuth: ({ donorId }, session) => ({ activeAuth: ownDonor(session, donorId).activeAuth }),
-  setDonorActiveAuth: ({ donorId, ...fields }, session) => {
+  setDonorActiveAuth: allow('waiting', ({ donorId, ...fields }, session) => {
     const donor = ownDonor(session, donorId);
     insist(
       fields.lastName.trim() && fields.addressLine1.trim(),
@@ -96,16 +97,16 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const changes = { firstName, lastName, addressLine1, postCode, country, activeAuth: true };
     agencyOf(session.world).donors.set(donorId, { ...donor, ...changes });
     return { activeAuth: true };
-  },
-  createDonor: (fields, { world, userId }) => {
+  }),
+  createDonor: allow('waiting', (fields, { world, userId }) => {
     insist(/^\S+@\S+$/.test(fields.email), 'The agency needs an email address');
     const { email, firstName, lastName, addressLine1, postCode, country } = fields;
     const donorId = `donor-${world.nextId('giftAidDonor')}`;
     const details = { email, firstName, lastName, addressLine1, postCode, country };
     agencyOf(world).donors.set(donorId, { ...details, donorId, userAccountId: userId, activeAuth: false });
     return { donorId };
-  },
-  makeDonation: ({ charityId, donationId, donorId, amount, sandbox }, session) => {
+  }),
+  makeDonation: allow('waiting', ({ charityId, donationId, donorId, amount, sandbox }, session) => {
     const { world, club, clubRecord } = session;
     const { charityIds, donations } = agencyOf(world);
     const donor = ownDonor(session, donorId);
@@ -120,5 +121,5 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const about = { given: money(amount), claimed: money(claimed) };
     writeTo({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
     return {};
-  },
+  }),
 };

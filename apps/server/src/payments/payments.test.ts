@@ -59,6 +59,16 @@ it('lets members take back what they ordered, and not what the club asks for', a
   const remove = ({ stripeInvoiceId }: Invoice) =>
     ask('Wren Ito', 'deleteStripeInvoice', { stripeInvoiceId });
   await remove(one(await charge(hoodie, 'Wren Ito')));
+  const ball = [...calendarOf(world, 'saltmarsh').events.values()].find(
+    ({ title }) => title === 'Winter ball',
+  )!;
+  const { currentStripeInvoiceProductId: ticket } = await named('Winter ball ticket');
+  const booking = await ask('Wren Ito', 'createInvoices', {
+    ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: ball.eventFixtureId, description: '' },
+    ...{ paymentDueDate: -1, livemode: true },
+    invoiceItems: [{ stripeInvoiceProductId: ticket, userAccountId: -1, notes: 'A guest' }],
+  });
+  await remove(one(booking.stripeInvoices));
 
   // Neither what they have, nor a part of the price.
   const had = one(await charge(hoodie, 'Wren Ito'));
@@ -266,6 +276,34 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   expect(eventUser).toMatchObject({ responseType: 'Yes', paid });
 });
 
+it('takes a pass for a paid place at each event that sells it, wherever it was bought', async () => {
+  const { world, ask, charge, id, named } = await setUp();
+  const pass = await named('10-session training pass');
+  const { events } = calendarOf(world, 'saltmarsh');
+  const child = world.membership('saltmarsh', id('Sami Haddad'))!;
+  const training = [...events.values()].find(
+    (event) =>
+      event.eventType === 'Training' &&
+      event.startDate > Date.now() + 86_400_000 &&
+      calendarOf(world, 'saltmarsh').placesOf(event).has(child.userAccountId),
+  )!;
+  const { eventFixtureId } = training;
+  events.set(eventFixtureId, {
+    ...training,
+    requiresPrepayment: true,
+    stripeProductIds: [pass.stripeProductId],
+  });
+  const answer = (responseType: 'Yes' | 'No') =>
+    ask('Noor Haddad', 'respondToEvent', {
+      ...{ eventFixtureId, targetUserAccountId: child.userAccountId, responseType },
+    } as never);
+  await answer('No');
+  const { stripeInvoiceId } = one(await charge(pass, 'Sami Haddad', { by: 'Noor Haddad' }));
+  await expect(answer('Yes')).rejects.toThrow('paid for first');
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
+  expect((await answer('Yes')).eventUser).toMatchObject({ responseType: 'Yes', paid: expect.any(Number) });
+});
+
 it('lets who waits for the club pay for the team that they would like to join', async () => {
   const { charge, named, ask, id } = await setUp();
   const membership = await named('Junior membership');
@@ -276,6 +314,18 @@ it('lets who waits for the club pay for the team that they would like to join', 
   );
   const who = { targetUserAccountId: id('Priyanka Venkataraghavan'), livemode: true };
   expect(await ask('Priyanka Venkataraghavan', 'getPaymentsDue', who)).toEqual({ paymentsDue: [] });
+
+  // She chooses another one, takes back what she ordered besides, and finds what she has paid.
+  const [first] = await charge(await named('Adult membership'), 'Priyanka Venkataraghavan');
+  const { updatedInvoices } = await ask('Priyanka Venkataraghavan', 'transferInvoicesProduct', {
+    ...{ ...who, stripeInvoiceId: first!.stripeInvoiceId, notifyUser: false },
+    stripeInvoiceProductId: (await named('Adult membership in instalments')).currentStripeInvoiceProductId,
+  });
+  expect(updatedInvoices).toHaveLength(3);
+  const [bottle] = await charge(await named('Water bottle'), 'Priyanka Venkataraghavan');
+  await ask('Priyanka Venkataraghavan', 'deleteStripeInvoice', { ...bottle! });
+  const history = { ...who, productTypeKeys: [] };
+  expect(await ask('Priyanka Venkataraghavan', 'getPaymentHistory', history)).toEqual({ stripeInvoices: [] });
   await expect(ask('Priyanka Venkataraghavan', 'invoiceReport', {})).rejects.toThrow('accept you first');
 });
 
@@ -635,12 +685,33 @@ it('charges the people of a match once, each as the last time', async () => {
     .pop()!;
   const { eventFixtureId } = match;
   const fee = await named('Match fee');
-  const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
-    ...{ eventFixtureId, clubSeasonId },
-    baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
-  });
-  const costs = new Set(Object.values(predictedProducts).map(({ cost }) => cost));
+  const predict = async () => {
+    const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
+      ...{ eventFixtureId, clubSeasonId },
+      baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
+    });
+    return predictedProducts;
+  };
+  const before = await predict();
+  const costs = new Set(Object.values(before).map(({ cost }) => cost));
   expect(costs).toEqual(new Set([8, 4]));
+  // Who pays less for somebody else pays the same for themselves.
+  const [payer, other] = Object.keys(before)
+    .filter((userAccountId) => before[userAccountId]?.cost === 8)
+    .map(Number) as [number, number];
+  const student = fee.concessionaryProducts[0]!.currentStripeInvoiceProductId;
+  await ask(treasurer, 'createInvoices', {
+    ...{
+      targetUserAccountId: payer,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
+      livemode: true,
+    },
+    invoiceItems: [{ stripeInvoiceProductId: student, userAccountId: other, notes: '' }],
+  });
+  const predictedProducts = await predict();
+  expect([payer, other].map((id) => predictedProducts[id]?.cost)).toEqual([8, 4]);
   const confirmFeesJson = Object.entries(predictedProducts)
     .slice(0, 4)
     .map(([userAccountId, price]) => ({

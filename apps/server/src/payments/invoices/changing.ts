@@ -3,7 +3,7 @@ import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { InvoicesMethods } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
-import { insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
+import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
 import { bill, payer } from '../doors';
 import { offered } from '../products/offer';
 import { seasonId } from '../products/seasons';
@@ -47,7 +47,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 
-  deleteStripeInvoice: ({ stripeInvoiceId: named }, session) => {
+  // Who joins pays before the club lets them in, and may think again.
+  deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId: named }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
     const invoice = bill(session, named, 'see');
     const { stripeInvoiceId } = invoice;
@@ -62,11 +63,10 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     for (const one of plan) insistOpen(one);
     for (const one of plan) ledger.delete(one.stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };
-  },
-
-  transferInvoicesProduct: (wish, session) => ({
-    updatedInvoices: billsFor(session)(transfer(wish, session)),
   }),
+  transferInvoicesProduct: allow('waiting', (wish, session) => ({
+    updatedInvoices: billsFor(session)(transfer(wish, session)),
+  })),
 
   recordPartPayment: (wish, session) => {
     insistTreasurer(session);

@@ -4,6 +4,7 @@ import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
 import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
+import { shopOf } from '../products/shop';
 import { isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 
 /** So long a place is kept for somebody whom a bank still asks. */
@@ -38,22 +39,49 @@ export interface SoldPlaces {
   paid: Map<number, number>;
 }
 
-/** By event, for who asks about many. */
-export function soldPlaces(at: Place): Map<number, SoldPlaces> {
+/** By event, for who asks about many. Passes are good for a place, but keep nobody's who leaves the team. */
+export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPlaces> {
+  const { world, club } = at;
   const found = new Map<number, SoldPlaces>();
-  for (const invoice of ledgerOf(at.world)(at.club).live(({ eventFixtureId }) => eventFixtureId > 0)) {
-    const event = found.get(invoice.eventFixtureId) ?? { taken: 0, paid: new Map<number, number>() };
-    found.set(invoice.eventFixtureId, event);
+  const salesOf = (eventFixtureId: number): SoldPlaces => {
+    const event = found.get(eventFixtureId) ?? { taken: 0, paid: new Map<number, number>() };
+    found.set(eventFixtureId, event);
+    return event;
+  };
+  const passes: KeptInvoice[] = [];
+  const isPass = (invoice: KeptInvoice) => countsPasses && kindOf(invoice) === ProductType.Pass;
+  for (const invoice of ledgerOf(world)(club).live((one) => one.eventFixtureId > 0 || isPass(one))) {
+    if (isPass(invoice)) passes.push(invoice);
+    if (invoice.eventFixtureId < 1) continue;
+    const event = salesOf(invoice.eventFixtureId);
     if (isTaken(invoice, at)) event.taken += ticketsIn([invoice]);
     // A fine is for no place, and money that went back pays for none.
     if (kindOf(invoice) === ProductType.Fine || invoice.refundedTimestamp > -1) continue;
-    const { stripeInvoiceItems: items, userAccountId: payer, paidTimestamp, createdTimestamp } = invoice;
-    const isComing = isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED';
-    const since = paidTimestamp > -1 ? paidTimestamp : isComing ? createdTimestamp : 0;
-    const people = items.length ? items.map(({ userAccountId: id }) => (id > 0 ? id : payer)) : [payer];
-    for (const id of people) event.paid.set(id, Math.max(since, event.paid.get(id) ?? 0));
+    notePaid(event, invoice);
+  }
+  const held = passes.filter((invoice) => paidSince(invoice) && invoice.refundedTimestamp === -1);
+  const selling = held.length ? [...eventsOf(world)(club).values()] : [];
+  for (const { eventFixtureId, stripeProductIds } of selling) {
+    if (!stripeProductIds?.length) continue;
+    // Wherever somebody bought it, a pass is good for each event that sells it.
+    const good = shopOf(world)(club).withConcessions(stripeProductIds);
+    const valid = held.filter(({ invoiceProducts: [line] }) => line && good.has(line.stripeProductId));
+    for (const invoice of valid) notePaid(salesOf(eventFixtureId), invoice);
   }
   return found;
+}
+
+/** 0 while it is owed. */
+function paidSince(invoice: KeptInvoice): number {
+  const { paidTimestamp, createdTimestamp, goCardlessStatus } = invoice;
+  if (paidTimestamp > -1) return paidTimestamp;
+  return isUnderWay(invoice) || goCardlessStatus === 'DEFERRED' ? createdTimestamp : 0;
+}
+
+function notePaid({ paid }: SoldPlaces, invoice: KeptInvoice): void {
+  const { stripeInvoiceItems: items, userAccountId: payer } = invoice;
+  const people = items.length ? items.map(({ userAccountId: id }) => (id > 0 ? id : payer)) : [payer];
+  for (const id of people) paid.set(id, Math.max(paidSince(invoice), paid.get(id) ?? 0));
 }
 
 const invoicesOf = (eventFixtureId: number, { world, club }: Place) =>

@@ -16,6 +16,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ProviderPagesService } from './provider-pages.service';
 import { StripeAccountService } from './stripe-account.service';
 
@@ -25,6 +26,7 @@ export class GoCardlessService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
@@ -74,6 +76,8 @@ export class GoCardlessService {
 
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
     const answer = await this.told(this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }));
+    // What it was to pay is due again.
+    if (answer) this.invoices.invoicesChanged();
     return answer && answer.goCardlessMandate;
   }
 

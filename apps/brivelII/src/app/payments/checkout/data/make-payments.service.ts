@@ -184,9 +184,11 @@ export class MakePaymentsService {
     const due = new Map(
       lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),
     );
-    const paymentsMade = isKnown
-      ? invoices.filter((invoice) => isTaken(invoice, due.get(invoice.stripeInvoiceId)))
-      : [];
+    const paymentsMade = invoices.flatMap((invoice) => {
+      const now = due.get(invoice.stripeInvoiceId);
+      if (!isKnown || !isTaken(invoice, now)) return [];
+      return now ?? { ...invoice, paidTimestamp: Date.now() };
+    });
     if (!isKnown) await this.alerts.tell(undefined, 'checkout.unsure');
     else if (!paymentsMade.length) await this.alerts.tell(undefined, 'checkout.notPaid');
     if (isKnown && !paymentsMade.length) return false;

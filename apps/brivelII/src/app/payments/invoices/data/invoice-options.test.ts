@@ -98,6 +98,23 @@ it('keeps a new amount that was refused to be sent again', async () => {
   expect(answers).toEqual([false, true]);
 });
 
+it('leaves an amount that somebody else has changed while the form was open', async () => {
+  const { buy, options, world } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
+    _: unknown,
+    { save }: { save: (typed: object) => Promise<unknown> },
+  ) => {
+    const changed = { amount: 3, amountCash: 2 };
+    ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, changed, { userId: 1 });
+    const amount = invoice.amount.toFixed(2);
+    await save({ cardCost: amount, cashCost: amount, notes: 'Came late' });
+  }) as never);
+  expect(await options.editInvoice(invoice)).toMatchObject({
+    invoice: { amount: 3, amountCash: 2, notes: 'Came late' },
+  });
+});
+
 it('tells who has left the form how it went, and lets nobody change the invoice before', async () => {
   const { buy, options, toasts, trouble } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
