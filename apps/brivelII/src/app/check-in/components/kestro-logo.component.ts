@@ -17,6 +17,7 @@ import { Component } from '@angular/core';
       gap: 0.2em;
       font: var(--kit-title);
       letter-spacing: -0.02em;
+      white-space: nowrap;
     }
     svg {
       inline-size: 1.1em;

@@ -77,6 +77,7 @@ export type PersonForm = ReturnType<typeof newForm>;
   styles: `
     form {
       display: grid;
+      grid-template-columns: minmax(0, 1fr);
       gap: var(--space-3);
     }
   `,
