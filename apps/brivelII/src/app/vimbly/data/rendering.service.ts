@@ -13,6 +13,8 @@ import { VimblyProgressService } from './vimbly-progress.service';
 /** The server only says that it has begun. */
 const PATIENCE = 30_000;
 const BETWEEN_LOOKS = 20_000;
+/** No film takes so long: what the server still makes then was lost. */
+const LONGEST = 15 * 60_000;
 
 /** The template in which a post is drawn now. */
 export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
@@ -27,6 +29,9 @@ export class RenderingService {
   private readonly posts = inject(VimblyPostsService);
   private readonly progress = inject(VimblyProgressService);
   private readonly modifications = inject(RenderModificationsService);
+
+  /** By post. */
+  private readonly looking = new Map<number, ReturnType<typeof setInterval>>();
 
   /** Answers with the post and its new thumbnail. */
   thumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
@@ -68,6 +73,9 @@ export class RenderingService {
   /** Counts what the server makes until it is there. The word of that may get lost with the connection. */
   follow({ vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId }: VimblyPost): void {
     this.progress.incrementProgress(vimblyPostId);
+    const begun = Date.now();
+    // What was made of it before says nothing about this time.
+    clearInterval(this.looking.get(vimblyPostId));
     const looking = setInterval(async () => {
       if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
       if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
@@ -76,12 +84,14 @@ export class RenderingService {
       const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
       // It was deleted meanwhile.
       if (!vimblyPost) this.progress.decreaseProgress(vimblyPostId);
-      if (!vimblyPost || vimblyPost.status === 'Generating' || !this.progress.isMaking(vimblyPostId)) return;
+      const isAtWork = vimblyPost?.status === 'Generating' && Date.now() - begun < LONGEST;
+      if (!vimblyPost || isAtWork || !this.progress.isMaking(vimblyPostId)) return;
       this.progress.decreaseProgress(vimblyPostId);
       const isMade = vimblyPost.generatedClubMediaId !== generatedClubMediaId;
       const error = isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason');
       this.progress.missed.next({ vimblyPost, error });
     }, BETWEEN_LOOKS);
+    this.looking.set(vimblyPostId, looking);
   }
 
   private fields(post: VimblyPost, club: ClubRecord): Pick<RenderFields, 'template_id' | 'modifications'> {

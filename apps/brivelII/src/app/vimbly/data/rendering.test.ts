@@ -39,4 +39,13 @@ it('tells of a picture that was made while there was no connection', async () =>
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await told).toMatchObject({ error: undefined, vimblyPost: { status: 'Generated' } });
   expect(await firstValueFrom(progress.vimblyProgress)).toBe(0);
+
+  // A server that lost it would say for ever that it is at work.
+  const stuck = { ...postsOf(device.world).get(vimblyPost.vimblyPostId)!, status: 'Generating' as const };
+  postsOf(device.world).set(stuck.vimblyPostId, stuck);
+  const lost = firstValueFrom(progress.missed);
+  TestBed.inject(RenderingService).follow(stuck);
+  for (let minute = 0; minute < 17; minute++) await vi.advanceTimersByTimeAsync(60_000);
+  expect((await lost).error).toBeTruthy();
+  expect(await firstValueFrom(progress.vimblyProgress)).toBe(0);
 });
