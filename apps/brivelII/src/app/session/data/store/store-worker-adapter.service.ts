@@ -14,7 +14,7 @@ import {
 import { RequestError } from '../request-error';
 import type { Trouble } from './database';
 import { EarlyCalls } from './early-calls';
-import { pack, unpackAnswer } from './rows';
+import { type PackedRows, packInSteps, unpackAnswer } from './rows';
 import {
   type Collection,
   collections,
@@ -42,6 +42,9 @@ interface Call {
   /** What has come of a long list. */
   rows: object[];
   resolve: (ret: unknown) => void;
+  reject: (reason: Error) => void;
+  /** Makes a long list ready on its way to the store. */
+  packing?: Iterator<void>;
 }
 
 /**
@@ -65,6 +68,7 @@ export class StoreWorkerAdapterService {
   private readonly waiting: Call[] = [];
   private readonly underWay = new Map<string, Call>();
   private early?: EarlyCalls;
+  private isPacking = false;
   private hasStarted = false;
   private hasAnswered = false;
 
@@ -253,17 +257,32 @@ export class StoreWorkerAdapterService {
     needs = {},
   ): Promise<Stored<StoreRows[C]>[]> {
     const isList = Array.isArray(row);
-    try {
-      const rows = pack(collectionName, isList ? row : [row]);
-      return this.call(collectionName, method, { rows, isList, ...needs });
-    } catch (error) {
+    const unwritten = (error: unknown): never[] => {
+      if (error instanceof RequestError) throw error;
       console.error('Could not write', collectionName, error);
       // The address book can't go on without its rows. A portrait is only fetched again.
-      const matters =
-        collectionName === StoreCollection.CONTACTS && updateField !== LocalImageField.localPortraitSource;
-      return matters
-        ? quiet(Promise.reject(new Error(`Could not write ${collectionName}`)))
-        : Promise.resolve([]);
+      if (
+        collectionName === StoreCollection.CONTACTS &&
+        updateField !== LocalImageField.localPortraitSource
+      ) {
+        throw new Error(`Could not write ${collectionName}`);
+      }
+      return [];
+    };
+    try {
+      const rows: PackedRows = { keys: [], lines: '' };
+      const packing = packInSteps(collectionName, isList ? row : [row], rows);
+      // The first step is the only one, unless the list is long.
+      const { done } = packing.next();
+      const answer = this.call(
+        collectionName,
+        method,
+        { rows, isList, ...needs },
+        done ? undefined : packing,
+      );
+      return quiet(answer.catch(unwritten));
+    } catch (error) {
+      return quiet(new Promise((resolve) => resolve(unwritten(error))));
     }
   }
 
@@ -271,10 +290,11 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     method: Operation,
     needs: object,
+    packing?: Iterator<void>,
   ): Promise<Stored<StoreRows[C]>[]> {
     const place = { collectionName, club: this.club };
     const scope = collections[collectionName].masterDb ? 'master' : 'club';
-    const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never);
+    const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never, packing);
     // After a failure there is no list, and who asked goes on without rows.
     return this.current(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
   }
@@ -290,10 +310,14 @@ export class StoreWorkerAdapterService {
   }
 
   /** The store works on one call at a time, in their order. */
-  private genCall<M extends Operation>(method: M, needs: Needs<M>): Promise<Answer<M>> {
-    return new Promise((resolve) => {
+  private genCall<M extends Operation>(
+    method: M,
+    needs: Needs<M>,
+    packing?: Iterator<void>,
+  ): Promise<Answer<M>> {
+    return new Promise((resolve, reject) => {
       const request: StoreRequest = { method, uuid: crypto.randomUUID(), needs };
-      const call: Call = { request, rows: [], resolve: resolve as Call['resolve'] };
+      const call: Call = { request, rows: [], resolve: resolve as Call['resolve'], reject, packing };
       const early = this.early?.take(request);
       if (early) {
         request.uuid = early.uuid;
@@ -307,7 +331,28 @@ export class StoreWorkerAdapterService {
   }
 
   private next(): void {
-    if (!this.underWay.size) this.post();
+    if (this.underWay.size || this.isPacking) return;
+    const [call] = this.waiting;
+    if (!call || this.isPacked(call)) return this.post();
+    // Between two steps the interface can answer.
+    this.isPacking = true;
+    setTimeout(() => {
+      this.isPacking = false;
+      this.next();
+    });
+  }
+
+  /** Goes on with its rows, and tells whether all are ready. */
+  private isPacked(call: Call): boolean {
+    try {
+      if (call.packing && !call.packing.next().done) return false;
+    } catch (error) {
+      this.waiting.splice(this.waiting.indexOf(call), 1);
+      call.reject(error as Error);
+      return false;
+    }
+    call.packing = undefined;
+    return true;
   }
 
   private post(): void {
@@ -325,7 +370,7 @@ export class StoreWorkerAdapterService {
   /** Leaves nothing waiting in a page that may end. */
   private leavePage(): void {
     void this.save();
-    while (this.store && this.waiting.length) this.post();
+    while (this.store && this.waiting[0]) if (this.isPacked(this.waiting[0])) this.post();
   }
 
   private startWorker(): void {
