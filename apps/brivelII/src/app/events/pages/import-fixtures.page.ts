@@ -15,6 +15,7 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -109,7 +110,6 @@ const noTable: ImportTable = { fixsData: [], columns: [] };
   ],
   templateUrl: './import-fixtures.page.html',
   styleUrl: './import-fixtures.page.css',
-  host: { '(window:beforeunload)': 'changes() && $event.preventDefault()' },
 })
 export class ImportFixturesPage {
   private readonly account = inject(UserAccountService);
@@ -244,11 +244,16 @@ export class ImportFixturesPage {
   });
 
   constructor() {
+    guardScreen(this.changes);
     inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
   }
 
-  canDeactivate(): boolean | Promise<boolean> {
-    return !this.changes() || this.questions.warn();
+  async canDeactivate(): Promise<boolean> {
+    if (!this.changes()) return true;
+    const leaves = await this.questions.warn();
+    // The page may stay behind the next one, and would hold up a reload there.
+    if (leaves) this.changes.set(false);
+    return leaves;
   }
 
   protected readonly chooseSource = new Task(async () => {

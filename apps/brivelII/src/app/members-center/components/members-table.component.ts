@@ -19,6 +19,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
+import { guardScreen } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CountPipe } from '@app/platform/pipes/count.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
@@ -71,7 +72,6 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
   providers: [ShirtEditorService],
   templateUrl: './members-table.component.html',
   styleUrls: ['../../shared/components/centre-table.css', './members-table.component.css'],
-  host: { '(window:beforeunload)': 'editor.membersChanges() && $event.preventDefault()' },
 })
 export class MembersTableComponent implements OnInit {
   private readonly centre = inject(PaymentCenterService);
@@ -160,6 +160,7 @@ export class MembersTableComponent implements OnInit {
   private entered = '';
 
   constructor() {
+    guardScreen(() => this.editor.membersChanges() > 0);
     effect(() => {
       const { club } = this.table.currentClub();
       if (club) untracked(() => void this.enter(club));

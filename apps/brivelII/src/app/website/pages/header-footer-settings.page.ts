@@ -2,6 +2,7 @@ import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
@@ -45,7 +46,6 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     SiteHeadComponent,
     TranslatePipe,
   ],
-  host: { '(window:beforeunload)': 'hasChanges() && $event.preventDefault()' },
   templateUrl: './header-footer-settings.page.html',
   styleUrls: ['./beside-site.css', './header-footer-settings.page.css'],
 })
@@ -101,6 +101,7 @@ export class HeaderFooterSettingsPage {
   protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : ''));
 
   constructor() {
+    guardScreen(this.hasChanges);
     // The page beside the settings shows them before they are saved.
     effect(() => {
       const [header, footer] = [this.webHeader(), this.webFooter()];
@@ -113,10 +114,18 @@ export class HeaderFooterSettingsPage {
   }
 
   async canDeactivate(): Promise<boolean> {
-    return (
-      !this.hasChanges() ||
-      this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave')
-    );
+    if (!this.hasChanges()) return true;
+    const text = 'shared.unsaved';
+    const leaves = await this.alerts.confirm(`${text}.title`, `${text}.more`, `${text}.leave`);
+    if (leaves) this.giveUp();
+    return leaves;
+  }
+
+  /** The page may stay behind the next one, and would hold up a reload there. */
+  private giveUp(): void {
+    this.changed.set({ header: false, footer: false });
+    this.webHeader.set(this.before.header());
+    this.webFooter.set(this.before.footer());
   }
 
   protected changeTabs(tab: unknown): void {

@@ -3,6 +3,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -45,7 +46,6 @@ const DEEPEST = 3;
     SiteHeadComponent,
     TranslatePipe,
   ],
-  host: { '(window:beforeunload)': 'menu.isUnsaved() && $event.preventDefault()' },
   templateUrl: './site-pages.page.html',
   styleUrl: './site-pages.page.css',
 })
@@ -87,6 +87,10 @@ export class SitePagesPage {
       filter(Boolean),
     ),
   );
+
+  constructor() {
+    guardScreen(this.menu.isUnsaved);
+  }
 
   /** The site needs the whole window. */
   ionViewWillEnter(): void {

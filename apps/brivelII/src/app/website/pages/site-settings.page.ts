@@ -190,7 +190,10 @@ export class SiteSettingsPage implements OnDestroy {
       message,
       'shared.unsaved.leave',
     );
-    if (leaves) this.emails.stop();
+    if (leaves) {
+      this.emails.stop();
+      this.siteContacts.set(rowsOf(this.listsBefore()));
+    }
     return leaves;
   }
 
