@@ -1,7 +1,9 @@
 import { readDrawing } from '@common/drawing';
+import { Environment } from '@common/environment';
 import { humanToken } from '@common/human-token';
 import { isPublicPage } from '@common/site-pages';
 import type { SiteDocument, SitePage } from '@common/wire/website';
+import { createCipheriv } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import https from 'node:https';
 import { Readable } from 'node:stream';
@@ -106,6 +108,24 @@ it('brings what visitors write to somebody, also when the page names a list that
   expect(world.outbox.letters.at(-1)).toMatchObject({ to: 'youth@saltmarsh.example' });
   club.sitesData = { ...club.sitesData, clubEmail: {} };
   expect(await write('juniors')).toBe('error');
+});
+
+it('brings what a visitor writes to a member in words of the club’s language', async () => {
+  const { world, post } = await setUp();
+  const { userAccountId } = world.personNamed(gwen);
+  const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
+  const u = cipher.update(String(userAccountId), 'utf8', 'base64') + cipher.final('base64');
+  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
+  const form = { firstName: 'Ada', lastName: 'Byron', email: 'ada@mail.example', phone: '', message: 'Hi!' };
+  const write = async (countryCode: string) => {
+    Object.assign(world.clubs.get('saltmarsh')!, { countryCode });
+    const recaptchaToken = humanToken('ContactUser');
+    const fields = { c: 'saltmarsh', u, recaptchaToken, dataMap: JSON.stringify(form) };
+    expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(fields))).toBe('sent');
+    return world.outbox.letters.at(-1)?.text;
+  };
+  expect(await write('GB')).toContain('Hi!\n\nFrom: Ada Byron\nEmail: ada@mail.example');
+  expect(await write('ES')).toContain('Hi!\n\nDe: Ada Byron\nCorreo: ada@mail.example');
 });
 
 it('fetches a picture of another site only when a club’s website shows it', async () => {
