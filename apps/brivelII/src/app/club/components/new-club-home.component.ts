@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -72,7 +72,7 @@ export class NewClubHomeComponent {
 
   protected picture({ bannerImageUrl }: SitePage): string {
     const address = bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    return address ? mediaAddress(address) : '';
+    return address ? shownPicture(address) : '';
   }
 
   /** The others are a swipe away. */

@@ -1,6 +1,6 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -55,7 +55,7 @@ export class EventReportComponent {
   });
 
   protected banner({ bannerImageUrl }: SitePage): string {
-    return bannerImageUrl && mediaAddress(bannerImageUrl);
+    return bannerImageUrl && shownPicture(bannerImageUrl);
   }
 
   protected async readReport(content: SitePage): Promise<void> {

@@ -1,5 +1,6 @@
 import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
+import { outsideHosts } from '@common/outside-hosts';
 import { readAddress } from '@common/read-address';
 
 /** An address that may be opened outside the app; nothing for scripts, files and unknown schemes. */
@@ -73,12 +74,16 @@ export function linkedPath(link: string): string | undefined {
   return start < 0 ? undefined : inAppPath(link.slice(start + webDomain.length));
 }
 
-/** A picture as the app's own pages may show it: they load none of other sites by themselves. */
+/** A picture as the app's own pages may show it: by themselves they load none of sites that the app doesn't use. */
 export function shownPicture(path: string): string {
   const address = mediaAddress(path);
-  const ours = [Environment.webHost, Environment.mediaHost, Environment.mediaStorage];
-  const isOurs = !/^https?:/i.test(address) || ours.some((host) => address.startsWith(`${host}/`));
-  return isOurs ? address : proxyAddress(address);
+  if (!/^https?:/i.test(address)) return address;
+  const { origin = '' } = readAddress(address) ?? {};
+  const known = [Environment.webHost, ...outsideHosts('images')];
+  // One may stand for several: "https://*.service.example"
+  return known.some((host) => origin.endsWith(host.replace('https://*', '')))
+    ? address
+    : proxyAddress(address);
 }
 
 /** A picture from elsewhere by way of the product's server, so that the app may draw it on a canvas. */

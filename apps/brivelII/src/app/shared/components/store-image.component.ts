@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
-import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { mediaAddress, proxyAddress, shownPicture } from '@app/platform/data/addresses';
 import { shieldOutline } from '@app/platform/data/first-icons';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
 import { ionic } from '@app/shared/ionic';
@@ -104,8 +104,9 @@ export class StoreImageComponent {
   /** In the order in which they are tried; undefined while the device looks for a copy. */
   private readonly addresses = computed(() => {
     const live = this.liveSource();
-    const remote = live ? [mediaAddress(live), mediaAddress(otherThumbnail(live))] : [];
-    if (this.proxy() && !this.notAvatar()) return remote.map(proxyAddress);
+    const sizes = live ? [live, otherThumbnail(live)] : [];
+    if (this.proxy() && !this.notAvatar()) return sizes.map((path) => proxyAddress(mediaAddress(path)));
+    const remote = sizes.map(shownPicture);
     const { live: ownLive, local } = this.own();
     // The row's copy is one of its own picture, and may be smaller than what is asked for.
     const copies = [
@@ -133,14 +134,14 @@ export class StoreImageComponent {
     this.loaded.set(address);
     this.loadFunc()?.();
     const { live, rowRef } = this.own();
-    const isOwn = !!live && address === mediaAddress(live);
+    const isOwn = !!live && address === shownPicture(live);
     if (!this.dontCache() && !this.proxy()) this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
   }
 
   protected tryNext(address: string): void {
     const live = this.liveSource();
     // A copy that can't be shown is fetched anew.
-    if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(live);
+    if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(shownPicture(live));
     this.loaded.set('');
     this.attempt.update((attempt) => attempt + 1);
     if (!this.address()) this.failed.emit();

@@ -1,5 +1,5 @@
 import { DestroyRef, Directive, effect, ElementRef, inject, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { mediaAddress, shownPicture } from '@app/platform/data/addresses';
 import { FileStoreService } from '../data/files/file-store.service';
 import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 
@@ -27,10 +27,12 @@ export class StoreImageDirective {
     const turn = ++this.turn;
     if (!url && turn > 1) this.clear();
     if (!url || url.includes('data:image')) return;
-    const address = mediaAddress(url);
-    const larger = largerThumbnail(address);
+    const address = shownPicture(url);
+    // Those of other sites have one size.
+    const isOurs = address === mediaAddress(url);
+    const [larger, smaller] = isOurs ? [largerThumbnail(address), smallerThumbnail(address)] : [address];
     const copy = await this.fss.getFulGenericPath(larger);
-    for (const source of new Set([copy, larger, smallerThumbnail(address)])) {
+    for (const source of new Set([copy, larger, smaller])) {
       if (!source || !(await loads(source))) continue;
       if (turn === this.turn) this.set(source);
       if (source !== copy) this.fss.storeImageQueue(source);

@@ -1,5 +1,5 @@
 import { Component, computed, inject, type OnInit, signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import { RightsService } from '@app/session/data/rights.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
@@ -33,7 +33,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
 
   /** The sponsors are those of the club's website. */
   protected readonly mayAdd = computed(() => this.rights().editsWebsite);
-  protected readonly image = mediaAddress;
+  protected readonly image = shownPicture;
   protected readonly found = signal<Known<SponsorList>>(undefined);
   private readonly list = computed(() => this.found() || undefined);
   protected readonly noSponsors = computed(() => {
