@@ -14,6 +14,21 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as T;
 }
 
+/** Whether both changed the same thing, each in another way: then the one who saves now overrules the other. */
+export function overrules(before: unknown, mine: unknown, theirs: unknown): boolean {
+  if (isSame(mine, before) || isSame(theirs, before) || isSame(mine, theirs)) return false;
+  if (isList(before) && isList(mine) && isList(theirs)) {
+    return mine.some((entry) => {
+      const [old, other] = [before, theirs].map((list) => list.find((one) => isOne(entry, one)));
+      return old !== undefined && other !== undefined && overrules(old, entry, other);
+    });
+  }
+  if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return true;
+  // Each change has its own time.
+  const compared = Object.keys(mine).filter((name) => !/timestamp$|^(edited|lastUpdated)$/i.test(name));
+  return compared.some((name) => overrules(before[name], mine[name], theirs[name]));
+}
+
 /** In the order of who saves now, or of others if only they moved something; what they added follows. */
 function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   const place = (list: Entry[], entry: Entry) => list.findIndex((other) => isOne(entry, other));

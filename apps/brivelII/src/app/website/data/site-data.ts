@@ -1,6 +1,7 @@
 import { inject, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { mergeChanges, overrules } from '@common/merge-changes';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable, Subscription } from 'rxjs';
 import { isMissing, SiteFilesReader } from './site-files';
@@ -25,6 +26,8 @@ export abstract class SiteData<T> {
   protected readonly turns = new Turns();
   /** What `app-known` says of it while there is nothing to show: false once it could not be had. */
   readonly missing = signal<false | undefined>(undefined);
+  /** By their names: the parts as they were saved here last. */
+  private readonly written = new Map<string, unknown>();
   private following?: Subscription;
   private loading?: { club: string; since: number; done: Promise<boolean>; isOver: boolean };
 
@@ -80,6 +83,17 @@ export abstract class SiteData<T> {
       console.warn(`${name} could not be read`, error);
       return false;
     }
+  }
+
+  /** As `mergeChanges`. Who overrules somebody else by that is told; the same person may have saved twice. */
+  protected merge<F>(part: string, before: F | undefined, mine: F, theirs: F): F {
+    const own = this.written.get(part) ?? before;
+    if (before && [before, own].every((known) => overrules(known, mine, theirs))) {
+      void this.toasts.presentToast('website.overruled');
+    }
+    const merged = mergeChanges(before, mine, theirs);
+    this.written.set(part, merged);
+    return merged;
   }
 
   /** Tells the person that what they changed isn't saved. */

@@ -1,4 +1,4 @@
-import { mergeChanges } from '@common/merge-changes';
+import { mergeChanges, overrules } from '@common/merge-changes';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import {
@@ -135,6 +135,18 @@ it('puts the changes of two people together, field by field', () => {
     accounts: { x: 'new', y: 'us' },
     links: [{ uuid: 'b', to: 2 }],
   });
+});
+
+it.each<[string, object, object, boolean]>([
+  ['another field', { name: 'Rovers' }, { isOn: false }, false],
+  ['the same field', { name: 'Rovers' }, { name: 'United' }, true],
+  ['the same to the same', { name: 'Rovers' }, { name: 'Rovers' }, false],
+  ['another link', { links: [{ uuid: 'a', to: 'x' }, { uuid: 'b' }] }, { links: [{ uuid: 'a' }] }, false],
+  ['the same link', { links: [{ uuid: 'a', to: 'x' }] }, { links: [{ uuid: 'a', to: 'y' }] }, true],
+  ['something else at another time', { editedTimestamp: 2, isOn: false }, { editedTimestamp: 3 }, false],
+])('tells whether somebody else has changed %s', (_, mine, theirs, isOverruled) => {
+  const before = { name: 'FC', isOn: true, editedTimestamp: 1, links: [{ uuid: 'a' }, { uuid: 'b' }] };
+  expect(overrules(before, { ...before, ...mine }, { ...before, ...theirs })).toBe(isOverruled);
 });
 
 it('puts lists together entry by entry, by whatever names them', () => {

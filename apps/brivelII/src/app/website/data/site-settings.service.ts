@@ -4,7 +4,6 @@ import type { Told } from '@app/session/data/club-records.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
-import { mergeChanges } from '@common/merge-changes';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -42,7 +41,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
    * was done; who isn't told otherwise hears of a failure.
    */
   save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
-    return this.change((latest) => (latest ? mergeChanges(before, settings, latest) : settings));
+    return this.change((latest) => (latest ? this.merge('settings', before, settings, latest) : settings));
   }
 
   /** Begins with the settings as the server has them now; a club may have none yet. */
@@ -101,7 +100,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     before?: ClubSitesData['siteColours'],
   ): Promise<boolean> {
     const saved = await this.changeRecord(({ siteColours: latest }) => ({
-      siteColours: latest ? mergeChanges(before, siteColours, latest) : siteColours,
+      siteColours: latest ? this.merge('colours', before, siteColours, latest) : siteColours,
     }));
     if (saved) void this.menu.lookChanged();
     return saved;
@@ -115,7 +114,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     const namesOf = (sitesData?: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
     let isOther = false;
     const saved = await this.changeRecord((sitesData) => {
-      const clubEmail = sitesData.clubEmail ? mergeChanges(before, lists, sitesData.clubEmail) : lists;
+      const clubEmail = sitesData.clubEmail ? this.merge('lists', before, lists, sitesData.clubEmail) : lists;
       isOther = namesOf({ clubEmail }) !== namesOf(sitesData);
       return { clubEmail };
     });

@@ -4,7 +4,6 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
-import { mergeChanges } from '@common/merge-changes';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Sponsor, SponsorList } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -50,7 +49,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     const saved = await this.write((list) => {
       const known = [...list.headline, ...list.secondary].find(({ uuid }) => uuid === sponsor?.uuid);
       isBack = !!before && !known;
-      const merged = sponsor && known && before ? mergeChanges(before, sponsor, known) : sponsor;
+      const merged = sponsor && known && before ? this.merge(sponsor.uuid, before, sponsor, known) : sponsor;
       return { ...(merged ? put(merged, list) : list), editedTimestamp: Date.now() };
     });
     if (saved && isBack) void this.toasts.presentToast('website.sponsorPage.back');

@@ -5,7 +5,6 @@ import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { NetworkService } from '@app/platform/data/network.service';
 import { firstKnown } from '@common/first-known';
-import { mergeChanges } from '@common/merge-changes';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -89,7 +88,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   saveHeader(header: SiteHeader, before?: SiteHeader): Promise<boolean> {
     return this.write('header', (menu) => ({
       ...menu,
-      header: { ...mergeChanges(before, header, menu.header), lastEditedTimestamp: Date.now() },
+      header: { ...this.merge('header', before, header, menu.header), lastEditedTimestamp: Date.now() },
       // The name of the site is in the title of each page.
       ...(header.header !== menu.header.header && { lookEditedTimestamp: Date.now() }),
     }));
@@ -98,7 +97,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   saveFooter(footer: SiteFooter, before?: SiteFooter): Promise<boolean> {
     return this.write('footer', (menu) => ({
       ...menu,
-      footer: { ...mergeChanges(before, footer, menu.footer), lastEditedTimestamp: Date.now() },
+      footer: { ...this.merge('footer', before, footer, menu.footer), lastEditedTimestamp: Date.now() },
     }));
   }
 

@@ -17,6 +17,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { mediaAddress, shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -33,7 +34,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
-import { isSame, mergeChanges } from '@common/merge-changes';
+import { isSame, mergeChanges, overrules } from '@common/merge-changes';
 import type {
   Contact,
   ContactLabel,
@@ -121,7 +122,6 @@ const texts = 'website.teamsPage.teamsOptionsPage';
     TranslatePipe,
     UserImageComponent,
   ],
-  host: { '(window:beforeunload)': 'hasChanges() && $event.preventDefault()' },
   templateUrl: './team-options.page.html',
   styleUrl: './team-options.page.css',
 })
@@ -159,10 +159,12 @@ export class TeamOptionsPage {
     this.allLabels()?.find((one) => one.contactLabelId === this.contactLabelId() && isLive(one)),
   );
 
-  /** What the person makes of it, together with what others save meanwhile. */
+  /** As it was saved here last. */
+  private sent?: TeamSiteData;
+  /** What the person makes of it, together with what others save meanwhile, which it may overrule. */
   private readonly draft = linkedSignal<
     ContactLabel | undefined,
-    { before: TeamSiteData; now: TeamSiteData } | undefined
+    { before: TeamSiteData; now: TeamSiteData; overrules?: boolean } | undefined
   >({
     source: this.label,
     computation: (label, last) => {
@@ -170,7 +172,10 @@ export class TeamOptionsPage {
       const latest = siteOf(label);
       const isSameTeam = last?.source?.contactLabelId === label.contactLabelId;
       if (!last?.value || !isSameTeam) return { before: latest, now: latest };
-      return { before: latest, now: mergeChanges(last.value.before, last.value.now, latest) };
+      const { before, now } = last.value;
+      const isContested = [before, this.sent ?? before].every((known) => overrules(known, now, latest));
+      const isAny = isContested || !!last.value.overrules;
+      return { before: latest, now: mergeChanges(before, now, latest), overrules: isAny };
     },
   });
   protected readonly site = computed(() => this.draft()?.now);
@@ -191,9 +196,12 @@ export class TeamOptionsPage {
     return source ? shownPicture(source) : '';
   });
 
-  /** What the editor of the introduction begins with, each time that it is shown. */
+  /** Another number has the editor of the introduction begin anew. */
+  protected readonly turn = signal(0);
+  /** What it begins with, each time that it is shown. */
   protected readonly introText = computed(() => {
     this.activeTab();
+    this.turn();
     return untracked(() => this.home().introText ?? '');
   });
   private readonly intro = viewChild(RichTextComponent);
@@ -230,17 +238,16 @@ export class TeamOptionsPage {
   });
   /** As it was when the person began to arrange it: what others change of it meanwhile stays. */
   private readonly squadBefore = signal<SquadEntry[] | undefined>(undefined);
-  /** The squad in its order; one that was never stored, or of which nobody is left, begins with everybody on the team. */
-  protected readonly teamData = linkedSignal<
-    { all: Everybody | undefined; stored: SquadEntry[] },
-    SquadPerson[] | undefined
-  >({
-    source: () => ({ all: this.everybody(), stored: this.storedSquad() }),
-    computation: ({ all, stored }, last) => {
-      if (last?.value && this.squadBefore()) return last.value;
-      const known = all && storedSquad(stored, all.people);
-      return known?.length ? known : all?.squad;
-    },
+  /** One that was never stored, or of which nobody is left, begins with everybody on the team. */
+  private readonly storedTeam = computed((): SquadPerson[] | undefined => {
+    const all = this.everybody();
+    const known = all && storedSquad(this.storedSquad(), all.people);
+    return known?.length ? known : all?.squad;
+  });
+  /** The squad in its order. */
+  protected readonly teamData = linkedSignal<SquadPerson[] | undefined, SquadPerson[] | undefined>({
+    source: this.storedTeam,
+    computation: (stored, last) => (last?.value && this.squadBefore() ? last.value : stored),
   });
   protected readonly excludedTeamData = computed((): SquadPerson[] => {
     const excluded = this.everybody()?.excluded ?? [];
@@ -259,11 +266,25 @@ export class TeamOptionsPage {
     loader: ({ params }) => this.sps.buildTeamDataHtml(params),
   });
 
+  constructor() {
+    guardScreen(this.hasChanges);
+  }
+
   async canDeactivate(): Promise<boolean> {
-    return (
-      !this.hasChanges() ||
-      this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave')
-    );
+    if (!this.hasChanges()) return true;
+    const text = 'shared.unsaved';
+    const leaves = await this.alerts.confirm(`${text}.title`, `${text}.more`, `${text}.leave`);
+    if (leaves) this.giveUp();
+    return leaves;
+  }
+
+  /** The page may stay behind the next one, and would hold up a reload there. */
+  private giveUp(): void {
+    this.draft.update((draft) => draft && { before: draft.before, now: draft.before });
+    this.marks.set(0);
+    this.squadBefore.set(undefined);
+    this.teamData.set(this.storedTeam());
+    this.turn.update((turn) => turn + 1);
   }
 
   protected change(changes: Partial<TeamSiteData>): void {
@@ -307,8 +328,12 @@ export class TeamOptionsPage {
       editedTimestamp: now,
       ...(lineUp && { squadData: { lastUpdated: now, squadInfo: lineUp } }),
     };
+    const isOverruling = this.draft()?.overrules;
+    this.sent = sitesData;
     const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
     if (!saved) return;
+    if (isOverruling) void this.toasts.presentToast('website.overruled');
+    this.draft.update((draft) => draft && { ...draft, overrules: false });
     if (this.marks() === marks) {
       this.marks.set(0);
       this.squadBefore.set(undefined);
