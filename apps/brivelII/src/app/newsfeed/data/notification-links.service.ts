@@ -1,5 +1,4 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { Router } from '@angular/router';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { JoinTeamService } from '@app/chats/data/join-team.service';
 import { linkTargets } from '@app/chats/data/link-targets';
@@ -44,8 +43,10 @@ export class NotificationLinksService {
   private readonly rights = inject(RightsService).rights;
   private readonly rewards = inject(OpenRewardsService);
   private readonly roles = inject(ClubRolesService);
-  private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
+
+  /** The last one that was opened led to another club. */
+  private isElsewhere = false;
 
   /** What concerns another club opens there. */
   async open(not: Notification): Promise<void> {
@@ -55,6 +56,7 @@ export class NotificationLinksService {
       const record = this.clubs.getClubs().find((other) => other.club === dravoVoucher.club);
       if (record) this.clubs.changeClub(record.addressBookId);
     }
+    this.isElsewhere = this.clubs.getCurrentClub().club !== club;
     if (not.waitingRoomUsers) return this.openWaitingAssign();
     if (not.unallocatedUsers) {
       await this.modals.open(allocateUser, { users: not.interactionUsers as Contact[] }, panel);
@@ -66,9 +68,7 @@ export class NotificationLinksService {
     }
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
     if (event) {
-      if (openEvent) await this.router.navigateByUrl(`${openEvent}/${event}`);
-      else await this.go('/app/events');
-      return;
+      return this.go(openEvent ? `${openEvent}/${event}` : '/app/events');
     }
     if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
@@ -135,7 +135,10 @@ export class NotificationLinksService {
   }
 
   private async go(appPath: string): Promise<void> {
-    if (this.pages.leads({ appPath })) await this.navigation.navigateForward(appPath);
+    if (!this.pages.leads({ appPath })) return;
+    // No way back to what was open of the club before.
+    if (this.isElsewhere) await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
+    else await this.navigation.navigateForward(appPath);
   }
 }
 

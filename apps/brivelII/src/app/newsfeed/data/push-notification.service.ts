@@ -196,11 +196,12 @@ export class PushNotificationService {
     if (ct) setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
     // A form that lies over the page belongs to the club that this may leave.
     if (!(await this.modals.leaveAll())) return;
-    if (club && club !== this.account.clubService.getCurrentClub().club) {
-      await this.account.setCurrentClubByCode(club);
-    }
+    const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
+    if (isOther) await this.account.setCurrentClubByCode(club);
     const target = pushTarget(ch);
     if (target === 'notifications') await this.notifications.wsNotifications();
+    // No way back to what was open of the club before.
+    else if (target && isOther) await this.navigation.navigateRoot(target, { animationDirection: 'forward' });
     else if (target) await this.navigation.navigateForward(target);
   }
 

@@ -63,6 +63,7 @@ function start({
   const storage = new Map([['lastAskForPermission', last]]);
   const switched: string[] = [];
   const navigateForward = vi.fn();
+  const navigateRoot = vi.fn();
   const stands = (provide: unknown, useValue: unknown) => ({ provide, useValue });
   TestBed.configureTestingModule({
     providers: [
@@ -92,12 +93,12 @@ function start({
       stands(AnalyticsService, {}),
       stands(FavIconService, { updateBadge: vi.fn() }),
       stands(NotificationService, {}),
-      stands(NavController, { navigateForward }),
+      stands(NavController, { navigateForward, navigateRoot }),
     ],
   });
   const push = TestBed.inject(PushNotificationService);
   const methods = () => request.mock.calls.map(([method]) => method);
-  return { push, trigger, methods, open, storage, switched, navigateForward };
+  return { push, trigger, methods, open, storage, switched, navigateForward, navigateRoot };
 }
 
 it('registers a browser once the person wants notifications', async () => {
@@ -120,12 +121,12 @@ it('leaves alone who went on without, asks nobody twice, and sends no token that
 });
 
 it('opens what a tapped push is about, in its club', async () => {
-  const { push, switched, navigateForward } = start();
+  const { push, switched, navigateForward, navigateRoot } = start();
   await push.processGotNotification({ badge: '3', ch: '#chats/open/7' }, false);
   expect(navigateForward).not.toHaveBeenCalled();
   await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
   expect(switched).toEqual(['tern']);
-  expect(navigateForward).toHaveBeenCalledWith('/app/chats/open/7');
+  expect(navigateRoot).toHaveBeenCalledWith('/app/chats/open/7', expect.anything());
 });
 
 it('leaves who goes on with a form in its club', async () => {
