@@ -1,3 +1,4 @@
+import { signedOutWords } from '@common/wire/connection';
 import type { Frame } from '@common/wire/wire';
 import { areas } from './areas';
 import { audienceOf, Refusal, Session } from './handlers';
@@ -93,7 +94,7 @@ export class Answering {
     const userId =
       pass?.userAccountId ?? (userHash ? this.world.ownerOf(String(userHash)) : (connection?.userId ?? 0));
     if (userHash && !userId) {
-      return reply({ responseType: 'error', responseMessage: 'Please sign in again' });
+      return reply({ responseType: 'error', responseMessage: signedOutWords });
     }
     const handler = this.handlers.get(method);
     if (pass && !admits(pass, method, club, handler && audienceOf(handler))) {

@@ -13,5 +13,8 @@ export const socketProtocols = (userHash: string) => [
   ...(/^\w+$/.test(userHash) ? [`hash.${userHash}`] : []),
 ];
 
+/** The server's words for a device whose sign-in has ended, on whatever device that was done. */
+export const signedOutWords = 'Please sign in again';
+
 /** The code with which a server closes a websocket that it can't serve now. */
 export const closedByServer = 4501;

@@ -190,6 +190,11 @@ it('asks who is in already before they have to sign in again', async () => {
 
   const next = await start('/', refusal);
   expect(next.confirm).toHaveBeenCalledTimes(1);
+  expect(next.confirm).toHaveBeenCalledWith(
+    'session.signInAgain.header',
+    'session.signInAgain.text',
+    expect.any(String),
+  );
   expect(next.account.getCurrentUser().firstName).toBe('Person 7');
 });
 

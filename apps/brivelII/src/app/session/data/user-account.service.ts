@@ -76,6 +76,8 @@ export interface SignIn {
   whoAmI(): Promise<SignedIn>;
 }
 
+/** Who was signed out elsewhere, and reads on, is asked so often. */
+const ASKS_AGAIN = 300_000;
 /** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 /** Who is in no club yet makes one or joins one. Anywhere else there would be nothing to see. */
@@ -118,6 +120,7 @@ export class UserAccountService {
   /** The club whose mail brought the person. */
   private invitedTo = '';
   private adminQr = false;
+  private offeredSignIn = 0;
   /** When the person was in each club, which only this device knows, while the session is loaded anew. */
   private lastUsed = new Map<string, number | undefined>();
 
@@ -188,6 +191,9 @@ export class UserAccountService {
     this.stored.details.subscribe((details) => {
       if (details) this.knowsLogin.next(true);
     });
+    this.socket.signedOut
+      .pipe(filter(() => this.authenticated.value))
+      .subscribe(() => void this.offerSignIn(this.language.text('session.signInAgain.text')));
     // They waited on the device, and the server has told the older ones meanwhile.
     this.socket.arrivedAlone
       .pipe(filter(({ method }) => method === 'updateBrivelSettings'))
@@ -556,13 +562,22 @@ export class UserAccountService {
 
   /** The server doesn't take the login details, or not any more. Who is in already loses nothing unasked. */
   private async refused({ message, reason }: RequestError, isIn: boolean): Promise<void> {
-    if (isIn) {
-      const again = 'session.signInAgain';
-      if (reason !== 'refused' || !(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`)))
-        return;
-    } else {
+    if (!isIn) {
       void this.toast.presentToastWithOptions(message, 'session.signInRefused');
-    }
+      await this.signOut();
+    } else if (reason === 'refused') await this.offerSignIn(message);
+  }
+
+  private async offerSignIn(message: string): Promise<void> {
+    if (Date.now() - this.offeredSignIn < ASKS_AGAIN) return;
+    this.offeredSignIn = Date.now();
+    const again = 'session.signInAgain';
+    if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
+    this.offeredSignIn = 0;
+    await this.signOut();
+  }
+
+  private async signOut(): Promise<void> {
     await this.logout(true, false);
     // Visitors check in at a venue as well.
     if (location.pathname.startsWith('/kestro')) return;
