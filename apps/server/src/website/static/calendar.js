@@ -7,7 +7,7 @@ const site = table.dataset.site;
 const inWords = (english, spanish) => (document.documentElement.lang === 'es' ? spanish : english);
 const locale = inWords('en-GB', 'es');
 const places = { Home: inWords('Home', 'En casa'), Away: inWords('Away', 'Fuera') };
-const isWide = matchMedia('(min-width: 1000px)');
+const isWide = matchMedia('(min-width: 62.5em)');
 const now = new Date();
 const today = key(now);
 /** @type {import('@app/website/render/site-calendar.service').CalendarEntry[]} */

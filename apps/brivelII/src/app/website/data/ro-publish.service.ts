@@ -76,7 +76,8 @@ export class RoPublishService {
       const { error } = failure instanceof HttpErrorResponse ? (failure as { error: unknown }) : {};
       const text = typeof error === 'string' ? error : '';
       if (routes.length === 1 && text.includes('SyntaxError')) return '';
-      return text || 'website.publish.noAnswer';
+      // A gateway before it answers with a page of its own.
+      return text && !/<\w/.test(text) ? text : 'website.publish.noAnswer';
     }
   }
 

@@ -1,0 +1,24 @@
+import { HttpErrorResponse } from '@angular/common/http';
+import { TestBed } from '@angular/core/testing';
+import { ClubService } from '@app/session/data/club.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { expect, it } from 'vitest';
+import { RoPublishService } from './ro-publish.service';
+import { SiteFilesReader } from './site-files';
+import { SiteFilesService } from './site-files.service';
+
+it.each([
+  ['This site has no webmaster', 'This site has no webmaster'],
+  ['<html><h1>502 Bad Gateway</h1></html>', 'website.publish.noAnswer'],
+  [null, 'website.publish.noAnswer'],
+])('answers why nothing was built in words for people: %s', async (error, reason) => {
+  const refused = () => Promise.reject(new HttpErrorResponse({ status: 502, error }));
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: SiteFilesService, useValue: { post: refused } },
+      { provide: ClubService, useValue: { getCurrentClub: () => ({ club: 'saltmarsh' }) } },
+      ...[SocketSubjectCacheService, SiteFilesReader].map((provide) => ({ provide, useValue: {} })),
+    ],
+  });
+  expect(await TestBed.inject(RoPublishService).build(['page=about', 'page=news'])).toBe(reason);
+});
