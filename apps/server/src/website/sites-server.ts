@@ -301,7 +301,17 @@ function readRedirects(world: World, club: string, site: Site): void {
     string,
     { from: string; to: string }[]
   >;
-  publishedSite(world, club).redirects = new Map(rules[club]?.map(({ from, to }) => [from, to]));
+  publishedSite(world, club).redirects = new Map(rules[club]?.map(({ from, to }) => [asAsked(from), to]));
+}
+
+/** As the address of a visitor arrives: without the last "/" that many old sites have, and with its letters as they are. */
+function asAsked(path: string): string {
+  const plain = path.replace(/(.)\/$/, '$1');
+  try {
+    return decodeURIComponent(plain);
+  } catch {
+    return plain;
+  }
 }
 
 /** Pages at addresses that the site no longer has. Those of events are in no list. */

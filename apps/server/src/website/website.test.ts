@@ -128,6 +128,17 @@ it('brings what a visitor writes to a member in words of the club’s language',
   expect(await write('ES')).toContain('Hi!\n\nDe: Ada Byron\nCorreo: ada@mail.example');
 });
 
+it.each([
+  ['/the-teams/', 'the-teams/'],
+  ['/the-teams/', 'the-teams'],
+  ['/nuestra%20peña', 'nuestra%20pe%C3%B1a'],
+])('leads on from the old address %s', async (from, asked) => {
+  const { world, files } = await setUp();
+  files.set('redirects.json', JSON.stringify({ saltmarsh: [{ from, to: '/about', status: 301 }] }));
+  const { status, headers } = await fetch(`${world.origin}/sites/saltmarsh/${asked}`, { redirect: 'manual' });
+  expect([status, headers.get('location')]).toEqual([301, '/sites/saltmarsh/about']);
+});
+
 it('fetches a picture of another site only when a club’s website shows it', async () => {
   const { get, files } = await setUp();
   const asked: string[] = [];

@@ -288,6 +288,6 @@ export function redirectRules(pages: readonly SitePage[], links: readonly Redire
 const rooted = (address: string) => (address === '/' ? address : `/${plainAddress(address)}`);
 
 function pathOf(address: string): string {
-  if (!address.includes('http')) return address.trim();
-  return readAddress(address)?.pathname ?? '';
+  const old = address.trim().replace(/^www\./i, 'https://$&');
+  return old.includes('http') ? (readAddress(old)?.pathname ?? '') : old;
 }

@@ -191,9 +191,11 @@ it('leads old addresses to their pages, the longest first, and never away from a
     { oldLink: '/news', newLink: 'about' },
     { oldLink: 'a/very/long/one', newLink: 'about' },
     { oldLink: '/x', newLink: '' },
+    { oldLink: 'www.old.example/kit', newLink: 'about' },
   ];
   expect(redirectRules(pages, links)).toEqual([
     { from: '/a/very/long/one', to: '/about', status: 301 },
     { from: '/news.php', to: '/news', status: 301 },
+    { from: '/kit', to: '/about', status: 301 },
   ]);
 });
