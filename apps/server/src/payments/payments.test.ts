@@ -569,6 +569,22 @@ it('counts what came as the club’s income: by card without its fee, and no cre
   expect(invoiceOverview.at(-1)?.income).toBe(byCard + third.amount - 1);
 });
 
+it('asks again for what somebody has made free, or settled with a credit, by mistake', async () => {
+  const { ask, charge, named } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const edit = async (amount: number) => {
+    const wish = { stripeInvoiceId, amount, amountCash: amount, notes: '' };
+    return (await ask(treasurer, 'editInvoice', wish)).updatedInvoice;
+  };
+  expect(await edit(0)).toMatchObject({ paymentType: 'CREDIT', paidTimestamp: expect.any(Number) });
+  expect(await edit(30)).toMatchObject({ amount: 30, paymentType: null, paidTimestamp: -1 });
+  const credit = { existingStripeInvoiceId: -1, amount: 30, clubIncome: -1, notes: 'Helped' };
+  await ask(treasurer, 'recordPartPayment', { stripeInvoiceId, ...credit });
+  await expect(edit(20)).rejects.toThrow('already been paid');
+  const { stripeInvoice } = await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect(stripeInvoice).toMatchObject({ amount: 30, paymentType: null, paidTimestamp: -1 });
+});
+
 it('asks for what the club takes only in cash, and counts it in whichever way it comes', async () => {
   const { ask, charge, id, named, world } = await setUp();
   empty(world);

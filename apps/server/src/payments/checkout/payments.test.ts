@@ -156,6 +156,40 @@ it('puts who joins a team on the group above it where the club wants that, also 
   expect(await join('Wren Ito', 'Team and section', true)).toEqual([true, true]);
 });
 
+it('puts on the team, too, who pays the club directly or has nothing to pay', async () => {
+  const { world, ask, id, save, charge } = await shoppers();
+  const [seconds, veterans] = ['Men’s 2nds', 'Veterans'].map(
+    (name) => world.teamsOf('saltmarsh').find((team) => team.name === name)!.teamId,
+  ) as [number, number];
+  const isOn = (name: string, team: number) =>
+    world.membership('saltmarsh', id(name))!.roles.some(({ teamId }) => teamId === team);
+  const kind = { stripeProductTypeId: ProductType.Membership };
+  const one = await save({ ...kind, title: 'One team', cost: 10, boughtContactLabelIds: [seconds] });
+  const [invoice] = await charge(one, 'Tomasz Quill');
+  expect(isOn('Tomasz Quill', seconds)).toBe(false);
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: invoice!.stripeInvoiceId, collectorId: 0 });
+  expect(isOn('Tomasz Quill', seconds)).toBe(true);
+
+  const free = await save({
+    ...kind,
+    title: 'A taster',
+    cost: 0,
+    boughtContactLabelIds: [seconds, veterans],
+  });
+  await ask('Wren Ito', 'createInvoices', {
+    ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: -1, description: '', paymentDueDate: -1 },
+    ...{ userTeams: [{ userAccountId: id('Wren Ito'), teams: [veterans] }], livemode: true },
+    invoiceItems: [
+      {
+        stripeInvoiceProductId: free.currentStripeInvoiceProductId,
+        userAccountId: id('Wren Ito'),
+        notes: '',
+      },
+    ],
+  });
+  expect([seconds, veterans].map((team) => isOn('Wren Ito', team))).toEqual([false, true]);
+});
+
 it('takes a direct debit after some days, unless its owner has withdrawn the mandate', async () => {
   const { world, ask, charge, id, named, pay, kept } = await shoppers();
   const mandates = mandatesOf(world);

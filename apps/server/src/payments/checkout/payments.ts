@@ -3,7 +3,6 @@ import { sumOf } from '@common/money';
 import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Reply } from '@common/wire/wire';
 import { isDeepStrictEqual } from 'node:util';
-import { member, team } from '../../contacts/doors';
 import { day } from '../../demo/tools';
 import { isIt, isNone } from '../../doors';
 import { type Asked, insist, type Named, Refusal, type Session } from '../../handlers';
@@ -13,6 +12,7 @@ import { type KeptInvoice, ledgerOf, totalOf } from '../invoices/ledger';
 import { takePlaces } from '../invoices/places';
 import { billsFor } from '../invoices/rights';
 import { productsOf } from '../products/shelf';
+import { teamsIn } from './joining';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
@@ -21,15 +21,12 @@ const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
 export function makePayments(wish: Asked<'makePayments'>, session: Session): Reply<'makePayments'> {
-  const { stripeInvoiceIds, goCardlessMandateId, userTeams: teams = [] } = wish;
+  const { stripeInvoiceIds, goCardlessMandateId } = wish;
   const ledger = booksOf(session);
   const ids = [...new Set(stripeInvoiceIds.map((id) => payable(session, id).stripeInvoiceId))];
   insist(ids.length, 'There is nothing to pay');
-  const userTeams = teams.map((one) => ({
-    userAccountId: member(session, one.userAccountId, 'see').userAccountId,
-    teams: one.teams.map((id) => team(session, id, 'see').teamId),
-  }));
-  if (userTeams.length) for (const id of ids) ledger.note(id, { userTeams });
+  const chosen = teamsIn(wish.userTeams, session);
+  if (chosen.userTeams) for (const id of ids) ledger.note(id, chosen);
 
   // The bank may have agreed to a payment whose end the app never told.
   const payments = new Set(ids.map((id) => ledger.find(id).stripeTransactionId ?? ''));

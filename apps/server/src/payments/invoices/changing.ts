@@ -1,9 +1,10 @@
-import { amountAsked, amountDue, isCredit, isOwnWish, isPaid, taxIn } from '@common/invoices';
+import { amountAsked, amountDue, isCredit, isOwnWish, isPaid, isWaived, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { InvoicesMethods } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
 import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
+import { teamsIn } from '../checkout/joining';
 import { bill, payer } from '../doors';
 import { offered } from '../products/offer';
 import { seasonId } from '../products/seasons';
@@ -35,13 +36,15 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 
   editInvoice: ({ stripeInvoiceId: named, amount, amountCash, notes }, session) => {
     const { ledger, invoice } = collected(named, session);
-    insistOwed(invoice);
+    // Whoever asks for nothing by mistake can ask again.
+    const isFree = isWaived(invoice) && !amountDue(invoice);
+    if (!isFree) insistOwed(invoice);
     insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
     const fields: Partial<KeptInvoice> = {
       ...{ amount, amountCash, notes: String(notes).slice(0, 2000) },
       amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
-      ...(isAmended && { amendedAmountTimestamp: Date.now() }),
+      ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && unpaid) }),
       ...(!amount && !amountCash && paidBy(invoice, 'CREDIT')),
     };
     return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
@@ -201,11 +204,13 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     }));
     const changes = plan.map((one, at) => ({
       ...{ ...leftOf(amounts(items, at), one), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp },
+      ...teamsIn(wish.userTeams, session),
     }));
     return plan.map(({ stripeInvoiceId }, at) => ledger.change(stripeInvoiceId, changes[at]!, session));
   }
   const request = {
     ...{ targetUserAccountId: userAccountId, eventFixtureId, description, sendNotification: notifyUser },
+    userTeams: wish.userTeams,
     paymentDueDate: first.paymentDueTimestamp,
     invoiceItems: lines.map(({ userAccountId: id, notes = '' }) => ({
       ...{ stripeInvoiceProductId, userAccountId: id, notes },

@@ -107,7 +107,9 @@ export class Ledger {
     if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) this.endPayment(invoice);
     // Who pays or takes the money has changed nothing of what is asked.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
+    const wasPaid = isPaid(invoice);
     Object.assign(invoice, fields, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
+    if (!wasPaid && isPaid(invoice)) joinTeams(this.world, this.club, invoice);
     return this.show(invoice);
   }
 

@@ -1,4 +1,4 @@
-import { receivingAccounts, taxIn } from '@common/invoices';
+import { isPaid, receivingAccounts, taxIn } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -7,6 +7,7 @@ import { event as eventDoor } from '../../events/doors';
 import { insist, type Named, type Session } from '../../handlers';
 import { isTime, textOf } from '../../values';
 import type { World } from '../../world';
+import { joinTeams, teamsIn, type WishedTeams } from '../checkout/joining';
 import { payer as payerDoor } from '../doors';
 import { offered, type Line, type Wished } from '../products/offer';
 import { ledgerOf, type KeptInvoice } from './ledger';
@@ -14,10 +15,14 @@ import { insistPlaces } from './places';
 import { mayAsk } from './rights';
 import { tellPayer } from './telling';
 
-type Wish = Omit<CreateInvoicesRequest, 'targetUserAccountId' | 'eventFixtureId' | 'invoiceItems'> & {
+type Wish = Omit<
+  CreateInvoicesRequest,
+  'targetUserAccountId' | 'eventFixtureId' | 'invoiceItems' | 'userTeams'
+> & {
   targetUserAccountId: Named | number;
   eventFixtureId: Named | number;
   invoiceItems: readonly Wished[];
+  userTeams?: WishedTeams;
 };
 
 /**
@@ -33,7 +38,11 @@ export function createInvoices(wish: Wish, session: Session, byEvent = false): K
   if (event) insistPlaces(event, lines, session);
   const { eventFixtureId = -1 } = event ?? {};
 
-  const invoices = ledgerOf(world)(club).add(plan({ ...wish, payer, eventFixtureId }, lines, session));
+  const userTeams = teamsIn(wish.userTeams, session);
+  const asked = plan({ ...wish, payer, eventFixtureId }, lines, session);
+  const invoices = ledgerOf(world)(club).add(asked.map((one) => ({ ...one, ...userTeams })));
+  // What costs nothing is paid at once.
+  for (const invoice of invoices.filter(isPaid)) joinTeams(world, club, invoice);
   if (sendNotification) tellPayer(invoices, session);
   return invoices;
 }

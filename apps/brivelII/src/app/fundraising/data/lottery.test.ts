@@ -1,6 +1,7 @@
 import type { Contact } from '@common/wire/contacts';
 import { PDFDocument } from 'pdf-lib';
 import { expect, it } from 'vitest';
+import { playPage } from './lottery';
 import { bodyOf, merge, prepText, recipients, withGuardians } from './lottery-mail';
 import { makeDirectDebitForm, makePoster } from './lottery-papers';
 
@@ -42,6 +43,13 @@ it('writes to adults who want mail, and to guardians who do', () => {
   const chosen = recipients(members);
   expect(chosen.map(({ userAccountId }) => userAccountId)).toEqual([1]);
   expect(withGuardians(chosen, members, 7)).toEqual([1, 5]);
+});
+
+it('sells tickets to adults only, and to who hasn’t said how old they are', () => {
+  const club = { partnerData: { brivelLottery: { microSiteUrl: 'https://play.example' } } };
+  const born = (years: number) => ({ dob: `01/01/${new Date().getFullYear() - years}` });
+  const pages = [born(12), born(19), {}].map((user) => playPage(club, user));
+  expect(pages).toEqual([undefined, 'https://play.example/', 'https://play.example/']);
 });
 
 it('puts a club’s name into a mail as text', () => {

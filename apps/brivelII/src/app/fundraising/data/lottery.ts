@@ -1,9 +1,21 @@
 import { outsideAddress } from '@app/platform/data/addresses';
+import { ageOf } from '@common/members';
 import type { LotteryPartnerData } from '@common/wire/fundraising';
-import type { ClubRecord } from '@common/wire/session';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 export function lotteryOf({ partnerData }: Pick<ClubRecord, 'partnerData'>): LotteryPartnerData | undefined {
   return partnerData?.brivelLottery;
+}
+
+const ADULT = 18;
+
+/** Where a member buys tickets. Nobody plays before they are of age. */
+export function playPage(
+  club: Pick<ClubRecord, 'partnerData'>,
+  { dob }: Partial<Pick<CurrentUser, 'dob'>>,
+): string | undefined {
+  const age = ageOf(dob);
+  return typeof age === 'number' && age < ADULT ? undefined : ticketPage(club);
 }
 
 /** Where the club's lottery tickets are sold; nothing for what isn't a web page. */

@@ -17,7 +17,7 @@ import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
 import { FundraisingService, type Scheme } from '../data/fundraising.service';
-import { lotteryOf, ticketPage } from '../data/lottery';
+import { lotteryOf, playPage } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { rewardsOf } from '../data/rewards.service';
 
@@ -54,7 +54,7 @@ export class FundraisingPage {
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
-  protected readonly ticketPage = computed(() => ticketPage(this.currentClub()));
+  protected readonly ticketPage = computed(() => playPage(this.currentClub(), this.currentUser()));
   protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
   /** Elsewhere there is no tax to claim. */
   protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');

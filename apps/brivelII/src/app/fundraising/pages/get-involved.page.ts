@@ -6,7 +6,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
 import { RewardsActionComponent } from '../components/rewards-action.component';
-import { lotteryOf, ticketPage } from '../data/lottery';
+import { lotteryOf, playPage } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 
 /** How a member can raise money for the club. */
@@ -86,7 +86,7 @@ export class GetInvolvedComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
-  protected readonly page = computed(() => ticketPage(this.currentClub()));
+  protected readonly page = computed(() => playPage(this.currentClub(), this.currentUser()));
 
   protected async brivelRewards(): Promise<void> {
     await this.close();

@@ -81,10 +81,8 @@ export class BuyProductService {
     // There was nothing to pay, or it is paid already.
     if (!first) return true;
     if (!this.payments.takesPayments(first)) return false;
-    const teams = option.selectedContactLabelIds ?? [];
-    const userTeams = teams.length ? [{ userAccountId, teams }] : undefined;
     this.payments.setPaymentSuccess();
-    return this.payments.payNow({ ...first, ...(userTeams && { userTeams }) }, true);
+    return this.payments.payNow({ ...first, ...joined(option, userAccountId) }, true);
   }
 
   /** A member needs one membership a season: one that waits to be paid becomes the one that was chosen now. */
@@ -108,7 +106,7 @@ export class BuyProductService {
       if (open) {
         return this.invoices.transferInvoicesProduct({
           ...{ stripeInvoiceId: open.stripeInvoiceId, stripeInvoiceProductId },
-          ...{ targetUserAccountId: open.userAccountId, notifyUser: false },
+          ...{ targetUserAccountId: open.userAccountId, notifyUser: false, ...joined(option, userAccountId) },
         });
       }
     }
@@ -119,6 +117,8 @@ export class BuyProductService {
         name: fullName({ firstName, lastName }),
       }),
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
+      // What is free, or paid to the club directly, never comes to the till.
+      ...joined(option, userAccountId),
     };
     const isGoods = option.stripeProductTypeId !== ProductType.Membership;
     return isGoods && this.payments.takesPayments(option)
@@ -126,3 +126,6 @@ export class BuyProductService {
       : this.invoices.createInvoices(wish);
   }
 }
+
+const joined = ({ selectedContactLabelIds: teams = [] }: MembershipOption, userAccountId: number) =>
+  teams.length ? { userTeams: [{ userAccountId, teams }] } : {};

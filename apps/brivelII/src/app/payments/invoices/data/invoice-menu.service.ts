@@ -5,7 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { isCollected, isCredit, isPaid } from '@common/invoices';
+import { amountDue, isCollected, isCredit, isPaid, isWaived } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -85,6 +85,9 @@ export class InvoiceMenuService {
     // The club owes it to the member.
     if (isCredit(invoice)) return invoice.paidTimestamp === -1 ? ['show', 'delete'] : ['show'];
     const isOpen = invoice.paidTimestamp === -1 && !invoice.inProgress && !isCollected(invoice);
+    // A credit that was given for all of it, or a price of nothing, may have been a mistake.
+    const isByHand = isWaived(invoice) && !invoice.autoPayStatementId;
+    const isFree = isByHand && !amountDue(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
     const choices: [Choice, boolean][] = [
@@ -94,8 +97,8 @@ export class InvoiceMenuService {
       ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
       ['credit', isOpen && this.rights().keepsMoney],
       ['rate', isOpen && kind !== ProductType.Fine && kind !== ProductType.Donation],
-      ['edit', isOpen],
-      ['unpaid', isPaid(invoice) && !!takenAs[invoice.paymentType ?? 'CREDIT']],
+      ['edit', isOpen || isFree],
+      ['unpaid', isPaid(invoice) && (!!takenAs[invoice.paymentType ?? 'CREDIT'] || (isByHand && !isFree))],
       ['receipt', isPaid(invoice)],
       ['show', true],
       ['delete', isOpen],
@@ -139,7 +142,7 @@ export class InvoiceMenuService {
       case 'delete':
         return options.deleteInvoice(invoice);
       case 'unpaid':
-        return options.clearPayment(invoice, takenAs[invoice.paymentType ?? 'CASH'] ?? 'cash');
+        return options.clearPayment(invoice, takenAs[invoice.paymentType ?? 'CREDIT'] ?? 'credit');
       case 'receipt':
         return void (await options.emailReceipt(invoice));
       case 'show':

@@ -277,7 +277,7 @@ export class InvoiceOptionsService {
   }
 
   /** Takes back that it was paid. `kind` says how it had been. */
-  clearPayment(invoice: Invoice, kind: TakenAs): Promise<InvoiceActionResult | undefined> {
+  clearPayment(invoice: Invoice, kind: TakenAs | 'credit'): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
       const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, amountAsked(invoice)) };
       if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;
