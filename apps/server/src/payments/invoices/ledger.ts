@@ -287,7 +287,8 @@ export function handOnPayments(
 ): void {
   const ledger = ledgerOf(world)(club);
   const other = (id: number) => (id === from ? to : id);
-  for (const invoice of ledger.live((one) => isPaid(one) && isForMember(one, from))) {
+  const isTheirs = (one: KeptInvoice) => (isPaid(one) || isUnderWay(one)) && isForMember(one, from);
+  for (const invoice of ledger.live(isTheirs)) {
     const fields = {
       userAccountId: other(invoice.userAccountId),
       stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({

@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
@@ -23,6 +24,7 @@ export class PaymentLinksService {
   private readonly language = inject(LanguageService);
   private readonly options = inject(InvoiceOptionsService);
   private readonly progress = inject(ProgressService);
+  private readonly rights = inject(RightsService).rights;
   private readonly toasts = inject(ToastService);
 
   /**
@@ -60,7 +62,9 @@ export class PaymentLinksService {
   /** Undefined when there is no address. */
   async sendPaymentLink(member: Contact): Promise<boolean | undefined> {
     const email = member.email || (await this.options.getGuardianEmail(member));
-    return email ? this.sendPaymentLinkEmail(member, email, this.link()) : undefined;
+    // Some administrators don't see how to reach a member, but the server knows.
+    const isKnown = email || !this.rights().seesAllDetails;
+    return isKnown ? this.sendPaymentLinkEmail(member, email, this.link()) : undefined;
   }
 
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {

@@ -11,6 +11,7 @@ import {
   type ReportInvoice,
   reportTotals,
   spreadAmounts,
+  taxOf,
   totalsByKind,
 } from './report-rows';
 
@@ -138,8 +139,9 @@ it('writes amounts that add up to the report’s total, with credits and refunds
   ];
   const sum = (key: 'amount' | 'credits' | 'refunds') =>
     all.map(spreadAmounts).reduce((total, row) => total + row[key], 0);
-  const { moneyReceived, totalCount, totalPaidCount } = reportTotals(all, () => false);
+  const { moneyReceived, totalCount, totalPaidCount, totalVat } = reportTotals(all, () => false);
   expect(sumOf(all.map(netOf))).toBe(moneyReceived);
+  expect(sumOf(all.map(taxOf))).toBe(totalVat);
   expect([sum('amount'), sum('credits'), sum('refunds')]).toEqual([totalCount, -12, -12]);
   expect(totalPaidCount).toBe(22);
 });

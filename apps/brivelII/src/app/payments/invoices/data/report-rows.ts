@@ -115,10 +115,6 @@ export function reportTotals(
   const stripeFee = sum([...paid, ...refunded], (invoice) => invoice.stripeFee);
   const brivelFee = sum([...paid, ...refunded], (invoice) => invoice.brivelFee);
   const lost = sum(refunded, (invoice) => (invoice.stripeFee ?? 0) + (invoice.brivelFee ?? 0));
-  const vatOf = (invoice: Invoice) => invoice.amountVat;
-  const creditVat = sum(invoices.filter(isCredit), ({ invoiceProducts: [line], amount }) =>
-    fromMinor(inMinor((line?.vat ?? 0) * amount)),
-  );
   const late = asked.filter(
     (invoice) => !['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && isDeferred(invoice),
   );
@@ -133,7 +129,7 @@ export function reportTotals(
     moneyReceived: sumOf([sum(paid, ({ clubIncome }) => clubIncome), -lost]),
     totalStripeFee: stripeFee,
     totalBrivelFees: brivelFee,
-    totalVat: sumOf([sum(paid, vatOf), -sum(refunded, vatOf), -creditVat]),
+    totalVat: sumOf(invoices.map(taxOf)),
     ...(late.length && {
       deferred: {
         total: sum(late, ({ amount }) => amount),
@@ -228,6 +224,14 @@ const isByHand = (invoice: Invoice) =>
 /** What the club has of it in the end. What went back cost its fees all the same. */
 export const netOf = (invoice: Invoice): number =>
   isRefunded(invoice) ? -sumOf([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
+
+/** What it adds to the tax that the club owes: what was credited or went back makes that less. */
+export function taxOf(invoice: Invoice): number {
+  const { paymentType, invoiceProducts, amount, amountVat = 0 } = invoice;
+  if (paymentType === 'CREDIT') return -fromMinor(inMinor((invoiceProducts[0]?.vat ?? 0) * amount));
+  if (isRefunded(invoice)) return -amountVat;
+  return isPaid(invoice) && invoice.paidTimestamp > 0 ? amountVat : 0;
+}
 
 /** For a spreadsheet: what was asked adds up to the report's total, and what was credited or went back stands beside it. */
 export function spreadAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {

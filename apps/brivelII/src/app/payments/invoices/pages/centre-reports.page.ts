@@ -55,6 +55,7 @@ import {
   reportTotals,
   sortedReport,
   spreadAmounts,
+  taxOf,
   totalsByKind,
 } from '../data/report-rows';
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
@@ -573,7 +574,7 @@ export class PaymentCentreReportsPage {
         }
       : {
           ...{ transFee: row.stripeFee, brivelFee: row.brivelFee },
-          ...{ vatAmount: row.amountVat, netAmount: netOf(row) },
+          ...{ vatAmount: taxOf(row), netAmount: netOf(row) },
         };
     return (sum[key] ?? 0).toFixed(2);
   }
