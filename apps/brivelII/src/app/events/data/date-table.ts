@@ -11,12 +11,11 @@ export interface DateCell {
 
 export interface DateMonth {
   start: number;
-  monthName: string;
   /** From Monday on; undefined where the week belongs to another month. */
   weeks: { days: (DateCell | undefined)[] }[];
 }
 
-/** Months as a calendar shows them. `first` decides on the zone and the language. */
+/** Months as a calendar shows them. `first` decides on the zone. */
 export function dateTable(first: DateTime, months: number, today: DateTime): DateMonth[] {
   const from = first.startOf('month');
   return Array.from({ length: months }, (_, index) =>
@@ -40,5 +39,5 @@ function month(start: DateTime, today: DateTime): DateMonth {
   const weeks = Array.from({ length: cells.length / 7 }, (_, week) => ({
     days: cells.slice(week * 7, week * 7 + 7),
   }));
-  return { start: start.toMillis(), monthName: start.toFormat('LLLL yyyy'), weeks };
+  return { start: start.toMillis(), weeks };
 }
