@@ -269,6 +269,25 @@ it('lets people answer the polls of their own conversations only', async () => {
   expect(await ask('Tomasz Quill', 'pollById', { pollQuestionId })).toContain('no such');
 });
 
+it('keeps the newer answer to a poll when an older one comes late from a phone without a network', async () => {
+  const { ask, world } = server();
+  const [poll] = chatsOf(world).polls.values();
+  const { pollQuestionId, pollAnswerOptions, pollAnswers } = poll!;
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const [one, other] = pollAnswerOptions.map(({ pollAnswerOptionId }) => pollAnswerOptionId);
+  const say = (pollAnswerOptionId: number, waited = 0) => {
+    const answer = { pollAnswerId: -1, pollQuestionId, pollAnswerOptionId, answeredById: userAccountId };
+    const pollAnswer = { ...answer, userAccountId, edited: 1, checked: true };
+    const metadata = { uuid: crypto.randomUUID(), waited };
+    return ask('Noor Haddad', 'answerPoll', { pollAnswer, metadata });
+  };
+  await say(other!);
+  await say(one!, 600_000);
+  const now = chatsOf(world).polls.get(pollQuestionId)!.pollAnswers;
+  expect(now).toHaveLength(pollAnswers.length);
+  expect(now.find((answer) => answer.userAccountId === userAccountId)?.pollAnswerOptionId).toBe(other);
+});
+
 it('keeps what went to some people out of the club’s news, and mails a copy to who answers for a child', async () => {
   const { ask, world } = server();
   const ids = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);

@@ -57,14 +57,15 @@ export const pollHandlers: Handlers<ChatsMethods> = {
       (answer.pollAnswerOptionId === pollAnswerOptionId ||
         (!question.allowMultipleAnswers && checked !== false));
     const others = question.pollAnswers.filter((answer) => !replaced(answer));
-    const now = Date.now();
+    const latest = Math.max(-1, ...question.pollAnswers.filter(replaced).map(({ edited }) => edited));
+    if (session.isOlderThan(latest)) return newsOf(question, holder.conversationMessageId);
     const pollAnswerId = world.nextId('pollAnswer');
     const { pollQuestionId } = question;
     const answer = { pollAnswerId, pollQuestionId, pollAnswerOptionId, answeredById: userId, userAccountId };
     const changed: PollQuestion = {
       ...question,
-      edited: now,
-      pollAnswers: checked === false ? others : [...others, { ...answer, edited: now }],
+      edited: Date.now(),
+      pollAnswers: checked === false ? others : [...others, { ...answer, edited: session.saidAt }],
     };
     return publish(access, session, 'answerPoll', changed, holder.conversationMessageId);
   }),
@@ -77,10 +78,13 @@ function publish(
   pollQuestion: PollQuestion,
   resourceId: number,
 ): PollNews {
-  const { pollQuestionId } = pollQuestion;
-  access.chats.polls.set(pollQuestionId, pollQuestion);
-  const resourceTag = { targetType: 'POLL_QUESTION', targetId: pollQuestionId, resourceId };
-  const news = { pollQuestion, resourceTag };
+  access.chats.polls.set(pollQuestion.pollQuestionId, pollQuestion);
+  const news = newsOf(pollQuestion, resourceId);
   tell(access, session, method, () => news);
   return news;
+}
+
+function newsOf(pollQuestion: PollQuestion, resourceId: number): PollNews {
+  const { pollQuestionId: targetId } = pollQuestion;
+  return { pollQuestion, resourceTag: { targetType: 'POLL_QUESTION', targetId, resourceId } };
 }

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
@@ -34,6 +35,7 @@ export class PollMessageComponent {
   private readonly modals = inject(ModalService);
   private readonly polls = inject(PollsService);
   private readonly popovers = inject(PopoverController);
+  private readonly writes = inject(WaitingWritesService);
 
   readonly conversation = input.required<Conversation>();
   readonly message = input.required<ConversationMessage>();
@@ -49,9 +51,18 @@ export class PollMessageComponent {
   private readonly known = linkedSignal(() => this.message().poll);
   /** Answers on their way there. */
   private readonly pending = signal<readonly PollAnswer[]>([]);
+  /** Those that wait on the device, also since before this chat was opened. */
+  protected readonly unsent = computed(() =>
+    this.writes
+      .of('answerPoll')
+      .flatMap(({ pollAnswer }) =>
+        pollAnswer.pollQuestionId === this.known()?.pollQuestionId ? pollAnswer : [],
+      ),
+  );
   protected readonly poll = computed(() => {
     const known = this.known();
-    return known && checkIfAnswered(this.pending().reduce(withAnswer, known), this.userId());
+    const answers = [...this.unsent(), ...this.pending()];
+    return known && checkIfAnswered(answers.reduce(withAnswer, known), this.userId());
   });
 
   private readonly dependantsInChat = computed(() => {

@@ -5,8 +5,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMessage, isInConversation } from '@common/conversations';
-import type { Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -95,6 +96,27 @@ it('sends what was written offline once and in its order, also after a restart',
   const { messages } = await known(second.chats, conversationId);
   expect(messages.slice(-3).map(asLine)).toEqual(arrived()?.map(asLine));
   expect(await store.getCollectionData(StoreCollection.UNSENT_MESSAGES)).toEqual([]);
+});
+
+it('shows an answer to a poll that waited on the device while the app was closed', async () => {
+  const { world, list, userAccountId } = await open('Noor Haddad');
+  const asked = () => {
+    const chat = list().find(({ title }) => title === 'Tour committee');
+    return chat?.messages.find(({ poll }) => poll)?.poll;
+  };
+  const { pollQuestionId, pollAnswerOptions } = asked()!;
+  const { pollAnswerOptionId } = pollAnswerOptions.at(-1)!;
+  const polls = chatsOf(world).polls;
+  const poll = polls.get(pollQuestionId)!;
+  const moved = (answer: PollAnswer) =>
+    answer.userAccountId === userAccountId ? { ...answer, pollAnswerOptionId } : answer;
+  polls.set(pollQuestionId, { ...poll, edited: Date.now(), pollAnswers: poll.pollAnswers.map(moved) });
+  const { arrivedAlone } = TestBed.inject(WebsocketService);
+  const metadata = { uuid: 'late' };
+  arrivedAlone.next({ method: 'answerPoll', club: 'saltmarsh', metadata, pollAnswer: { pollQuestionId } });
+  await vi.advanceTimersByTimeAsync(1000);
+  const own = asked()?.pollAnswers.find((answer) => answer.userAccountId === userAccountId);
+  expect(own?.pollAnswerOptionId).toBe(pollAnswerOptionId);
 });
 
 it('shows a refused message as failed, and sends it on a second try', async () => {

@@ -50,6 +50,13 @@ export class PollsService {
     this.wss.pushes('savePoll', { everyClub: true }).pipe(map(dirty)),
   );
 
+  constructor() {
+    // They waited on the device, so nobody has heard the server's answer.
+    this.wss.arrivedAlone
+      .pipe(filter(({ method }) => method === 'answerPoll'))
+      .subscribe(({ pollAnswer }) => void this.lookAgain((pollAnswer as PollAnswer).pollQuestionId));
+  }
+
   /** Ties a new poll to the message that asks it. False when the server refused, which the person was told. */
   async savePoll(
     pollQuestion: PollQuestion,
@@ -64,13 +71,13 @@ export class PollsService {
   }
 
   /** False when it can't be had. */
-  async getPoll(pollQuestionId: number): Promise<{ pollQuestion: PollQuestion } | false> {
+  async getPoll(pollQuestionId: number, holds = HOLDS): Promise<{ pollQuestion: PollQuestion } | false> {
     try {
       const { pollQuestion } = await this.cache.request(
         'pollById',
         { pollQuestionId },
         pollQuestionId,
-        HOLDS,
+        holds,
       );
       return { pollQuestion: { ...pollQuestion, lastFetch: Date.now() } };
     } catch (error) {
@@ -79,11 +86,17 @@ export class PollsService {
     }
   }
 
-  /** The poll with the answer, or false when the server refused, which the person was told. */
+  /** The poll with the answer, which waits on the device for a network. False when it was refused: the person was told. */
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
     const news = await told(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
     if (news) this.answered.next(dirty(news));
     return news;
+  }
+
+  private async lookAgain(targetId: number): Promise<void> {
+    const poll = await this.getPoll(targetId, 0);
+    const resourceTag = { targetType: 'POLL_QUESTION', targetId, resourceId: 0 };
+    if (poll) this.answered.next(dirty({ ...poll, resourceTag }));
   }
 
   /** Who looks after others hears once of polls. It is found out once in a run of the app. */

@@ -84,6 +84,7 @@ export const queueRules = {
   /** They wait on the device until they are answered, also over a restart. */
   persisted: methods(
     'acknowledgeSelection',
+    'answerPoll',
     'answerRegistrationOption',
     'openedConversation',
     'postComment',
@@ -96,6 +97,7 @@ export const queueRules = {
   /** What a refusal is about that comes when nobody waits for it any more, as after a restart. */
   wordsOf: {
     acknowledgeSelection: withoutWords,
+    answerPoll: withoutWords,
     answerRegistrationOption: ({ registrationOption }) =>
       (registrationOption as { title?: string } | undefined)?.title,
     draftForEvent: withoutWords,
