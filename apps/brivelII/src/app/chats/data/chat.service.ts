@@ -98,6 +98,7 @@ export class ChatService extends Sending {
 
   async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
     const change = { title, description };
+    if ((await this.offline.checkNow()).offline) return false;
     if (!(await this.asked('updateConversation', conversationId, change))) return false;
     await this.stored.change(conversationId, (chat) => ({ ...chat, ...change }));
     return true;
@@ -158,8 +159,7 @@ export class ChatService extends Sending {
   /** Puts a conversation away (1), takes it back (2), or does what it wasn't (-1). */
   async toggleArchiveChat(conversation: Conversation, overrideToggle: -1 | 1 | 2 = -1): Promise<boolean> {
     const request = { ...keyOf(conversation), overrideToggle };
-    return this.keepMarks(
-      conversation,
+    return this.keepMarks(conversation, () =>
       this.wss.request('toggleArchiveConversation', request, this.clubOf(conversation)),
     );
   }
@@ -168,8 +168,7 @@ export class ChatService extends Sending {
   async muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
     if (!conversation.userConversationData) return false;
     const request = { ...keyOf(conversation), muteUntil, silenceConversation: false };
-    return this.keepMarks(
-      conversation,
+    return this.keepMarks(conversation, () =>
       this.wss.request('muteConversation', request, this.clubOf(conversation)),
     );
   }
@@ -179,8 +178,7 @@ export class ChatService extends Sending {
     const own = conversation.userConversationData;
     if (!own) return false;
     const request = { ...keyOf(conversation), silenceConversation: silence ?? !own.silent };
-    return this.keepMarks(
-      conversation,
+    return this.keepMarks(conversation, () =>
       this.wss.request('toggleSilenceConversation', request, this.clubOf(conversation)),
     );
   }
@@ -194,6 +192,7 @@ export class ChatService extends Sending {
   }
 
   async markUnread(conversationId: number): Promise<boolean> {
+    if ((await this.offline.checkNow()).offline) return false;
     const targetUserAccountId = this.user.getCurrentUser().userAccountId;
     const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
     const answer = await told(this.toasts, request);
@@ -495,9 +494,10 @@ export class ChatService extends Sending {
 
   private async keepMarks(
     { conversationId }: Conversation,
-    request: Promise<{ conversationUser: ConversationUser }>,
+    request: () => Promise<{ conversationUser: ConversationUser }>,
   ): Promise<boolean> {
-    const answer = await told(this.toasts, request);
+    if ((await this.offline.checkNow()).offline) return false;
+    const answer = await told(this.toasts, request());
     if (answer) await this.updateUserConversationData(conversationId, answer.conversationUser);
     return !!answer;
   }

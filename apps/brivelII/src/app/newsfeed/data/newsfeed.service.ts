@@ -6,6 +6,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -52,6 +53,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly files = inject(AttachmentPickerService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly resolution = inject(ResolutionService);
   private readonly screens = inject(ModalService);
   private readonly sheets = inject(SheetsService);
@@ -64,6 +66,7 @@ export class NewsfeedService extends NewsfeedSync {
     reactionTypeId: number,
     postItemId?: number,
   ): Promise<UserReaction | undefined> {
+    if ((await this.offline.checkNow()).offline) return undefined;
     try {
       const { userReaction } = await this.wss.request('reactToPost', {
         newsfeedPostId,

@@ -601,7 +601,12 @@ export class UserAccountService {
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
     await this.language.whole();
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
-    await this.alerts.tell(text('header'), markup`${text('message')}<br/><br/>${text('advice')}`);
+    const message = markup`${text('message')}<br/><br/>${text('advice')}`;
+    const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });
+    await alert.present();
+    // Whoever comes out of a tunnel has nothing to check any more.
+    await firstValueFrom(opened);
+    await alert.dismiss();
   }
 }
 
