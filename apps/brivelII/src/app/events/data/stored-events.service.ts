@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { nextTask } from '@app/platform/data/next-task';
 import { ClubService } from '@app/session/data/club.service';
+import { replacingRow } from '@app/session/data/store/rows';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -109,12 +110,13 @@ export class StoredEventsService {
       .rmOldFiles(arriving, this.list, ['imageUrl'], 'eventFixtureId')
       .catch((error) => console.warn('An old picture stays', error));
     const { merged, changed, aside } = mergeEvents(this.list, arriving, knownOnly);
+    const rowOf = this.rowsOf(changed);
     const { kept, gone, trimmed } = this.clear(merged, persist);
     if (changed.length || gone.length || trimmed.length) this.publish(kept);
     this.eums.updateClubEventMap([...changed, ...aside]);
     if (!persist) return;
     const stays = new Set(kept);
-    await this.write([...changed.filter((event) => stays.has(event)), ...trimmed], gone);
+    await this.write([...changed.filter((event) => stays.has(event)).map(rowOf), ...trimmed], gone);
   }
 
   /** Shows events from before the calendar begins. They aren't stored. */
@@ -132,9 +134,19 @@ export class StoredEventsService {
     const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
     const { merged, changed } = mergeEvents(this.list.filter(stays), all);
     const gone = this.list.filter((event) => !stays(event)).map(({ eventFixtureId }) => eventFixtureId);
+    const rows = changed.map(this.rowsOf(changed));
     this.publish(this.withEarly(merged).merged);
     this.eums.updateClubEventMap(changed);
-    await this.write(changed, gone);
+    await this.write(rows, gone);
+  }
+
+  /**
+   * How changed events go to the store, asked for before they are published. Of one that it has, it would only drop a long
+   * list of invited people again.
+   */
+  private rowsOf(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
+    const known = new Set(changed.filter(({ eventFixtureId }) => this.get(eventFixtureId)));
+    return (event) => (known.has(event) ? replacingRow(event) : event);
   }
 
   private withEarly(events: readonly EventFixture[]) {

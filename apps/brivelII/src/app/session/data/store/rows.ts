@@ -102,8 +102,8 @@ export function mergeRow(stored: Fields, incoming: Fields): Fields {
 }
 
 /** A row of a list, as it replaces the stored one. */
-export function replacingRow(row: Fields): Fields {
-  return hasManyInvitees(row) ? without(row, ['eventUsersData']) : row;
+export function replacingRow<Row extends object>(row: Row): Row {
+  return hasManyInvitees(row as Fields) ? (without(row as Fields, ['eventUsersData']) as Row) : row;
 }
 
 /** Only the plain values. */
