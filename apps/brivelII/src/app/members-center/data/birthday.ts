@@ -23,15 +23,24 @@ function inFigures(text: string): string {
   return named && month ? `${named[1]}-${month}-${named[3]}` : written;
 }
 
+/** "7.8.2013" and "7 Aug 2013" have the day first wherever they are written. */
+const hasOwnOrder = (text: string) => /\.|[a-z]{3}/i.test(text);
+
 /**
- * Whether a list has the month before the day, as in America: it keeps to one order, and days after the 12th tell which.
- * Where there are none, the club's country does.
+ * Whether a list has the month before the day, as in America. Days after the 12th tell which it is. One of them may be a
+ * slip, which turns nobody else's birthday round: against the order of the club's country a good part of the list has to speak.
  */
 export function hasMonthFirst(days: readonly string[], countryCode = ''): boolean {
-  const read = days.flatMap((day) => [parts.exec(inFigures(day))?.slice(1, 3).map(Number) ?? []]);
-  const tells = (place: 0 | 1) => read.some((numbers) => numbers[place]! > 12 && numbers[place]! < 32);
-  if (tells(0) || tells(1)) return !tells(0);
-  return countryCode.toLowerCase() === 'us';
+  const read = days
+    .filter((day) => !hasOwnOrder(day))
+    .flatMap((day) => [parts.exec(inFigures(day))?.slice(1, 3).map(Number) ?? []])
+    .filter(([first = 0]) => first > 0 && first < 32);
+  const late = (place: 0 | 1) => read.filter((numbers) => numbers[place]! > 12).length;
+  const [dayFirst, monthFirst] = [late(0), late(1)];
+  const isAmerican = countryCode.toLowerCase() === 'us';
+  if (dayFirst && monthFirst) return dayFirst === monthFirst ? isAmerican : monthFirst > dayFirst;
+  const speaksAgainst = isAmerican ? dayFirst : monthFirst;
+  return 3 * speaksAgainst > read.length ? !isAmerican : isAmerican;
 }
 
 /** A birthday as it is kept, "12/05/1998", from what people write: "12.5.98", "1998-05-12", "12 May 1998". */
@@ -39,7 +48,11 @@ export function readBirthday(text: string, monthFirst = false, now = new Date())
   const [first, second, last] = parts.exec(inFigures(text))?.slice(1) ?? [];
   if (!first || !second || !last) return undefined;
   const [date, month, year] =
-    first.length === 4 ? [last, second, first] : monthFirst ? [second, first, last] : [first, second, last];
+    first.length === 4
+      ? [last, second, first]
+      : monthFirst && !hasOwnOrder(text)
+        ? [second, first, last]
+        : [first, second, last];
   const whole = [date.padStart(2, '0'), month.padStart(2, '0'), year].join('/');
   const dob = year.length === 2 ? withWholeYear(whole, now) : whole;
   return isPastDay(dob, now) ? dob : undefined;

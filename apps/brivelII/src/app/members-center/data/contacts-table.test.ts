@@ -129,6 +129,9 @@ test.each([
   ['us', ['28/05/2011', '06/05/2012'], ['28/05/2011', '06/05/2012']],
   ['us', ['03/04/2011'], ['04/03/2011']],
   ['gb', ['03/04/2011'], ['03/04/2011']],
+  // One slip turns no other birthday round.
+  ['gb', ['03/04/2012', '12/31/2014', '01/02/2010'], ['03/04/2012', '12/31/2014', '01/02/2010']],
+  ['gb', ['05/28/2011', '7.8.2013', '6 May 2012'], ['28/05/2011', '07/08/2013', '06/05/2012']],
 ])('reads the days of a list in their order, in %s: %s', (country, days, birthdays) => {
   const columns = columnsOf('dob');
   const read = (rows: ImportRow[]) => checkCells(rows, columns, uk, country);
