@@ -77,6 +77,34 @@ test('who changes their mind about paying is back at the button', async ({ page 
   await expect(pay).toBeFocused();
 });
 
+test('who moves and deletes entries of a list by keys goes on among them', async ({ page }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone would open its keyboard');
+  await page.goto('/app/chats');
+  await page.getByRole('button', { name: /^Under 12 Otters parents Team/ }).press('Enter');
+  await page.getByRole('button', { name: 'Attach' }).press('Enter');
+  await page.getByRole('button', { name: 'Create Poll' }).press('Enter');
+  const poll = page.locator('ion-modal.show-modal');
+  // Above them stands the question.
+  const option = (at: number) => poll.getByRole('textbox').nth(at);
+  await option(1).fill('Red');
+  await option(2).fill('Blue');
+  const red = poll.getByRole('button', { name: /^Move Red/ });
+  await red.press('ArrowDown');
+  await expect(option(2)).toHaveValue('Red');
+  await expect(red).toBeFocused();
+  await red.press('ArrowUp');
+  await expect(option(1)).toHaveValue('Red');
+  await expect(red).toBeFocused();
+
+  await poll.getByRole('button', { name: 'Add option' }).press('Enter');
+  await poll
+    .getByRole('button', { name: /^(Delete|Remove)/ })
+    .first()
+    .press('Enter');
+  await expect(option(1)).toHaveValue('Blue');
+  await expect(option(1)).toBeFocused();
+});
+
 test('buttons say how much is new, and dialogs what they are for', async ({ page }) => {
   await page.goto('/app/dashboard');
   await expect(page.getByRole('button', { name: /^Change club, \d+ new$/ })).toBeVisible();

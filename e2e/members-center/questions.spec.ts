@@ -23,7 +23,7 @@ test('an administrator adds a question, and sees it as members get it', async ({
 
   await page.getByRole('button', { name: 'Edit the form' }).click();
   const list = page.locator('app-reg-options-list');
-  await expect(list.getByRole('button', { name: /Which size of shirt/ })).toContainText('Live');
+  await expect(list.getByRole('button', { name: /^\d.*Which size of shirt/ })).toContainText('Live');
   await list.getByRole('button', { name: 'Preview' }).click();
   await page.getByText('Only live questions').click();
   await page.locator('app-option-menu').getByText('Adults').click();
@@ -40,7 +40,7 @@ test('what another administrator changed of a question meanwhile stays', async (
     await who.getByRole('button', { name: 'Edit the form' }).click();
     await who
       .locator('app-reg-options-list')
-      .getByRole('button', { name: /Emergency contact number/ })
+      .getByRole('button', { name: /^\d.*Emergency contact number/ })
       .click();
     return who.locator('app-reg-question-editor');
   };

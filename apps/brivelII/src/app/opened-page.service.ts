@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, NavigationStart, Router } from '@angular/router';
 import { fromEvent } from 'rxjs';
 import { isShown } from './platform/data/is-shown';
+import { keepPlace } from './platform/data/kept-place';
 import { SeoService } from './platform/data/seo.service';
 import { StartService } from './start.service';
 
@@ -50,6 +51,7 @@ export class OpenedPageService {
     const pages = document.getElementById('main-content');
     if (pages) changes.observe(pages, { subtree: true, childList: true, characterData: true });
     this.lookSoon();
+    keepPlace();
   }
 
   /** Whoever does something else meanwhile isn't called away from it. */

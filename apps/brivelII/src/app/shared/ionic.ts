@@ -1,4 +1,5 @@
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
+import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 import { SelectWordsDirective } from '@app/shared/select-words.directive';
 import { IonAccordion } from '@ionic/angular/ion-accordion';
@@ -107,6 +108,7 @@ export const ionic = [
   IonRefresher,
   IonRefresherContent,
   IonReorder,
+  ReorderKeysDirective,
   IonReorderGroup,
   IonRouterOutlet,
   IonSearchbar,

@@ -23,6 +23,7 @@ import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { SkipListComponent } from '@app/shared/components/skip-list.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -60,6 +61,7 @@ const BIG_PULL = 1.8;
     ContactRowComponent,
     NgTemplateOutlet,
     ShirtNumberComponent,
+    SkipListComponent,
     TranslatePipe,
   ],
   templateUrl: './contacts.page.html',

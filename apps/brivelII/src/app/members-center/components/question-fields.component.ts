@@ -1,5 +1,6 @@
-import { CdkDrag, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
+import { CdkDrag, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, input } from '@angular/core';
+import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { QuestionEditing } from '../data/question-editing';
@@ -7,7 +8,7 @@ import type { QuestionEditing } from '../data/question-editing';
 /** All that a club decides about a question. */
 @Component({
   selector: 'app-question-fields',
-  imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, TranslatePipe],
+  imports: [ionic, CdkDrag, CdkDropList, DragGripComponent, TranslatePipe],
   templateUrl: './question-fields.component.html',
   styleUrl: './question-fields.component.css',
 })

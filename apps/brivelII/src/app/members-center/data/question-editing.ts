@@ -13,6 +13,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { focusField } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -202,7 +203,7 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     afterNextRender(
       () => {
         const fields = this.element.nativeElement.querySelectorAll<HTMLIonInputElement>('.choice ion-input');
-        void fields[fields.length - 1]?.setFocus();
+        void focusField(fields[fields.length - 1]);
       },
       { injector: this.injector },
     );

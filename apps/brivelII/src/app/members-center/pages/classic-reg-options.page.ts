@@ -1,15 +1,10 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDragPreview,
-  CdkDropList,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDragPreview, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -34,7 +29,7 @@ type List = 'main' | 'privacy';
     ionic,
     ModalHeadComponent,
     CdkDrag,
-    CdkDragHandle,
+    DragGripComponent,
     CdkDragPreview,
     CdkDropList,
     SafePipe,

@@ -1,10 +1,4 @@
-import {
-  CdkDrag,
-  type CdkDragDrop,
-  CdkDragHandle,
-  CdkDragPreview,
-  CdkDropList,
-} from '@angular/cdk/drag-drop';
+import { CdkDrag, type CdkDragDrop, CdkDragPreview, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -12,6 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
@@ -35,7 +30,7 @@ import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
     ionic,
     ModalHeadComponent,
     CdkDrag,
-    CdkDragHandle,
+    DragGripComponent,
     CdkDragPreview,
     CdkDropList,
     NotLoadedComponent,

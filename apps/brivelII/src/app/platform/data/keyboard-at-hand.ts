@@ -4,6 +4,11 @@ export const typesWithKeys = () => matchMedia('(hover: hover) and (pointer: fine
 /** What had the focus is gone or was switched off, and nothing else took it. */
 export const hasNoFocus = () => !document.activeElement || document.activeElement === document.body;
 
+/** Ionic's own way does nothing while a field is still being drawn. */
+export async function focusField(field?: { getInputElement(): Promise<HTMLElement> }): Promise<void> {
+  (await field?.getInputElement())?.focus();
+}
+
 /** A list of choices has just opened: the arrow keys go on from the one that holds. */
 export function focusChosen({ target }: Event): void {
   if (!(target instanceof HTMLElement) || !target.matches('.select-popover')) return;

@@ -3,8 +3,7 @@ import { Component, inject, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-
-const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+import { moveByKey } from '../move-by-key';
 
 /** By it an entry is dragged to another place of its list. The arrow keys move it, too. */
 @Component({
@@ -38,19 +37,6 @@ export class DragGripComponent {
   readonly name = input.required<string>();
 
   protected move(event: KeyboardEvent): void {
-    const list = this.drag.dropContainer;
-    const step = steps[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const entries = list.getSortedItems();
-    const previousIndex = entries.indexOf(this.drag);
-    const currentIndex = previousIndex + step;
-    if (!entries[currentIndex]) return;
-    const nowhere = { x: 0, y: 0 };
-    list.dropped.emit({
-      ...{ previousIndex, currentIndex, item: this.drag, container: list, previousContainer: list },
-      ...{ isPointerOverContainer: true, distance: nowhere, dropPoint: nowhere },
-      event: event as unknown as MouseEvent,
-    });
+    moveByKey(event, this.drag);
   }
 }

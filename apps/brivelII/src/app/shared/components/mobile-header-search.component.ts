@@ -26,6 +26,7 @@ import { everyWord } from '../data/texts';
 import { drawn } from '../drawn';
 import { SafePipe } from '../pipes/safe.pipe';
 import { BrivelLogoComponent } from './brivel-logo.component';
+import { SkipListComponent } from './skip-list.component';
 
 /** So long a page shows its title. */
 const TITLE = 1500;
@@ -36,7 +37,7 @@ const TITLE = 1500;
  */
 @Component({
   selector: 'app-mobile-header-search',
-  imports: [ionic, BrivelLogoComponent, NgComponentOutlet, SafePipe, TranslatePipe],
+  imports: [ionic, BrivelLogoComponent, NgComponentOutlet, SafePipe, SkipListComponent, TranslatePipe],
   templateUrl: './mobile-header-search.component.html',
   styleUrl: './mobile-header-search.component.css',
   host: { '[class.searchOpen]': 'isOpen()' },

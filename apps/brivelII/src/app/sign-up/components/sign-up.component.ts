@@ -12,6 +12,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { focusField } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -175,7 +176,7 @@ export class SignUpComponent {
   /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
   focus(): void {
     const field = this.isMobile() ? undefined : this.emailField();
-    if (field) void field.setFocus();
+    if (field) void focusField(field);
     else this.title()?.nativeElement.focus();
   }
 

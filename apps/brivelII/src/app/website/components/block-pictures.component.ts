@@ -4,6 +4,7 @@ import { shownPicture } from '@app/platform/data/addresses';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { moveByKey } from '@app/shared/move-by-key';
 import type { BlockImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { moved } from '../data/moved';
@@ -25,6 +26,7 @@ import { WrittenDirective } from './written.directive';
       @for (image of images(); track image.uuid ?? $index) {
         <div
           class="shot"
+          #shot="cdkDrag"
           cdkDrag
           cdkDragPreviewContainer="parent"
           [cdkDragDisabled]="!isWriting()"
@@ -51,6 +53,7 @@ import { WrittenDirective } from './written.directive';
                 class="tap on"
                 cdkDragHandle
                 [attr.aria-label]="'website.editor.movePicture' | translate"
+                (keydown)="moveByKey($event, shot)"
               >
                 <ion-icon name="reorder-two-outline" />
               </button>
@@ -89,6 +92,7 @@ export class BlockPicturesComponent {
   readonly isWriting = input(false);
   readonly changed = output<BlockImage[]>();
 
+  protected readonly moveByKey = moveByKey;
   protected readonly address = ({ imgUrl }: BlockImage) => shownPicture(imgUrl);
   protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
 

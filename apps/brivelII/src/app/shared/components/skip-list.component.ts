@@ -1,0 +1,58 @@
+import { afterNextRender, Component, ElementRef, inject, signal } from '@angular/core';
+import { isShown } from '@app/platform/data/is-shown';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Whoever goes by keyboard needn't pass hundreds of rows to reach what stands beside them. Seen when it has the focus. */
+@Component({
+  selector: 'app-skip-list',
+  imports: [TranslatePipe],
+  template: `
+    @if (hasPane()) {
+      <button type="button" (click)="skip()">{{ 'shared.skipList' | translate }}</button>
+    }
+  `,
+  styles: `
+    button {
+      position: absolute;
+      z-index: 11;
+      inset: var(--space-2) auto auto var(--space-4);
+      min-block-size: var(--touch);
+      padding-inline: var(--space-4);
+      border-radius: var(--radius-control);
+      background: var(--card);
+      font: var(--text-name);
+    }
+    button:not(:focus) {
+      clip-path: inset(50%);
+      pointer-events: none;
+    }
+    @media (width < 769px) {
+      :host {
+        display: none;
+      }
+    }
+  `,
+})
+export class SkipListComponent {
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  protected readonly hasPane = signal(false);
+
+  constructor() {
+    afterNextRender(() => this.hasPane.set(!!this.pane()));
+  }
+
+  protected skip(): void {
+    const parts = [...(this.pane()?.querySelectorAll<HTMLElement>('h1, h2, .ion-page') ?? [])].filter(
+      isShown,
+    );
+    const next = parts.find((part) => !part.matches('.ion-page')) ?? parts[0];
+    if (!next) return;
+    next.tabIndex = -1;
+    next.focus();
+  }
+
+  private pane() {
+    return this.host.closest('.panes')?.querySelector(':scope > ion-router-outlet');
+  }
+}
