@@ -17,6 +17,7 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   await builder.getByLabel('Headline', { exact: true }).fill('What a <b>day</b>');
   await expect(builder.locator('.poster[role=img]')).toContainText('WHAT A <B>DAY</B>');
   await builder.getByRole('button', { name: 'Done' }).first().click();
+  await expect(builder.locator('.kinds').getByRole('button', { name: 'Text' })).toBeFocused();
 
   await builder.locator('.kinds').getByRole('button', { name: 'Media' }).click();
   await builder.getByRole('button', { name: 'Choose from the library' }).click();

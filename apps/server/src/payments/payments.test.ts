@@ -70,7 +70,13 @@ it('lets members take back what they ordered, and not what the club asks for', a
   });
   await remove(one(booking.stripeInvoices));
 
-  // Neither what they have, nor a part of the price.
+  // Neither what the club has credited a part of, nor what they have, nor a part of the price.
+  const helped = one(await charge(hoodie, 'Wren Ito'));
+  await ask(treasurer, 'recordPartPayment', {
+    ...{ stripeInvoiceId: helped.stripeInvoiceId, existingStripeInvoiceId: -1, amount: 5, clubIncome: -1 },
+    notes: 'Helped',
+  });
+  await expect(remove(helped)).rejects.toThrow('part of this');
   const had = one(await charge(hoodie, 'Wren Ito'));
   const given = { stripeInvoiceId: had.stripeInvoiceId, targetUserAccountId: id('Wren Ito') };
   await ask(treasurer, 'invoiceFulfilled', given);

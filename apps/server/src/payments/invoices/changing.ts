@@ -64,6 +64,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     insist(isOwn, 'Only those who collect the club’s money can do this');
     const plan = ledger.planOf(invoice);
     for (const one of plan) insistOpen(one);
+    // Else what was paid or credited for it would be gone.
+    insist(!plan.some(({ takenOff }) => takenOff), partlyPaid);
     for (const one of plan) ledger.delete(one.stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };
   }),

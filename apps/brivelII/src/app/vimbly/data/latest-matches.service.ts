@@ -1,13 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { isLiveEvent } from '@common/events';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyEventsSectionData, VimblyPost } from '@common/wire/vimbly';
 import { concatMap, distinctUntilChanged, EMPTY, from, map, merge, type Observable, switchMap } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { GraphicFixturesService } from './graphic-fixtures.service';
-import { idsOf, NewPostService } from './new-post.service';
+import { idsOf, NewPostService, pickedOf } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { type PostUpdater, sectionOf, withSection } from './sections';
 
@@ -72,9 +73,11 @@ export class LatestMatchesService {
   private async latestPlayers(eventFixtureId: number, { type, sections }: VimblyPost): Promise<Change> {
     const { pickedIds } = sectionOf({ sections }, 'Players')?.data ?? {};
     if (type !== 'teamsheet' || !pickedIds) return same;
-    const picked = await this.newPosts.picked({ eventFixtureId });
-    const ids = idsOf(picked);
-    if (!ids.length) return same;
+    const invited = await this.invitedTo(eventFixtureId);
+    const picked = pickedOf(invited);
+    if (!picked.length) return same;
+    const ids = picked.map(({ userAccountId }) => userAccountId);
+    const people = await this.newPosts.entriesOf(picked);
     return (post) => {
       const { teamsheet = [], subStaff = [] } = sectionOf(post, 'Players')?.data ?? {};
       const shown = idsOf([...teamsheet, ...subStaff]);
@@ -83,11 +86,21 @@ export class LatestMatchesService {
       const isNew = ({ userAccountId = 0 }: (typeof teamsheet)[number]) =>
         !pickedIds.includes(userAccountId) && !shown.includes(userAccountId);
       return withSection(post, 'Players', {
-        teamsheet: [...teamsheet.filter(stays), ...picked.filter(isNew)],
+        teamsheet: [...teamsheet.filter(stays), ...people.filter(isNew)],
         subStaff: subStaff.filter(stays),
         pickedIds: ids,
       });
     };
+  }
+
+  /** Of the server alone: who was picked when the device last heard of it may have been replaced since. */
+  private async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
+    try {
+      return (await this.events.getEventFixturesUsers([eventFixtureId])).get(eventFixtureId) ?? [];
+    } catch (error) {
+      if (error instanceof RequestError) return [];
+      throw error;
+    }
   }
 
   private changesOfList(post: VimblyPost): Observable<Change> {

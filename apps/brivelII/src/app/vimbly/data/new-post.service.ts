@@ -8,7 +8,7 @@ import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
 import { isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
@@ -326,17 +326,25 @@ export class NewPostService {
   }
 
   /** Who plays, as far as that is known. */
-  async picked({ eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
+  private async picked({
+    eventFixtureId,
+  }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
-    const all = await this.events.invitedTo(eventFixtureId);
+    return this.entriesOf(pickedOf(await this.events.invitedTo(eventFixtureId)));
+  }
+
+  /** Those whom the device knows by name. */
+  async entriesOf(players: readonly EventUser[]): Promise<VimblyTeamsheetPerson[]> {
     await this.membersKnown();
-    const isPicked = all.some(isSelected) ? isSelected : isDrafted;
-    return all.filter(isPicked).flatMap((invited) => {
+    return players.flatMap((invited) => {
       const contact = this.book.getContactSync(invited.userAccountId);
       return contact ? entryOf({ ...invited, contact }) : [];
     });
   }
 }
+
+export const pickedOf = (invited: readonly EventUser[]) =>
+  invited.filter(invited.some(isSelected) ? isSelected : isDrafted);
 
 /** As they were taken over. */
 const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({ teamsheet, pickedIds: idsOf(teamsheet) });

@@ -1,15 +1,19 @@
 import { NgComponentOutlet } from '@angular/common';
 import {
+  afterRenderEffect,
   ChangeDetectorRef,
   Component,
   computed,
   DestroyRef,
+  type ElementRef,
   ErrorHandler,
   inject,
   input,
   signal,
   type Type,
   untracked,
+  viewChild,
+  viewChildren,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -139,6 +143,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const sectionIndex = this.post().sections.findIndex((section) => section.type === screen.type);
     return { component: screen.component as Type<unknown>, inputs: { ...this.inputs(), sectionIndex } };
   });
+  private readonly sheet = viewChild<ElementRef<HTMLElement>>('sheet');
+  private readonly kinds = viewChildren<ElementRef<HTMLElement>>('kind');
   private readonly currentUser = toSignal(inject(AddressBookService).getCurrentUserAddressLabels());
   private readonly inputs = computed(() => ({
     postUpdater: this.socialPostUpdater(),
@@ -183,6 +189,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       .subscribe(({ vimblyPost, error }) => {
         if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) this.generated(vimblyPost, error);
       });
+    this.keepFocus();
     const destroyed = inject(DestroyRef);
     destroyed.onDestroy(() => {
       this.saver().stop();
@@ -207,6 +214,18 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       if (this.openType() === type) this.desktopSection.next('');
       return undefined;
     }
+  }
+
+  /** Who works by keyboard, or hears the page, is taken into a part that opens, and back to its button. */
+  private keepFocus(): void {
+    let before: VimblySectionType | '' = '';
+    afterRenderEffect(() => {
+      const shown = this.open() ? this.openType() : '';
+      const left = this.visibleSections().findIndex(({ type }) => type === before);
+      if (shown === before) return;
+      before = shown;
+      (shown ? this.sheet() : this.kinds()[left])?.nativeElement.focus({ preventScroll: true });
+    });
   }
 
   protected icon({ type, heading }: VimblySection): string {

@@ -38,6 +38,8 @@ const prompts = [
   ...['Awesome!', 'Nailed it!', 'Hold it...', 'Hold it...', 'Hold it...'],
   ...['Strike a pose!', 'Strike a pose!', 'Strike a pose!', '', 'ACTION!', 'ACTION!'],
 ];
+/** Milliseconds after which somebody can leave, also while the device still asks or says nothing. */
+const STARTS_BY = 6000;
 /** From so much motion on the film will be blurred. */
 const SHAKY = 12;
 /** Of a picture that is cut out, in pixels. */
@@ -302,6 +304,8 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
 
   private async open(): Promise<void> {
     void this.matting.serviceStart();
+    const late = setTimeout(() => this.loaded.set(true), STARTS_BY);
+    this.destroyed.onDestroy(() => clearTimeout(late));
     await this.startCamera();
   }
 
