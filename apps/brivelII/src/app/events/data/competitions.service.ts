@@ -4,6 +4,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { told } from '@app/session/data/told';
@@ -32,6 +33,7 @@ export class CompetitionsService {
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
 
   /** The deleted ones too. */
   private readonly held = this.clubs.hold<Competition[]>();
@@ -165,6 +167,7 @@ export class CompetitionsService {
     method: M,
     fields: Request<M>,
   ): Promise<Competition | false> {
+    if ((await this.offline.checkNow()).offline) return false;
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
       if (this.held.value) await this.merge([competition]);

@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { isAhead, isDrafted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
@@ -36,6 +37,7 @@ export class EventSelectionService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly news = inject(InviteNewsService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
 
@@ -123,7 +125,7 @@ export class EventSelectionService {
       'events.detail.yes',
       'events.detail.no',
     );
-    if (!isSure) return;
+    if (!isSure || (await this.offline.checkNow()).offline) return;
     await this.work(userAccountId, () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
   }
 

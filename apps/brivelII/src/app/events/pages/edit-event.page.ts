@@ -605,6 +605,8 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   private async deleteEvent(): Promise<void> {
+    // Else it would go whenever there is a network again.
+    if ((await this.offline.checkNow()).offline) return;
     const event = this.event();
     if (event && (await this.changes.remove(event))) await this.close();
   }
