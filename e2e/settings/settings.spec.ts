@@ -57,12 +57,16 @@ test('keeps what was changed in a window that is closed at once, and what waits 
   await page.goBack();
   await page.context().setOffline(true);
   await toggle(page, 'Fast image upload').click();
+  await toggle(page, 'Fewer notifications').click();
+  await expect(page.getByText('Not sent yet: 1')).toBeVisible();
+  await expect(page.locator('ion-loading')).toHaveCount(0);
   await page.getByRole('button', { name: 'Back' }).first().click();
   await expect(page).toHaveURL(/dashboard/);
   await page.context().setOffline(false);
   await page.reload();
   await expect.poll(() => maelle.brivelSettings?.quickUpload).toBe(false);
   expect(maelle.brivelSettings).toMatchObject({ contactsFilter });
+  expect(maelle.notificationSettings?.brivelSettings?.silent).toBeGreaterThan(0);
 });
 
 test('a manager hears less of a team, and mutes its chats at once', async ({ page, server }) => {

@@ -169,9 +169,16 @@ export class AddressBookService extends AddressBook {
     }
   }
 
-  /** Saves only the given fields of a member. Answers the changed contacts, or false. */
-  async updateProfileFields(update: ProfileFieldsUpdate): Promise<Contact[] | false> {
-    const answer = await told(this.toasts, this.wss.request('updateProfile', update));
+  /**
+   * Saves only the given fields of a member. Answers the changed contacts, or false. What is `persisted` waits on the
+   * device for a connection.
+   */
+  async updateProfileFields(
+    update: ProfileFieldsUpdate,
+    { persisted = false } = {},
+  ): Promise<Contact[] | false> {
+    const options = persisted ? { persisted, club: this.currentClub.club } : {};
+    const answer = await told(this.toasts, this.wss.request('updateProfile', update, options));
     if (!answer) return false;
     if (answer.toConfirm) {
       const isOwn = update.targetUserAccountId === this.user.getCurrentUser().userAccountId;
@@ -195,7 +202,8 @@ export class AddressBookService extends AddressBook {
       (settings) => ({ ...settings, ...change }),
       async (brivelSettings, before) => {
         const update = { addressId, addressBookId, targetUserAccountId, before };
-        const saved = await this.updateProfileFields({ ...update, updateFields: { brivelSettings } });
+        const fields = { ...update, updateFields: { brivelSettings } };
+        const saved = await this.updateProfileFields(fields, { persisted: true });
         return saved && brivelSettings;
       },
     );

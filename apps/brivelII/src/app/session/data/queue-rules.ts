@@ -97,6 +97,7 @@ export const queueRules = {
     'setViewedNotifications',
     'unFlagCommentAdvertisement',
     'unFlagCommentInappropriate',
+    'updateTeamNotifications',
     'viewedMessage',
   ),
 
@@ -119,6 +120,8 @@ export const queueRules = {
     sendNotification: ({ message }) => message,
     setEventUserType: withoutWords,
     updateBrivelSettings: withoutWords,
+    updateProfile: withoutWords,
+    updateTeamNotifications: withoutWords,
     userPosition: withoutWords,
   } as Partial<Record<SocketMethod, (fields: Record<string, unknown>) => unknown>>,
 

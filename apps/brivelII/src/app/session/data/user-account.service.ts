@@ -196,7 +196,7 @@ export class UserAccountService {
       .subscribe(() => void this.offerSignIn(this.language.text('session.signInAgain.text')));
     // They waited on the device, and the server has told the older ones meanwhile.
     this.socket.arrivedAlone
-      .pipe(filter(({ method }) => method === 'updateBrivelSettings'))
+      .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
     // The databases of this window are gone, or another person's.
     this.stored.changedElsewhere.subscribe(() => {

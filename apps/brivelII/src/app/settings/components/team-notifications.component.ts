@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { ionic } from '@app/shared/ionic';
@@ -31,6 +32,7 @@ export class TeamNotificationsComponent {
   private readonly progress = inject(ProgressService);
   private readonly roles = inject(ClubRolesService);
   private readonly user = inject(UserAccountService);
+  private readonly writes = inject(WaitingWritesService);
 
   readonly teamsYouManage = input.required<ManagedTeam[]>();
 
@@ -39,7 +41,12 @@ export class TeamNotificationsComponent {
   private readonly chosen = signal<Record<string, boolean | undefined>>({});
 
   protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
-    return this.chosen()[`${place.addressLabelId} ${type}`] ?? place[field] === -1;
+    const waiting = this.writes
+      .of('updateTeamNotifications')
+      .filter((write) => write.contactLabelId === place.contactLabelId && write.type === type)
+      .at(-1);
+    const isOn = waiting ? !waiting.disable : place[field] === -1;
+    return this.chosen()[`${place.addressLabelId} ${type}`] ?? isOn;
   }
 
   protected async changedNotSetting(

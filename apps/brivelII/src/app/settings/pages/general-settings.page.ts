@@ -146,6 +146,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.edit({ reduceNotifications: isOn });
     const { address, notificationSettings, userAccountId } = await this.member();
     const known = {
+      silent: -1,
       oneHourSilence: -1,
       trendingContentSportIds: [],
       ...notificationSettings?.brivelSettings,
@@ -154,12 +155,17 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (!address) return this.edit({ reduceNotifications: undefined });
     this.editedOnce = true;
     const { addressId, addressBookId } = address;
-    const saving = this.book.updateProfileFields({
-      addressId,
-      addressBookId,
-      targetUserAccountId: userAccountId,
-      updateFields: { notificationSettings: changed },
-    });
+    const saving = this.book.updateProfileFields(
+      {
+        addressId,
+        addressBookId,
+        targetUserAccountId: userAccountId,
+        updateFields: { notificationSettings: changed },
+      },
+      { persisted: true },
+    );
+    this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
+    this.edit({ reduceNotifications: undefined });
     const moment = new Promise((over) => setTimeout(over, 2000));
     try {
       await this.loader.withLoader(() => Promise.race([saving, moment]), undefined, { spinner: 'bubbles' });
@@ -167,8 +173,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       // Without a connection it waits, as the other switches do.
       if (!(error instanceof TimeOutError)) throw error;
     }
-    if (await saving) this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
-    this.edit({ reduceNotifications: undefined });
+    if (await saving) return;
+    const before = { ...notificationSettings, brivelSettings: known };
+    this.account.updateContactIsMe({ ...this.user(), notificationSettings: before });
   }
 
   /** Saved when the person leaves the page. */
