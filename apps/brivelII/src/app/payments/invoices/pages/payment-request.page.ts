@@ -110,7 +110,14 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  private readonly isAdministrator = computed(() => this.rights().clubAdmin);
+  /** Who keeps the club's money charges for it as administrators and managers do. */
+  private readonly charging = computed(() => {
+    const { clubAdmin, isManager, keepsMoney, keepsSectionMoney } = this.rights();
+    return {
+      isAdministrator: clubAdmin || keepsMoney,
+      isManager: isManager || keepsMoney || keepsSectionMoney,
+    };
+  });
   /** Whoever sets up the club can switch them on. */
   protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().setsUpClub);
 
@@ -142,8 +149,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     if (!products) return;
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
     if (await this.matchFees.hasMatchFees()) kinds.add(ProductType.MatchFee);
-    const { isManager } = this.rights();
-    const refused = refusalOf(entry, wish, kinds, { isManager, isAdministrator: this.isAdministrator() });
+    const refused = refusalOf(entry, wish, kinds, this.charging());
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
       // What is there now can be charged for.
