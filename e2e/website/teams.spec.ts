@@ -58,3 +58,34 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   await expect(page.locator('.member-item', { hasText: 'Noor Haddad' })).toContainText('CPT');
   await expect(page.getByText('Wren Ito')).toHaveCount(0);
 });
+
+test('what somebody left without saving is gone when they come back, and holds up no reload', async ({
+  page,
+  server,
+  isMobile,
+}) => {
+  for (const actions of marksOf(server.world).actions.values()) {
+    actions.set('seenSitesTeamsSettings', { name: 'seenSitesTeamsSettings', latestDate: 1 });
+  }
+  let isAsked = false;
+  page.on('dialog', async (dialog) => {
+    isAsked = true;
+    await dialog.accept();
+  });
+  await page.goto('/app/website/teams');
+  const team = page.locator('app-teams').getByText('Women’s 2nds', { exact: true });
+  await team.click(late);
+  const introduction = page.getByRole('textbox', { name: 'Introduction' });
+  const stored = await introduction.innerText(late);
+  await introduction.click();
+  await page.keyboard.type('Never saved. ');
+  // A phone has no tabs here.
+  if (isMobile) await page.goBack();
+  else await page.getByRole('link', { name: 'Calendar', exact: true }).click();
+  await page.getByRole('button', { name: 'Leave', exact: true }).click();
+  await expect(page).not.toHaveURL(/open/);
+  await (isMobile ? team.click() : page.goBack());
+  await expect(introduction).toHaveText(stored, { useInnerText: true });
+  await page.reload();
+  expect(isAsked).toBe(false);
+});
