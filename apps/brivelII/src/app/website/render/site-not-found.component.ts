@@ -1,4 +1,4 @@
-import { Component } from '@angular/core';
+import { Component, input } from '@angular/core';
 import { pageAddress } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
@@ -17,10 +17,20 @@ import { SiteWordPipe } from './site-word.pipe';
       </p>
       <div class="links">
         <a class="button-brand" [attr.href]="home">{{ 'To the start' | siteWord }}</a>
+        @for (link of links(); track link.href) {
+          <a class="button-border" [attr.href]="link.href">{{ link.text }}</a>
+        }
       </div>
+      @if (picture(); as source) {
+        <img [attr.src]="source" alt="" />
+      }
     </section>
   `,
 })
 export class SiteNotFoundComponent {
+  /** Where else the visitor may find it. */
+  readonly links = input<{ text: string; href: string }[]>([]);
+  readonly picture = input<string>();
+
   protected readonly home = pageAddress('/');
 }

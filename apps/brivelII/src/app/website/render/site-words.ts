@@ -63,6 +63,7 @@ export const spanish = {
   'This page is not where you thought it would be. It may have moved, or the season is over.':
     'Esta página no está donde pensabas. Puede que se haya mudado, o que la temporada haya acabado.',
   'To the start': 'Al inicio',
+  'Ask us': 'Pregúntanos',
   Home: 'Inicio',
   Calendar: 'Calendario',
   News: 'Noticias',

@@ -1,4 +1,11 @@
-import { Component, inject } from '@angular/core';
+import { Component, computed, inject, signal } from '@angular/core';
+import { smallPicture } from '@app/platform/data/addresses';
+import { isPublicPage } from '@common/site-pages';
+import type { SitePage } from '@common/wire/website';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
+import { pageAddress } from '../site-address';
+import { headerPicture } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
@@ -10,13 +17,35 @@ import { SiteNotFoundComponent } from '../site-not-found.component';
   imports: [SiteFrameComponent, SiteNotFoundComponent],
   template: `
     <app-site-frame>
-      <app-site-not-found />
+      <app-site-not-found [links]="links()" [picture]="picture()" />
     </app-site-frame>
   `,
 })
 export class Club404Component extends SitePageComponent {
   readonly bodyClass = 'not-found-page';
   private readonly language = inject(SiteLanguageService);
+  private readonly sitePages = inject(WebPagesService);
+
+  private readonly pages = signal<readonly SitePage[]>([]);
+  /** The club's matches, and where to ask. */
+  protected readonly links = computed(() =>
+    ['Calendar', 'Contact'].flatMap((template) => {
+      const page = this.pages().find((one) => one.template === template);
+      if (!page) return [];
+      const text = template === 'Contact' ? this.language.word('Ask us') : page.pageName;
+      return { text, href: pageAddress(page.url) };
+    }),
+  );
+  protected readonly picture = computed(() => {
+    const source = headerPicture(this.page(), this.siteSettings(), this.club());
+    return source && smallPicture(source, 720);
+  });
+
+  override async gather(): Promise<void> {
+    this.pages.set(
+      (await loaded(this.sitePages.getViewAllPages(), 'The list of pages')).filter(isPublicPage),
+    );
+  }
 
   override title(): string {
     return this.language.wordFor(this.page().title);
