@@ -184,6 +184,7 @@ export class ChatService extends Sending {
   }
 
   async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
+    if ((await this.offline.checkNow()).offline) return false;
     const answer = await told(
       this.toasts,
       this.wss.request('reportConversation', { conversationId, description }),

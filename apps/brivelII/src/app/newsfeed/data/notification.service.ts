@@ -10,6 +10,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { isMissed } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
@@ -70,6 +71,7 @@ export class NotificationService {
   private readonly alerts = inject(AlertsService);
   private readonly appState = inject(AppStateService);
   private readonly language = inject(LanguageService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
   private readonly registration = inject(ClubRegisterService);
@@ -169,6 +171,7 @@ export class NotificationService {
 
   /** False when the server refused, which the person was told. */
   async deleteNot({ interactionNotificationId }: Notification): Promise<boolean> {
+    if (!isSynthetic(interactionNotificationId) && (await this.offline.checkNow()).offline) return false;
     try {
       if (!isSynthetic(interactionNotificationId)) {
         await this.wss.request('deleteInteractionNotification', { interactionNotificationId });
