@@ -34,10 +34,13 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await search.fill('haddad');
   await expect(rows).toHaveCount(1);
 
-  await table.getByRole('button', { name: 'Noor Haddad', exact: true }).click();
+  // Who works by keyboard goes on beside the table, and then from where they were.
+  const noor = table.getByRole('button', { name: 'Noor Haddad', exact: true });
+  await noor.press('Enter');
   const profile = page.locator('app-contact-detail');
-  await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeVisible();
-  await profile.getByRole('button', { name: 'Close', exact: true }).click();
+  await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeFocused();
+  await profile.getByRole('button', { name: 'Close', exact: true }).press('Enter');
+  await expect(noor).toBeFocused();
 
   await page.locator('app-member-center-right').getByRole('button', { name: 'Tools', exact: true }).click();
   await page.getByText('Edit shirt numbers', { exact: true }).click();
