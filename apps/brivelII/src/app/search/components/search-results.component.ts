@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, linkedSignal, untracked } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -110,9 +110,11 @@ export class SearchResultsComponent {
       return { ref, data: { ...data, body2: data.voucherAdministrator ? 'Club Admin.' : '' } };
     });
   });
-  protected readonly chats = computed(() => this.sections().chat.slice(0, this.limits().chat));
-  protected readonly messages = computed(() => this.sections().message.slice(0, this.limits().message));
-  protected readonly help = computed(() => this.sections().helpCenter.slice(0, this.limits().helpCenter));
+  /** What stands below people follows a moment later, so that they are there as quickly as somebody types. */
+  private readonly below = signal(this.sections());
+  protected readonly chats = computed(() => this.below().chat.slice(0, this.limits().chat));
+  protected readonly messages = computed(() => this.below().message.slice(0, this.limits().message));
+  protected readonly help = computed(() => this.below().helpCenter.slice(0, this.limits().helpCenter));
   protected readonly hidden = computed(() => {
     const limits = this.limits();
     const more = (kind: Kind) => Math.max(0, this.sections()[kind].length - limits[kind]);
@@ -131,6 +133,11 @@ export class SearchResultsComponent {
     effect(() => {
       const text = this.text();
       untracked(() => this.search.autoComplete(text));
+    });
+    effect((onCleanup) => {
+      const sections = this.sections();
+      const following = setTimeout(() => this.below.set(sections));
+      onCleanup(() => clearTimeout(following));
     });
   }
 
