@@ -137,4 +137,5 @@ test('keys that come before the page is ready are not lost', async ({ page, serv
   // The alert about the mail still stands over it.
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
+  await expect(page.getByRole('alertdialog')).toBeHidden();
 });

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
+import { NavigationEnd, Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { focusField } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -26,6 +27,7 @@ import { Task } from '@app/shared/task';
 import { IonInput } from '@ionic/angular/ion-input';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, firstValueFrom } from 'rxjs';
 import { keepCampaign } from '../data/campaign';
 import { ClubCreation } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
@@ -64,6 +66,7 @@ export class SignUpComponent {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
   private readonly social = inject(SocialLoginService);
   private readonly session = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
@@ -304,6 +307,9 @@ export class SignUpComponent {
       const page = purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register';
       // With the address that the person was on the way to.
       await this.navigation.navigateForward([page], { queryParamsHandling: 'preserve' });
+      // Who typed the code at once is in, and has no more use for it.
+      const left = firstValueFrom(this.router.events.pipe(filter((event) => event instanceof NavigationEnd)));
+      void left.then(() => told.dismiss());
     }
     return result;
   }
