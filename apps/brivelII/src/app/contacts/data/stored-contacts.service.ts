@@ -150,7 +150,8 @@ export class StoredContactsService {
   }
 
   private stayIn(club: string): void {
-    if (club !== this.clubs.getCurrentClub().club) throw new RequestError('The club was changed meanwhile');
+    if (club !== this.clubs.getCurrentClub().club)
+      throw new RequestError('The club was changed meanwhile', 'club');
   }
 
   private async keep(merged: Contact[], known: Contact[]): Promise<void> {
