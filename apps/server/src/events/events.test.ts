@@ -136,6 +136,26 @@ it('keeps what several people note of a match, and the score of who wrote last',
   expect(await save(admin, { homeScore: '2', awayScore: '1' }, [])).toEqual(['2', '1', [7, 30]]);
 });
 
+it('keeps what two managers change of its options and teams in one moment', async () => {
+  const { ask, next, world } = setUp();
+  const { eventFixtureId, responseOptions, contactLabelIds } = next('Under 12 Otters');
+  const [first, second] = world
+    .teamsOf('saltmarsh')
+    .map(({ teamId }) => teamId)
+    .filter((id) => !contactLabelIds.includes(id));
+  const before = { responseOptions, contactLabelIds };
+  const save = (options: EventFixture['responseOptions'], added: number) =>
+    ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
+      ...{ eventFixtureId, localId: 1, sendPrompts: false, before },
+      updateFields: { responseOptions: { ...responseOptions, ...options } },
+      contactLabelIds: [...contactLabelIds, added],
+    });
+  await save({ spaces: 14 }, first!);
+  const { eventFixture } = await save({ limitManagers: true }, second!);
+  expect(eventFixture.responseOptions).toMatchObject({ spaces: 14, limitManagers: true });
+  expect(new Set(eventFixture.contactLabelIds)).toEqual(new Set([...contactLabelIds, first, second]));
+});
+
 it('gives calendar programs the day while a time isn’t known, and lets a party end after midnight', async () => {
   const { ask, world, next, change } = setUp();
   const { eventFixtureId, startDate, contactLabelIds } = next('Women’s 2nds');

@@ -1,5 +1,6 @@
 import { isAhead, isCancelled, isLiveEvent, isPublicEvent } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
+import { mergeChanges } from '@common/merge-changes';
 import { sumOf } from '@common/money';
 import { joinStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, MatchStatistic } from '@common/wire/events';
@@ -12,7 +13,7 @@ import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
-import { writable } from '../writing';
+import { overLatest, writable } from '../writing';
 import { plainEvent } from './demo';
 import {
   follows,
@@ -77,7 +78,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const asked = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
       (id) => label(session, id, 'see').contactLabelId,
     );
-    const teams = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
+    const chosen = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
+    const before = change.before as Partial<EventFixture> | undefined;
     const known = isNew
       ? {
           ...plainEvent,
@@ -86,9 +88,11 @@ export const eventHandlers: Handlers<EventsMethods> = {
           contactLabelIds: [],
         }
       : view.managed(named);
+    const teams = chosen && mergeChanges(before?.contactLabelIds, chosen, known.contactLabelIds);
+    const sent = writable(updateFields as Partial<EventFixture>, eventWriters, () => true);
     const event: KeptEvent = {
       ...known,
-      ...writable(updateFields as Partial<EventFixture>, eventWriters, () => true),
+      ...overLatest<EventFixture>(known, sent, before),
       ...(!isNew && withOthersResult(view, session, known, change)),
       addressBookId: clubRecord.addressBookId,
       contactLabelIds: teams ?? known.contactLabelIds,

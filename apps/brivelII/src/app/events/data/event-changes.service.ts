@@ -10,7 +10,7 @@ import { breath, EventBatchesService } from './event-batches.service';
 import { besidesDay, type EventEdits } from './event-edits';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
-import { fieldsOf, isSharedBy, sameChangeFor } from './event-saving';
+import { fieldsOf, isSharedBy, sameChangeFor, wholesOf } from './event-saving';
 
 export interface Telling {
   sendPrompts: boolean;
@@ -59,6 +59,7 @@ export class EventChangesService {
     const change = {
       eventFixtureId,
       updateFields: { ...fieldsOf(event, names), ...news },
+      ...wholesOf(this.known(event), names),
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
       // Somebody else may be noting what happened in the match at the same moment.
       ...(names.includes('statistics') && { statisticsBefore: this.known(event).statistics ?? [] }),
@@ -117,6 +118,7 @@ export class EventChangesService {
       {
         eventFixtureId,
         updateFields: fieldsOf(event, names),
+        ...wholesOf(this.known(event), names),
         ...(names.includes('contactLabelIds') && { contactLabelIds }),
         sendPrompts: false,
       },
@@ -136,7 +138,7 @@ export class EventChangesService {
       cancelledMessage: reason || undefined,
     };
     // Without its reason the match is off all the same.
-    await this.saveReason(eventFixtureId, responseOptions);
+    await this.saveReason(this.known(event), responseOptions);
     return !!(await this.events.cancelEvent(eventFixtureId));
   }
 
@@ -148,14 +150,18 @@ export class EventChangesService {
       const responseOptions = { ...restored.responseOptions };
       delete responseOptions.cancelledById;
       delete responseOptions.cancelledMessage;
-      await this.saveReason(eventFixtureId, responseOptions);
+      await this.saveReason(restored, responseOptions);
     }
     return true;
   }
 
   /** Without a word of its own: the person hears that the event is off, or on again. */
-  private saveReason(eventFixtureId: number, responseOptions: ResponseOptions) {
-    const change = { eventFixtureId, updateFields: { responseOptions }, sendPrompts: false };
+  private saveReason(known: EventFixture, responseOptions: ResponseOptions) {
+    const { eventFixtureId } = known;
+    const change = {
+      ...{ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false },
+      ...wholesOf(known, ['responseOptions']),
+    };
     return this.batches.save(change, { isOneOfMany: true });
   }
 

@@ -162,6 +162,7 @@ it('gives a change to the others of a batch, each on its own day and with its ow
   expect(change).toEqual({
     eventFixtureId: 8,
     sendPrompts: false,
+    before: { responseOptions: other.responseOptions },
     updateFields: {
       matchTime: at('2026-04-02T18:30'),
       // Nobody is to meet after the start.

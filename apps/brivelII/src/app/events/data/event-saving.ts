@@ -47,6 +47,14 @@ export function fieldsOf(event: EventFixture, names = Object.keys(event)): Parti
   return fields;
 }
 
+/** Of what is sent whole, how it was: somebody else may be changing another part of it. */
+export function wholesOf(known: EventFixture, names: string[]): Pick<Change, 'before'> {
+  const wholes = (
+    ['responseOptions', 'publishOptions', 'stripeProductIds', 'contactLabelIds'] as const
+  ).filter((name) => names.includes(name));
+  return wholes.length ? { before: Object.fromEntries(wholes.map((name) => [name, known[name]])) } : {};
+}
+
 function scoreText(score: FixtureScore | undefined): string | null {
   if (score === null || score === undefined) return null;
   return typeof score === 'object' ? JSON.stringify(score) : String(score);
@@ -94,6 +102,7 @@ export function sameChangeFor(
   return {
     eventFixtureId: other.eventFixtureId,
     updateFields: { ...fieldsOf(own, changed), ...(meetsAnew && { meetTime }) },
+    ...wholesOf(other, changed),
     ...(changed.includes('contactLabelIds') && {
       contactLabelIds: event.contactLabelIds,
       includeSubContactLabels: false,
