@@ -22,12 +22,17 @@ export function isDeletedMessage({ deleted }: Pick<ConversationMessage, 'deleted
 
 /** Whether a message was sent while a member took part. */
 export function wasThere(
-  { joinedDateTimestamp, removedDateTimestamp }: ConversationUser,
+  {
+    joinedDateTimestamp,
+    removedDateTimestamp,
+    absences = [],
+  }: Pick<ConversationUser, 'joinedDateTimestamp' | 'removedDateTimestamp' | 'absences'>,
   { sentTimestamp }: Pick<ConversationMessage, 'sentTimestamp'>,
 ): boolean {
   return (
     sentTimestamp > joinedDateTimestamp &&
-    (removedDateTimestamp === -1 || sentTimestamp < removedDateTimestamp)
+    (removedDateTimestamp === -1 || sentTimestamp < removedDateTimestamp) &&
+    !absences.some(({ from, until }) => sentTimestamp >= from && sentTimestamp <= until)
   );
 }
 

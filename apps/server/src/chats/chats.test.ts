@@ -77,6 +77,9 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'He is gone' });
   expect(await texts('Bo Li')).toEqual(['Welcome']);
   expect(await ask('Bo Li', 'sendMessage', { ...said, ...key })).toContain('no longer');
+  await ask('Noor Haddad', 'conversationAddUser', { ...key, targetUserAccountId: id('Bo Li') });
+  await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'There he is' });
+  expect(await texts('Bo Li')).toEqual(['Welcome', 'There he is']);
   const noor = world.membership('saltmarsh', id('Noor Haddad'))!;
   noor.waiting = { since: 0, teamId: 0, message: '' };
   expect(await ask('Noor Haddad', 'getConversation', key)).toContain('no such');

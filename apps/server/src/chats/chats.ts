@@ -1,3 +1,4 @@
+import { wasThere } from '@common/conversations';
 import { ageOf, isAdult } from '@common/members';
 import type { Unseen } from '@common/sight';
 import type {
@@ -124,7 +125,11 @@ export class Chats {
     chat.edited = time;
     chat.leftAt.delete(userAccountId);
     if (known) {
-      if (!takesPart(known)) Object.assign(known, { joinedDateTimestamp: time, removedDateTimestamp: -1 });
+      if (!takesPart(known)) {
+        // What they had read before is still theirs.
+        known.absences = [...(known.absences ?? []), { from: known.removedDateTimestamp, until: time }];
+        known.removedDateTimestamp = -1;
+      }
       return known;
     }
     const { conversationId } = chat.record;
@@ -217,7 +222,9 @@ export class Chats {
     const last = chat.messages.at(-1);
     const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
     // Who has just joined sees it, and the order of the ids is that of the times.
-    const joined = chat.members.map(({ joinedDateTimestamp }) => joinedDateTimestamp);
+    const joined = chat.members.map(
+      ({ joinedDateTimestamp, absences }) => absences?.at(-1)?.until ?? joinedDateTimestamp,
+    );
     const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...joined));
     const conversationMessageId = this.world.nextId('conversationMessage');
     const added: KeptMessage = {
@@ -315,11 +322,7 @@ export class Chats {
   /** What was written while a person took part. */
   seenBy({ members, messages }: Chat, userId: number): KeptMessage[] {
     const own = members.find((member) => member.userAccountId === userId);
-    if (!own) return [];
-    const { joinedDateTimestamp: from, removedDateTimestamp: until } = own;
-    return messages.filter(
-      ({ sentTimestamp }) => sentTimestamp > from && (until === -1 || sentTimestamp < until),
-    );
+    return own ? messages.filter((message) => wasThere(own, message)) : [];
   }
 
   /**

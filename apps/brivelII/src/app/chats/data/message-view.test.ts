@@ -8,11 +8,19 @@ it('shows a few emoji large, and no words or numbers', () => {
   expect([...large, ...small].filter(isShortEmoji)).toEqual(large);
 });
 
-it('counts who has read a message and left since among its readers', () => {
-  const user = (userAccountId: number, viewedId: number, removedDateTimestamp = -1) =>
-    ({ userAccountId, viewedId, removedDateTimestamp }) as ConversationUser;
-  const message = { conversationMessageId: 7, userAccountId: 1 } as ConversationMessage;
-  const users = [user(1, 9), user(2, 7), user(3, 8, 500), user(4, 6), user(5, 3, 500)];
+it('counts who has read a message and left since among its readers, and nobody who came later', () => {
+  const user = (userAccountId: number, viewedId: number, more: Partial<ConversationUser> = {}) =>
+    ({
+      ...{ userAccountId, viewedId, joinedDateTimestamp: 1, removedDateTimestamp: -1 },
+      ...more,
+    }) as ConversationUser;
+  const message = { conversationMessageId: 7, userAccountId: 1, sentTimestamp: 100 } as ConversationMessage;
+  const left = { removedDateTimestamp: 500 };
+  const users = [
+    ...[user(1, 9), user(2, 7), user(3, 8, left), user(4, 6), user(5, 3, left)],
+    user(6, 9, { joinedDateTimestamp: 200 }),
+    user(7, 9, { absences: [{ from: 50, until: 200 }] }),
+  ];
   expect(reachedBy(message, users, 'viewedId').map(({ userAccountId }) => userAccountId)).toEqual([2, 3]);
 });
 

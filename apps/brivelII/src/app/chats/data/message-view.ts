@@ -1,5 +1,5 @@
 import { escapeMarkup } from '@app/platform/data/markup';
-import { isDeletedMessage } from '@common/conversations';
+import { isDeletedMessage, wasThere } from '@common/conversations';
 import { fullName } from '@common/members';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
@@ -49,7 +49,11 @@ export function reachedBy(
 ): ConversationUser[] {
   if (!(message.conversationMessageId > 0)) return [];
   return users.filter(
-    (user) => user.userAccountId !== message.userAccountId && user[mark] >= message.conversationMessageId,
+    (user) =>
+      user.userAccountId !== message.userAccountId &&
+      user[mark] >= message.conversationMessageId &&
+      // Who came later never got it.
+      wasThere(user, message),
   );
 }
 

@@ -6,6 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { isInConversation, wasThere } from '@common/conversations';
 import { fullName } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -79,7 +80,8 @@ export class MessageInfoComponent extends ModalScreen<void> {
     const others = this.users().filter(
       (user) =>
         !reached.has(user) &&
-        user.removedDateTimestamp === -1 &&
+        isInConversation(user) &&
+        wasThere(user, this.message()) &&
         user.userAccountId !== this.currentUser().userAccountId,
     );
     const { conversationMessageId: id } = this.message();
