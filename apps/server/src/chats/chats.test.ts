@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { calendarOf } from '../events/state';
+import { storageOf } from '../shared/storage';
 import { World } from '../world';
 import { chatsOf } from './state';
 
@@ -86,6 +87,20 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   noor.waiting = undefined;
   world.leave('saltmarsh', id('Wren Ito'));
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
+});
+
+it('lets who sent a photo send it on, which names it only', async () => {
+  const { ask, chat, world } = server();
+  const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'mud.png', objectData: {} };
+  const { sketch, awsDirectoryKey } = await ask('Noor Haddad', 'setUpAwsSketch', photo);
+  const named = { contentType: 'CustomPractice', contentId: sketch.customPracticeId };
+  const send = (title: string, attachment: object) =>
+    ask('Noor Haddad', 'sendMessage', { ...said, ...chat(title).key, attachments: [attachment] });
+  const externalFilePath = `${awsDirectoryKey}/mud.png`;
+  storageOf(world).save(externalFilePath, photo.mimeType, Buffer.from('mud'));
+  await send('Tour committee', { ...named, sketchData: { ...sketch, externalFilePath } });
+  const { attachments } = await send('Quiz and curry night', named);
+  expect(attachments).toMatchObject([named]);
 });
 
 it('hides a deleted message from all but its sender and administrators', async () => {

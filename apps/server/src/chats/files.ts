@@ -9,12 +9,14 @@ export function attachedFile(
   session: Session,
   attachment: Fields<Attachment>,
 ): Pick<Attachment, 'contentType' | 'contentId' | 'sketchData' | 'sessionData'> {
-  const { contentType } = attachment;
+  const { contentType, sketchData, sessionData } = attachment;
+  const contentId = Number(attachment.contentId);
+  const wasSent = isSent(contentType, contentId, session);
+  // Who sends their own photo on names it, and the server has the rest.
+  if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
   const own = fileOfMessage(attachment, session);
   if (own) return { contentType, ...own };
-  const contentId = Number(attachment.contentId);
-  const isSent = chatsOf(session.world).reaches({ contentType, contentId }, session.userId);
-  insist(isSent, 'There is no such file');
+  insist(wasSent, 'There is no such file');
   return { contentType, contentId };
 }
 
