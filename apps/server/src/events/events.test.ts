@@ -361,6 +361,24 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   expect(names).not.toContain('finalPromptManager');
 });
 
+it('reminds nobody of an event that is full, since it takes no more answers', async () => {
+  const reminded = (spaces: number) => {
+    const { id, next, change, world } = setUp();
+    const training = next('Under 12 Otters', 'Training');
+    const places = calendarOf(world, 'saltmarsh').placesOf(training);
+    for (const [key, place] of places) {
+      places.set(key, { ...place, responseType: key === id(coach) ? 'Yes' : null });
+    }
+    const finalPrompt = Date.now() + 86_400_000;
+    change(training, { firstPrompt: -1, finalPrompt, responseOptions: { spaces } });
+    const before = world.outbox.letters.length;
+    clockOf(world).goTo(finalPrompt + 86_400_000);
+    const letters = world.outbox.letters.slice(before);
+    return letters.some(({ to }) => to === world.accounts.get(id(player))?.email);
+  };
+  expect([reminded(2), reminded(1)]).toEqual([true, false]);
+});
+
 it('leaves reminders in the app for who wants fewer notifications', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');

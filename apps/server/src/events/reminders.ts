@@ -1,4 +1,4 @@
-import { isAhead, isCancelled, isLiveEvent } from '@common/events';
+import { freePlacesLeft, isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
 import { Session } from '../handlers';
@@ -48,7 +48,10 @@ export function remind(world: World, since: number, now: number): void {
 
 function ask(calendar: Calendar, event: KeptEvent, [name, news]: (typeof prompts)[number]): void {
   const { world, club } = calendar;
-  const silent = [...calendar.placesOf(event).values()].filter((place) => owesAnswer(event, place));
+  const places = [...calendar.placesOf(event).values()];
+  // Who never answered can't any more once it is full.
+  if (freePlacesLeft(event, places) === 0) return;
+  const silent = places.filter((place) => owesAnswer(event, place));
   const [manager] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
   const session = new Session(world, manager, club);

@@ -147,7 +147,10 @@ export class EventItemComponent {
     });
   });
   protected readonly isOpen = computed(
-    () => !this.deadlinePassed() && this.family().some(({ answer, inTeam }) => !answer && !inTeam),
+    () =>
+      !this.deadlinePassed() &&
+      freePlacesLeft(this.eventAt()) !== 0 &&
+      this.family().some(({ answer, inTeam }) => !answer && !inTeam),
   );
   protected readonly isToConfirm = computed(() => this.family().some(({ toConfirm }) => toConfirm));
 

@@ -1,4 +1,4 @@
-import { isAhead, isCancelled, isOver, isSelected, startOf } from '@common/events';
+import { freePlacesLeft, isAhead, isCancelled, isOver, isSelected, startOf } from '@common/events';
 import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -79,10 +79,12 @@ export function familyEvent(
     isSelected(place) &&
     !!event.publishOptions?.confirmSelection &&
     !((place?.acknowledgedSelection ?? -1) > 0);
+  // Then nobody can answer any more.
+  const isFull = freePlacesLeft(event) === 0;
   const isSettled =
     isCancelled(event) ||
     // Of whom nobody knows yet what they said, most have to answer.
-    invited.every(({ place }) => (place?.responseType || isSelected(place)) && !toConfirm(place));
+    invited.every(({ place }) => (place?.responseType || isSelected(place) || isFull) && !toConfirm(place));
   return { event, people: invited, isSettled };
 }
 
