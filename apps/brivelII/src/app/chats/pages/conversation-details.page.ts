@@ -34,7 +34,7 @@ import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.servi
 import { stable } from '@app/shared/stable';
 import { isArchived, isInConversation, isMuted } from '@common/conversations';
 import { relativeIds } from '@common/members';
-import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
+import { ChatStatusMessage, ChatType, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { IonInput } from '@ionic/angular/ion-input';
@@ -108,6 +108,11 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
         (user) => isInConversation(user) && !(user.deleted > 0),
       ) ?? [],
   );
+  /** Where a guardian reads along, it isn't with one person. */
+  protected readonly kind = computed(() => {
+    const type = this.conversation()?.chatType;
+    return type === ChatType.INDIVIDUAL && this.users().length > 2 ? undefined : type;
+  });
   protected readonly participants = computed(() => {
     const known = this.userMap();
     const { addressBookId = 0 } = this.conversation() ?? {};
