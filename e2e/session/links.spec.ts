@@ -25,6 +25,15 @@ test('a mailed link opens the member’s form, more than once, and leaves no tra
   expect(page.url()).not.toContain(reversed(hash));
 });
 
+test('who has left the club hears that an old link is over', async ({ page, server }) => {
+  const { userAccountId } = server.world.personNamed('Tomasz Quill');
+  const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+  server.world.leave('saltmarsh', userAccountId);
+  await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
+  await expect(page.getByText('The secure link has timed out')).toBeVisible(late);
+  await expect(page).toHaveURL(/welcome/, late);
+});
+
 test('who logs out leaves nothing with which one gets in again', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const before = server.world.userHash(userAccountId);

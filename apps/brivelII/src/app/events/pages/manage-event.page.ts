@@ -30,6 +30,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { MoneySignComponent } from '@app/shared/components/money-sign.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import '@app/shared/icons';
@@ -78,6 +79,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
   imports: [
     ionic,
     ModalHeadComponent,
+    MoneySignComponent,
     AttendanceSummaryComponent,
     ClubCrestComponent,
     EventCardComponent,

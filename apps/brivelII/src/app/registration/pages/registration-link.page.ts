@@ -1,5 +1,6 @@
 import { Component, inject, input } from '@angular/core';
 import { SeasonQuestionService } from '@app/home/data/season-question.service';
+import { reloadAtOnce } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { registrationLink } from '@app/session/data/registration-link';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -38,7 +39,8 @@ export class RegistrationLinkPage implements ViewDidEnter {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
-    await this.account.setCurrentClubByCode(registrationLink.club);
+    // They left the club since. A fresh start says that the link is over, and keeps nothing of its login.
+    if (!(await this.account.setCurrentClubByCode(registrationLink.club))) return reloadAtOnce();
     if (this.season()) {
       const { currentUser, clubService } = this.account;
       await this.question.ask(await firstValueFrom(currentUser), clubService.getCurrentClub());

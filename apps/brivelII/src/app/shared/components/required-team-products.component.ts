@@ -3,17 +3,20 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
+import { MoneySignComponent } from './money-sign.component';
 
 /** Says what the shirts on the portraits above it stand for. */
 @Component({
   selector: 'app-required-team-products',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, MoneySignComponent, TranslatePipe],
   template: `
     <h2>{{ 'shared.requiredProducts' | translate }}</h2>
     <ul>
       @for (product of requiredTeamProducts(); track product.stripeProductId) {
         <li>
-          <span aria-hidden="true"><ion-icon name="shirt" /><b>£</b></span>
+          <span aria-hidden="true"
+            ><ion-icon name="shirt" /><b><app-money-sign /></b
+          ></span>
           {{ product.title }}
         </li>
       }

@@ -9,12 +9,20 @@ import { type Person, personColour, personInitials } from '../data/person';
 import { ModalService } from '../modal.service';
 import { HasTeamRequiredProductPipe } from '../pipes/has-team-required-product.pipe';
 import { imagePreview } from '../shared.screens';
+import { MoneySignComponent } from './money-sign.component';
 import { StoreImageComponent } from './store-image.component';
 
 /** A person's portrait, or their initials on their own colour, with the badges that a list asks for. */
 @Component({
   selector: 'app-user-image',
-  imports: [ionic, HasTeamRequiredProductPipe, NgTemplateOutlet, StoreImageComponent, TranslatePipe],
+  imports: [
+    ionic,
+    HasTeamRequiredProductPipe,
+    MoneySignComponent,
+    NgTemplateOutlet,
+    StoreImageComponent,
+    TranslatePipe,
+  ],
   templateUrl: './user-image.component.html',
   styleUrl: './user-image.component.css',
   host: {
