@@ -6,12 +6,12 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-/** Each in a colour of its own. */
+/** Each in a colour and a size of its own. */
 const photos = (count: number) =>
   Promise.all(
     Array.from({ length: count }, async (_, at) => {
       const background = { r: (at * 37) % 256, g: (at * 91) % 256, b: 120 };
-      const picture = sharp({ create: { width: 800, height: 600, channels: 3, background } });
+      const picture = sharp({ create: { width: 800 + 80 * at, height: 600, channels: 3, background } });
       return { name: `match-${at + 1}.jpg`, mimeType: 'image/jpeg', buffer: await picture.jpeg().toBuffer() };
     }),
   );

@@ -92,7 +92,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const sent = writable(updateFields as Partial<EventFixture>, eventWriters, () => true);
     const event: KeptEvent = {
       ...known,
-      ...overLatest<EventFixture>(known, sent, before),
+      ...overLatest<KeptEvent>(known, sent, before),
       ...(!isNew && withOthersResult(view, session, known, change)),
       addressBookId: clubRecord.addressBookId,
       contactLabelIds: teams ?? known.contactLabelIds,

@@ -338,11 +338,13 @@ export class AddressBookService extends AddressBook {
     return answer.userData;
   }
 
+  /** Shown only once it is saved: then the server is asked for the chats that are left. */
   private saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
-    return this.saveFilter((filter) => ({
+    const changed = (filter: ContactsFilter) => ({
       ...filter,
       blockedUserAccountIds: change(filter.blockedUserAccountIds ?? []),
-    }));
+    });
+    return this.saveFilter(changed, { isAtOnce: false });
   }
 
   /** Remembers how the person likes lists of people. */
@@ -350,11 +352,15 @@ export class AddressBookService extends AddressBook {
     return this.saveFilter(({ blockedUserAccountIds }) => ({ ...contactsFilter, blockedUserAccountIds }));
   }
 
-  private saveFilter(change: (filter: ContactsFilter) => ContactsFilter): Promise<boolean> {
-    return this.changeSettings((before) => ({
+  private saveFilter(
+    change: (filter: ContactsFilter) => ContactsFilter,
+    options?: { isAtOnce: boolean },
+  ): Promise<boolean> {
+    const changed = (before: BrivelSettings) => ({
       ...before,
       contactsFilter: change(before.contactsFilter ?? defaultContactsFilter),
-    }));
+    });
+    return this.changeSettings(changed, options);
   }
 
   /**
@@ -363,23 +369,25 @@ export class AddressBookService extends AddressBook {
    */
   changeSettings(
     change: (before: BrivelSettings) => BrivelSettings,
-    { isQuiet = false } = {},
+    { isQuiet = false, isAtOnce = true } = {},
   ): Promise<boolean> {
     const toasts = isQuiet ? { presentToast: async () => undefined } : this.toasts;
-    return this.saveSettings(change, async (brivelSettings, before) => {
+    const send = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
       const fields = { brivelSettings, before };
       // The answer holds wherever the person is by then.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
       const request = this.wss.request('updateBrivelSettings', fields, options);
       const answer = await told(toasts, request);
       return answer ? answer.brivelSettings : isQuiet && brivelSettings;
-    });
+    };
+    return this.saveSettings(change, send, isAtOnce);
   }
 
   /** Shows them at once, and then what the server made of them: another device may have saved others. */
   private async saveSettings(
     change: (before: BrivelSettings) => BrivelSettings,
     send: (settings: BrivelSettings, before: SettingsBefore) => Promise<BrivelSettings | false>,
+    isAtOnce = true,
   ): Promise<boolean> {
     const { brivelSettings: known } = this.user.getCurrentUser();
     // Who blocks somebody for the first time may be doing so on two devices.
@@ -387,11 +395,11 @@ export class AddressBookService extends AddressBook {
     const before = { ...known, contactsFilter };
     const settings = change(before);
     const sending = send(settings, { brivelSettings: before });
-    this.showSettings(settings);
+    if (isAtOnce) this.showSettings(settings);
     const saved = await sending;
     // What was changed since then stays.
     const now = this.user.getCurrentUser().brivelSettings ?? {};
-    this.showSettings(mergeChanges(settings, saved || before, now));
+    this.showSettings(mergeChanges(isAtOnce ? settings : before, saved || before, now));
     return !!saved;
   }
 

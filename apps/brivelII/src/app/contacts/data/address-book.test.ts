@@ -215,7 +215,8 @@ it('blocks everybody whom a person blocks in a row', async () => {
   const saved = Promise.all(ids.map((id) => book.blockUser(id)));
   await vi.advanceTimersByTimeAsync(1000);
   expect(await saved).toEqual([true, true]);
-  expect(device.user.value.brivelSettings?.contactsFilter?.blockedUserAccountIds).toEqual(ids);
+  const blocked = device.user.value.brivelSettings?.contactsFilter?.blockedUserAccountIds;
+  expect(new Set(blocked)).toEqual(new Set(ids));
 
   // This device keeps a search; another one has blocked somebody else since.
   const account = device.world.personNamed('Noor Haddad');

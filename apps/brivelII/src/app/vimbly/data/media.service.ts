@@ -255,12 +255,16 @@ export class MediaService {
         clubMediaId > 0 ? one.clubMediaId === clubMediaId : one.batchUuid === uuid && one.file?.size === size,
       );
       const [upload] = at < 0 ? [] : pending.splice(at, 1);
-      if (!upload) return true;
+      if (!upload) {
+        const stored = clubMediaId > 0 ? undefined : this.media.takeArrived(uuid, size);
+        if (stored) this.changeItem(key, withRecord(item, stored));
+        return !stored;
+      }
       this.follow(key, upload);
       if (upload.file) void this.showAgain(key, upload.file);
       return false;
     });
-    if (!unknown.length) return;
+    if (!unknown.length) return this.save();
     const { userAccountId } = this.account.getCurrentUser();
     const { userClubMedia } = await this.wss.request('getUserClubMedia', {
       userAccountId,
