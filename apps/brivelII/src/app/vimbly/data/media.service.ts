@@ -282,7 +282,11 @@ export class MediaService {
   }
 
   private async showAgain(key: string, file: Blob): Promise<void> {
-    const found = await this.picked.look(file);
+    const isPicture = file.type.startsWith('image/');
+    // The device's copy of a picture is gone once it has arrived, which may be in a moment.
+    const bytes = isPicture && (await file.arrayBuffer().catch(() => undefined));
+    if (isPicture && !bytes) return;
+    const found = await this.picked.look(bytes ? new Blob([bytes], { type: file.type }) : file);
     if ('imageSrc' in found) this.changeItem(key, found);
   }
 

@@ -181,7 +181,13 @@ it('looks up a payment whose answer got lost, and never pays twice', async () =>
   const { order, pay, asked } = await person('Noor Haddad');
   const invoices = await order();
   const trouble = lose('makePayments');
-  expect(await pay(invoices)).toMatchObject({ paymentsMade: invoices, needsReload: true });
+  const paymentsMade = invoices.map((invoice) => ({
+    ...invoice,
+    paidTimestamp: expect.any(Number) as number,
+  }));
+  const answer = await pay(invoices);
+  expect(answer).toMatchObject({ paymentsMade, needsReload: true });
+  expect(answer && answer.paymentsMade?.every(({ paidTimestamp }) => paidTimestamp > 0)).toBe(true);
   expect(asked('makePayments')).toHaveLength(1);
 
   // Another try meets a server that knows.
