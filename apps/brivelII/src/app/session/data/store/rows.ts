@@ -23,7 +23,6 @@ export interface AnsweredRows {
   marks: Float64Array;
 }
 
-const AT_ONCE = 500;
 /** More invitees than this are asked for again when the event is opened. */
 const MOST_INVITEES = 30;
 const OTHERS_RECORDS = ['dependantsList', 'guardiansList'];
@@ -37,20 +36,6 @@ export function pack(collection: Collection, rows: object[]): PackedRows {
     keys: rows.map((row) => keyOf(collection, row)),
     lines: rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields))).join('\n'),
   };
-}
-
-/** A long list takes longer than the interface may stand still, so others may work after each few hundred rows. */
-export function* packInSteps(
-  collection: Collection,
-  rows: object[],
-  packed: PackedRows,
-): Generator<void, void> {
-  for (let at = 0; at < rows.length; at += AT_ONCE) {
-    if (at) yield;
-    const { keys, lines } = pack(collection, rows.slice(at, at + AT_ONCE));
-    packed.keys.push(...keys);
-    packed.lines += at ? `\n${lines}` : lines;
-  }
 }
 
 export function packAnswer(rows: StoredText[]): AnsweredRows {

@@ -14,7 +14,7 @@ import {
 import { RequestError } from '../request-error';
 import type { Trouble } from './database';
 import { EarlyCalls } from './early-calls';
-import { type PackedRows, packInSteps, unpackAnswer } from './rows';
+import { pack, unpackAnswer } from './rows';
 import {
   type Collection,
   collections,
@@ -42,9 +42,6 @@ interface Call {
   /** What has come of a long list. */
   rows: object[];
   resolve: (ret: unknown) => void;
-  reject: (reason: Error) => void;
-  /** Makes a long list ready on its way to the store. */
-  packing?: Iterator<void>;
 }
 
 /**
@@ -68,7 +65,6 @@ export class StoreWorkerAdapterService {
   private readonly waiting: Call[] = [];
   private readonly underWay = new Map<string, Call>();
   private early?: EarlyCalls;
-  private isPacking = false;
   private hasStarted = false;
   private hasAnswered = false;
 
@@ -257,32 +253,17 @@ export class StoreWorkerAdapterService {
     needs = {},
   ): Promise<Stored<StoreRows[C]>[]> {
     const isList = Array.isArray(row);
-    const unwritten = (error: unknown): never[] => {
-      if (error instanceof RequestError) throw error;
+    try {
+      const rows = pack(collectionName, isList ? row : [row]);
+      return this.call(collectionName, method, { rows, isList, ...needs });
+    } catch (error) {
       console.error('Could not write', collectionName, error);
       // The address book can't go on without its rows. A portrait is only fetched again.
-      if (
-        collectionName === StoreCollection.CONTACTS &&
-        updateField !== LocalImageField.localPortraitSource
-      ) {
-        throw new Error(`Could not write ${collectionName}`);
-      }
-      return [];
-    };
-    try {
-      const rows: PackedRows = { keys: [], lines: '' };
-      const packing = packInSteps(collectionName, isList ? row : [row], rows);
-      // The first step is the only one, unless the list is long.
-      const { done } = packing.next();
-      const answer = this.call(
-        collectionName,
-        method,
-        { rows, isList, ...needs },
-        done ? undefined : packing,
-      );
-      return quiet(answer.catch(unwritten));
-    } catch (error) {
-      return quiet(new Promise((resolve) => resolve(unwritten(error))));
+      const matters =
+        collectionName === StoreCollection.CONTACTS && updateField !== LocalImageField.localPortraitSource;
+      return matters
+        ? quiet(Promise.reject(new Error(`Could not write ${collectionName}`)))
+        : Promise.resolve([]);
     }
   }
 
@@ -290,11 +271,10 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     method: Operation,
     needs: object,
-    packing?: Iterator<void>,
   ): Promise<Stored<StoreRows[C]>[]> {
     const place = { collectionName, club: this.club };
     const scope = collections[collectionName].masterDb ? 'master' : 'club';
-    const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never, packing);
+    const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never);
     // After a failure there is no list, and who asked goes on without rows.
     return this.current(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
   }
@@ -310,14 +290,10 @@ export class StoreWorkerAdapterService {
   }
 
   /** The store works on one call at a time, in their order. */
-  private genCall<M extends Operation>(
-    method: M,
-    needs: Needs<M>,
-    packing?: Iterator<void>,
-  ): Promise<Answer<M>> {
-    return new Promise((resolve, reject) => {
+  private genCall<M extends Operation>(method: M, needs: Needs<M>): Promise<Answer<M>> {
+    return new Promise((resolve) => {
       const request: StoreRequest = { method, uuid: crypto.randomUUID(), needs };
-      const call: Call = { request, rows: [], resolve: resolve as Call['resolve'], reject, packing };
+      const call: Call = { request, rows: [], resolve: resolve as Call['resolve'] };
       const early = this.early?.take(request);
       if (early) {
         request.uuid = early.uuid;
@@ -331,28 +307,7 @@ export class StoreWorkerAdapterService {
   }
 
   private next(): void {
-    if (this.underWay.size || this.isPacking) return;
-    const [call] = this.waiting;
-    if (!call || this.isPacked(call)) return this.post();
-    // Between two steps the interface can answer.
-    this.isPacking = true;
-    setTimeout(() => {
-      this.isPacking = false;
-      this.next();
-    });
-  }
-
-  /** Goes on with its rows, and tells whether all are ready. */
-  private isPacked(call: Call): boolean {
-    try {
-      if (call.packing && !call.packing.next().done) return false;
-    } catch (error) {
-      this.waiting.splice(this.waiting.indexOf(call), 1);
-      call.reject(error as Error);
-      return false;
-    }
-    call.packing = undefined;
-    return true;
+    if (!this.underWay.size) this.post();
   }
 
   private post(): void {
@@ -370,7 +325,7 @@ export class StoreWorkerAdapterService {
   /** Leaves nothing waiting in a page that may end. */
   private leavePage(): void {
     void this.save();
-    while (this.store && this.waiting[0]) if (this.isPacked(this.waiting[0])) this.post();
+    while (this.store && this.waiting.length) this.post();
   }
 
   private startWorker(): void {

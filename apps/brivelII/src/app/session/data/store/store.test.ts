@@ -291,24 +291,6 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     Object.assign(row, { row });
     await expect(store.updateStore({ collectionName: CONTACTS, row })).rejects.toThrow(CONTACTS);
     await store.updateStore({ collectionName: CONTACTS, row, updateField: 'localPortraitSource' });
-    const long = [...Array(1200).keys()].map((id) => contact(id)).concat(row);
-    await expect(store.updateStore({ collectionName: CONTACTS, row: long })).rejects.toThrow(CONTACTS);
-    expect(await store.getCollectionData(CONTACTS)).toEqual([]);
-  });
-
-  it('writes a long list whole and before what comes later, also when the page is hidden meanwhile', async () => {
-    const store = await start();
-    const long = [...Array(1200).keys()].map((id) => contact(id));
-    void store.updateStore({ collectionName: CONTACTS, row: long });
-    void store.removeRows(CONTACTS, [7]);
-    expect(await store.getCollectionData(CONTACTS)).toHaveLength(1199);
-
-    void store.updateStore({ collectionName: CONTACTS, row: long });
-    void store.removeRows(CONTACTS, [7, 1100]);
-    dispatchEvent(new Event('pagehide'));
-    await vi.waitFor(async () => {
-      expect(await (await start()).getCollectionData(CONTACTS)).toHaveLength(1198);
-    });
   });
 
   it('saves all that waits when the page is hidden', async () => {
