@@ -206,9 +206,9 @@ export abstract class EventSync {
   }
 
   /** Asks the server for one event. False when there is none for the person. */
-  async getEventFixture(eventFixtureId: number): Promise<EventFixture | false> {
+  async getEventFixture(eventFixtureId: number, holds = EVENT_HOLDS): Promise<EventFixture | false> {
     try {
-      const { eventFixture } = await this.ask(eventFixtureId);
+      const { eventFixture } = await this.ask(eventFixtureId, holds);
       await this.mergeEvents([eventFixture], { knownOnly: true });
       return this.find(eventFixtureId) ?? eventFixture;
     } catch (error) {
@@ -217,8 +217,8 @@ export abstract class EventSync {
     }
   }
 
-  private ask(eventFixtureId: number) {
-    return this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, EVENT_HOLDS);
+  private ask(eventFixtureId: number, holds = EVENT_HOLDS) {
+    return this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, holds);
   }
 
   /** For events that came with something else. */
@@ -384,7 +384,8 @@ export abstract class EventSync {
   }
 
   private async refresh(eventFixtureId: number): Promise<void> {
-    await this.getEventFixture(eventFixtureId);
+    // An answer from before the change arrived would take it back.
+    await this.getEventFixture(eventFixtureId, 0);
     await this.getInviteData(eventFixtureId, true);
   }
 }

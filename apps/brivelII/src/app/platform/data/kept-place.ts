@@ -45,11 +45,14 @@ export function keepPlace(): void {
     document.addEventListener(name, listener, { capture: true, passive: true });
   hear('keydown', (event) => {
     changes.disconnect();
-    if (acting.has((event as KeyboardEvent).key))
-      changes.observe(document.body, {
-        ...{ subtree: true, childList: true },
-        ...{ attributes: true, attributeFilter: ['class', 'hidden'] },
-      });
+    if (!acting.has((event as KeyboardEvent).key)) return;
+    // What this key does has its own time to give the focus back.
+    clearTimeout(timer);
+    timer = undefined;
+    changes.observe(document.body, {
+      ...{ subtree: true, childList: true },
+      ...{ attributes: true, attributeFilter: ['class', 'hidden'] },
+    });
   });
   hear('pointerdown', () => changes.disconnect());
   hear('focusin', (event) => {
