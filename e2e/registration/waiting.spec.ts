@@ -31,12 +31,15 @@ test.describe('an administrator', () => {
     server.trouble('syncAddressBook', { refuse: 'Not today' });
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
-    // The menu asks at the start, too.
-    await expect.poll(() => server.received('waitingUsers').length).toBe(1);
-    server.trouble('waitingUsers', { refuse: 'Not today' });
+    // The menu asks now and then, too.
+    for (let time = 0; time < 3; time++) server.trouble('waitingUsers', { refuse: 'Not today' });
     await page.getByText(/in the waiting room/).click();
-    await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
-    await expect(page.locator('article', { hasText: 'Laila Haddad' })).toBeVisible();
+    const again = page.getByRole('alert').getByRole('button', { name: 'Try again' });
+    await expect(again).toBeVisible();
+    await expect(async () => {
+      if (await again.isVisible()) await again.click();
+      await expect(page.locator('article', { hasText: 'Laila Haddad' })).toBeVisible({ timeout: 3000 });
+    }).toPass();
   });
 });
 

@@ -35,7 +35,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
 
   async ionViewDidEnter(): Promise<void> {
     if (!registrationLink || !(await this.signIn())) {
-      void this.toasts.presentToast('session.linkTimedOut');
+      void this.toasts.presentToastWithOptions('session.linkTimedOut');
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }

@@ -43,6 +43,9 @@ export class ClubMediaUploaderService {
   private readonly uploads = new BehaviorSubject<readonly ClubMediaUpload[]>([]);
   /** Ends the hold of this window on an upload. */
   private readonly held = new Map<ClubMediaUpload, () => void>();
+  /** Files that another window was sending when this one looked. */
+  private readonly withOthers = new Set<string>();
+  private lastLook = Promise.resolve();
 
   /** Kept once what an earlier start left is pending again. */
   readonly broughtBack: Promise<void>;
@@ -64,7 +67,7 @@ export class ClubMediaUploaderService {
       .subscribe(() => this.forgetOthers());
     guardPage(() => this.uploads.value.some(({ filePath }) => !filePath || !account.rememberMe));
     this.broughtBack = new Promise((resolve) => {
-      this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.bringBack().finally(resolve));
+      this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.look().finally(resolve));
     });
   }
 
@@ -96,12 +99,12 @@ export class ClubMediaUploaderService {
   async storeBackgroundUpload(upload: ClubMediaUpload): Promise<void> {
     if (!this.uploads.value.includes(upload)) {
       this.uploads.next([...this.uploads.value, upload]);
-      this.hold(upload);
     }
     if (!upload.filePath && upload.file) {
       const path = `uploads/${upload.clubMediaId}`;
       // Noted before it is there: nobody would find a file that no row names.
       upload.filePath = path;
+      this.hold(upload);
       await this.note(upload);
       try {
         await this.files.write('data', path, upload.file);
@@ -134,21 +137,20 @@ export class ClubMediaUploaderService {
   /** It goes on under another number. */
   async rename(upload: ClubMediaUpload, before: number): Promise<void> {
     if (!this.uploads.value.includes(upload)) return;
-    this.held.get(upload)?.();
-    this.hold(upload);
-    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [before]);
+    // In this order: what the app leaves when it ends in between is found again.
     await this.note(upload);
+    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [before]);
   }
 
   /** It is in the library, or the person gave it up. */
   async remove(upload: ClubMediaUpload): Promise<void> {
     this.uploads.next(this.uploads.value.filter((other) => other !== upload));
-    this.held.get(upload)?.();
-    this.held.delete(upload);
     upload.dispose();
     await this.store.removeRows(CLUB_MEDIA_UPLOADS, [upload.clubMediaId]);
     // While the device still writes it, nobody can: `storeBackgroundUpload` does it then.
     if (upload.filePath) await this.files.remove('data', upload.filePath).catch(() => undefined);
+    this.held.get(upload)?.();
+    this.held.delete(upload);
   }
 
   /** Another person has signed in, and what the device kept is gone. */
@@ -161,15 +163,27 @@ export class ClubMediaUploaderService {
     this.uploads.next([]);
   }
 
-  /** Takes up what an earlier start of the app didn't finish, unless another window is at it. */
+  private look(): Promise<void> {
+    return (this.lastLook = this.lastLook.catch(() => undefined).then(() => this.bringBack()));
+  }
+
+  /** Takes up what an earlier start of the app didn't finish, or another window once that is closed. */
   private async bringBack(): Promise<void> {
     const rows = (await this.store.getCollectionData(CLUB_MEDIA_UPLOADS)) as unknown as KeptUpload[];
     const known = new Set(this.uploads.value.map(({ clubMediaId }) => clubMediaId));
     // A reload of the session has emptied the store.
     for (const upload of this.uploads.value) void this.note(upload);
     for (const row of rows) {
-      if (known.has(row.clubMediaId) || !(await isFree(row.clubMediaId))) continue;
+      if (known.has(row.clubMediaId)) continue;
       const { clubMedia, uploadUri, filePath, batchUuid } = row;
+      if (!(await isFree(filePath))) {
+        this.lookAfter(filePath);
+        continue;
+      }
+      if (filePath && rows.some((other) => other.filePath === filePath && isLater(other, row))) {
+        await this.store.removeRows(CLUB_MEDIA_UPLOADS, [row.clubMediaId]);
+        continue;
+      }
       const found = filePath ? await this.files.read('data', filePath).catch(() => undefined) : undefined;
       const kept = found?.size === (row.size ?? found?.size) ? found : undefined;
       if (!kept && !row.hasArrived) {
@@ -190,14 +204,28 @@ export class ClubMediaUploaderService {
 
   /** As long as this window is open, no other takes the upload. */
   private hold(upload: ClubMediaUpload): void {
+    this.held.get(upload)?.();
     const gone = new Promise<void>((letGo) => this.held.set(upload, letGo));
-    void navigator.locks?.request(lockOf(upload.clubMediaId), () => gone);
+    void navigator.locks?.request(upload.filePath, () => gone);
+  }
+
+  /** Of a page that is loaded again, the one before may still be there for a moment. */
+  private lookAfter(filePath: string): void {
+    if (this.withOthers.has(filePath)) return;
+    this.withOthers.add(filePath);
+    void navigator.locks
+      .request(filePath, () => undefined)
+      .then(() => {
+        this.withOthers.delete(filePath);
+        return this.look();
+      });
   }
 }
 
-const lockOf = (clubMediaId: number) => `upload-${clubMediaId}`;
+/** The same upload, since it got another number. */
+const isLater = (one: KeptUpload, other: KeptUpload) => one.clubMediaId > other.clubMediaId;
 
-async function isFree(clubMediaId: number): Promise<boolean> {
-  if (!navigator.locks) return true;
-  return navigator.locks.request(lockOf(clubMediaId), { ifAvailable: true }, (lock) => !!lock);
+async function isFree(filePath: string): Promise<boolean> {
+  if (!navigator.locks || !filePath) return true;
+  return navigator.locks.request(filePath, { ifAvailable: true }, (lock) => !!lock);
 }

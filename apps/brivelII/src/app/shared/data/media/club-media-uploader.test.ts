@@ -8,14 +8,16 @@ import { NEVER, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 
-it('goes on after a restart with whole files only', async () => {
+it('goes on after a restart, once with each whole file', async () => {
   const row = (clubMediaId: number, size?: number) => ({
     ...{ clubMediaId, club: 'tern', uploadUri: '', filePath: `uploads/${clubMediaId}`, size },
     clubMedia: { clubMediaId, mimeType: 'video/mp4' },
   });
   const removeRows = vi.fn(async () => undefined);
   const remove = vi.fn(async () => undefined);
-  const getCollectionData = async () => [row(1, 4), row(2, 9), row(3)];
+  // The app ended while the first one got its number of the server.
+  const before = { ...row(-7, 4), filePath: 'uploads/1' };
+  const getCollectionData = async () => [before, row(1, 4), row(2, 9), row(3)];
   TestBed.configureTestingModule({
     providers: [
       { provide: BackgroundUploader, useValue: {} },
@@ -27,6 +29,9 @@ it('goes on after a restart with whole files only', async () => {
   });
   const uploads = TestBed.inject(ClubMediaUploaderService);
   await vi.waitFor(() => expect(uploads.pending.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3]));
-  expect(removeRows.mock.calls).toEqual([['clubMediaUploads', [2]]]);
+  expect(removeRows.mock.calls).toEqual([
+    ['clubMediaUploads', [-7]],
+    ['clubMediaUploads', [2]],
+  ]);
   expect(remove.mock.calls).toEqual([['data', 'uploads/2']]);
 });
