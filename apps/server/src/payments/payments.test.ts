@@ -473,13 +473,54 @@ it('gives money back to the invoice from which it came when that payment is undo
   await undo(cheap);
   expect(now(gift)).toMatchObject({ clubIncome: 40, ...paid });
 
-  // What was left there was undone as well: the money is the member's all the same.
+  // Nobody undoes a payment of which a part is elsewhere.
   await move(dear);
-  await undo(gift);
-  await undo(dear);
-  expect(income()).toBe(0);
-  const credit = ledgerOf(world)('saltmarsh').live(({ description }) => description.includes(gift.reference));
-  expect(credit).toMatchObject([{ amount: 32, clubIncome: 32, ...paid }]);
+  await expect(undo(gift)).rejects.toThrow('moved to another invoice');
+  expect(income()).toBe(40);
+});
+
+it('takes credits and moved money back, so that what was paid can always be used', async () => {
+  const { charge, named, ask, world } = await setUp();
+  empty(world);
+  const ledger = ledgerOf(world)('saltmarsh');
+  const hoodie = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { stripeInvoiceId, amount, notes } = hoodie;
+  const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: 20 }));
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: gift.stripeInvoiceId, collectorId: 0 });
+  const credit = (from: number, given: number) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId, existingStripeInvoiceId: from, amount: given, clubIncome: -1, notes: 'Helped' },
+    });
+  const remove = (id: number) => ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: id });
+  const hasGift = () =>
+    expect(ledger.find(gift.stripeInvoiceId)).toMatchObject({ clubIncome: 20, refundedTimestamp: -1 });
+
+  const moved = (await credit(gift.stripeInvoiceId, -1)).creditStripeInvoice!;
+  const given = (await credit(-1, 5)).creditStripeInvoice!;
+  expect(ledger.find(stripeInvoiceId).amount).toBe(amount - 25);
+  const again = { stripeInvoiceId, existingStripeInvoiceId: moved.stripeInvoiceId };
+  await expect(
+    ask(treasurer, 'recordPartPayment', { ...again, amount: -1, clubIncome: -1, notes: 'Twice' }),
+  ).rejects.toThrow('can’t be moved');
+
+  // Not while the rest is paid.
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
+  await expect(remove(given.stripeInvoiceId)).rejects.toThrow('paid, too');
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  await expect(ask(coach, 'deleteStripeInvoice', { ...given })).rejects.toThrow();
+  await remove(moved.stripeInvoiceId);
+  hasGift();
+  await remove(given.stripeInvoiceId);
+  expect(ledger.find(stripeInvoiceId)).toMatchObject({ amount, amountCash: hoodie.amountCash, notes });
+
+  await credit(-1, amount);
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect(ledger.find(stripeInvoiceId)).toMatchObject({ amount, paidTimestamp: -1, notes });
+
+  await credit(gift.stripeInvoiceId, -1);
+  await remove(stripeInvoiceId);
+  hasGift();
+  expect(ledger.live()).toHaveLength(1);
 });
 
 it('asks for less at another rate, too, of who has paid or was credited a part', async () => {

@@ -1,5 +1,5 @@
 import { amountAsked, amountDue, isCredit, isOwnWish, isPaid, isWaived, taxIn } from '@common/invoices';
-import { fromMinor, inMinor, isPrice } from '@common/money';
+import { fromMinor, inMinor, isPrice, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { InvoicesMethods } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
@@ -22,16 +22,18 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { ledger, invoice } = collected(named, session);
     insist(isPaid(invoice), 'This is not paid');
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
-    insist(!isOnline, 'This was paid online. Refund it instead.');
-    insist(invoice.amount && !isCredit(invoice), 'There is nothing to pay for this');
-    const { paidFrom } = invoice;
-    if (paidFrom) giveBack(invoice, paidFrom.invoice, session);
+    const { paidFrom, stripeInvoiceId } = invoice;
+    insist(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
+    insist(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
+    const [other] = ledger.live((one) => one.paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId);
+    insist(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
+    giveBack(invoice, session);
     const fields = {
       ...{ ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) },
       // Why it counted as paid doesn't hold any more.
       ...(paidFrom && { notes: paidFrom.notes }),
     };
-    return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
+    return { stripeInvoice: billFor(session, ledger.change(stripeInvoiceId, fields, session)) };
   },
 
   editInvoice: ({ stripeInvoiceId: named, amount, amountCash, notes }, session) => {
@@ -41,10 +43,14 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     if (!isFree) insistOwed(invoice);
     insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
+    const { takenOff } = invoice;
+    const whole = (left: number) => sumOf([left, takenOff?.sum ?? 0]);
+    const price = { amount: whole(amount), amountCash: whole(amountCash) };
     const fields: Partial<KeptInvoice> = {
       ...{ amount, amountCash, notes: String(notes).slice(0, 2000) },
       amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
       ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && unpaid) }),
+      ...(isAmended && takenOff && { takenOff: { ...takenOff, price } }),
       ...(!amount && !amountCash && paidBy(invoice, 'CREDIT')),
     };
     return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
@@ -56,7 +62,13 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const invoice = bill(session, named, 'see');
     const { stripeInvoiceId } = invoice;
     if (mayCollect(session, invoice)) {
-      insistOpen(invoice);
+      if (invoice.creditedInvoiceId) takeBack(invoice, session);
+      else insistOpen(invoice);
+      // What others paid or gave for it is theirs again.
+      for (const credit of ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId)) {
+        giveBack(credit, session);
+        ledger.delete(credit.stripeInvoiceId, session);
+      }
       ledger.delete(stripeInvoiceId, session);
       return { deletedStripeInvoiceId: stripeInvoiceId };
     }
@@ -124,6 +136,7 @@ function insistOwed(invoice: KeptInvoice): void {
 const unpaid: Partial<KeptInvoice> = {
   ...{ paidTimestamp: -1, paymentType: null, paidById: 0, collectedById: 0, clubIncome: 0 },
   ...{ goCardlessStatus: null, goCardlessMandateId: 0, paidFrom: undefined },
+  ...{ stripeTransactionId: undefined, stripePaymentIntentId: undefined },
 };
 
 function paidBy(
@@ -160,15 +173,26 @@ const partlyPaid = 'Conflict: part of this has already been paid';
 
 /** Of another price, too, only that is asked which isn't paid or credited yet. */
 function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<KeptInvoice> {
-  const { takenOff = 0 } = invoice;
+  const { takenOff } = invoice;
   if (!takenOff) return asked;
   const { amount = 0, amountCash = amount, invoiceProducts = [] } = asked;
-  insist(takenOff <= amountDue({ amount, amountCash }), partlyPaid);
-  const less = (price: number) => fromMinor(Math.max(0, inMinor(price) - inMinor(takenOff)));
-  const left = { amount: less(amount), amountCash: less(amountCash) };
+  const price = { amount, amountCash };
+  insist(takenOff.sum <= amountDue(price), partlyPaid);
+  const left = less(price, inMinor(takenOff.sum), invoiceProducts);
+  return { ...asked, ...left, ...(!left.amount && !left.amountCash && paidBy(invoice, 'CREDIT')) };
+}
+
+/** What is left of a price. */
+function less(
+  price: NonNullable<KeptInvoice['takenOff']>['price'],
+  minor: number,
+  [line]: KeptInvoice['invoiceProducts'],
+) {
+  const left = (asked: number) => fromMinor(Math.max(0, inMinor(asked) - minor));
+  const amount = left(price.amount);
   return {
-    ...{ ...asked, ...left, amountVat: taxIn(left.amount, invoiceProducts[0]?.vat) },
-    ...(!left.amount && !left.amountCash && paidBy(invoice, 'CREDIT')),
+    ...{ amount, amountCash: left(price.amountCash), amountVat: taxIn(amount, line?.vat) },
+    takenOff: minor ? { sum: fromMinor(minor), price } : undefined,
   };
 }
 
@@ -231,7 +255,8 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   insistOwed(invoice);
   insist(isPaid(existing), 'The other invoice is not paid');
   insist(existing.userAccountId === invoice.userAccountId, 'The other invoice belongs to another member');
-  insist(existing.paymentType !== 'CREDIT', 'A credit can’t be moved');
+  // What paid a part of another invoice would be spent twice.
+  insist(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';
   const [there, wanted] = [existing, { ...invoice, paymentType }].map((one) => inMinor(amountAsked(one))) as [
     number,
@@ -270,30 +295,44 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
   const credit = creditNote(invoice, moved, wish.notes, session);
   // The money is there, only its invoice is another.
-  const [creditStripeInvoice] = ledger.add([{ ...credit, paymentType, clubIncome: fromMinor(moved) }]);
+  const money = { paymentType, clubIncome: fromMinor(moved), paidFrom: { invoice: existing } };
+  const [creditStripeInvoice] = ledger.add([{ ...credit, ...money }]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
-/** Money that had come from another invoice pays for that one again. */
-function giveBack(invoice: KeptInvoice, before: KeptInvoice, session: Session): void {
+/** Money that had come from another invoice pays for that one again. It is still there: `clearPaymentData` sees to that. */
+function giveBack(invoice: KeptInvoice, session: Session): void {
+  const before = invoice.paidFrom?.invoice;
+  if (!before) return;
   const ledger = ledgerOf(session.world)(session.club);
-  const from = ledger.latest(before.stripeInvoiceId) ?? before;
-  const paymentType = invoice.paymentType ?? 'CASH';
-  const money = inMinor(amountAsked(invoice));
+  const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
-  if (!isEmpty && !(isPaid(from) && from.paymentType === paymentType)) {
-    // What was left there was undone, or paid in another way.
-    const credit = creditNote(from, money, '', session);
-    ledger.add([{ ...credit, paymentType, clubIncome: fromMinor(money) }]);
-    return;
-  }
-  const amount = fromMinor(money + (isEmpty ? 0 : inMinor(amountAsked(from))));
+  const amount = sumOf([amountAsked(invoice), isEmpty ? 0 : amountAsked(from)]);
   const isWhole = amount === amountAsked(before);
   const { amountCash, amountVat, amendedAmountTimestamp } = before;
   const asked = isWhole
     ? { amount: before.amount, amountCash, amountVat, amendedAmountTimestamp }
     : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
-  ledger.change(from.stripeInvoiceId, { ...asked, refundedTimestamp: -1, clubIncome: amount }, session);
+  const clubIncome = sumOf([amount, -(from.stripeFee ?? 0)]);
+  ledger.change(from.stripeInvoiceId, { ...asked, refundedTimestamp: -1, clubIncome }, session);
+}
+
+/** What a credit had paid is owed again. */
+function takeBack(credit: KeptInvoice, session: Session): void {
+  insistTreasurer(session);
+  const ledger = ledgerOf(session.world)(session.club);
+  const invoice = ledger.find(credit.creditedInvoiceId ?? 0);
+  const { takenOff, notes = '', invoiceProducts, refundedTimestamp } = invoice;
+  const isFree = isWaived(invoice) && !amountDue(invoice);
+  const isLeft = isFree || isOpen(invoice) || refundedTimestamp > -1;
+  insist(isLeft && takenOff, 'What was left to pay is paid, too. Take that back first.');
+  const said = notes.split('\n');
+  const reason = said.lastIndexOf(credit.notes ?? '');
+  const owed = less(takenOff.price, inMinor(takenOff.sum) - inMinor(credit.amount), invoiceProducts);
+  const before = said.filter((_, at) => at !== reason).join('\n');
+  const fields = { ...owed, notes: before, ...(isFree && unpaid) };
+  ledger.change(invoice.stripeInvoiceId, fields, session);
+  giveBack(credit, session);
 }
 
 function giveCredit({ stripeInvoiceId: named, amount, notes }: Asked<'recordPartPayment'>, session: Session) {
@@ -304,7 +343,8 @@ function giveCredit({ stripeInvoiceId: named, amount, notes }: Asked<'recordPart
   const owed = amountDue(invoice);
   insist(amount <= owed, 'This is more than the member owes');
   if (amount === owed) {
-    const fields = { ...paidBy(invoice, 'CREDIT'), notes: noted(invoice, notes) };
+    const paidFrom = { notes: invoice.notes };
+    const fields = { ...paidBy(invoice, 'CREDIT'), notes: noted(invoice, notes), paidFrom };
     return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
   }
   const stripeInvoice = ledger.change(stripeInvoiceId, lessened(invoice, inMinor(amount), notes), session);
@@ -329,13 +369,11 @@ function keepCredit(wish: Asked<'recordPartPayment'>, session: Session) {
 const noted = (invoice: KeptInvoice, notes: string) => [invoice.notes, notes].filter(Boolean).join('\n');
 
 function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<KeptInvoice> {
-  const less = (amount: number) => fromMinor(Math.max(0, inMinor(amount) - minor));
-  const amount = less(invoice.amount);
+  const { amount, amountCash = amount, takenOff, invoiceProducts } = invoice;
+  const { sum, price } = takenOff ?? { sum: 0, price: { amount, amountCash } };
   return {
-    ...{ amount, amountCash: less(invoice.amountCash ?? invoice.amount), notes: noted(invoice, notes) },
-    amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
-    amendedAmountTimestamp: Date.now(),
-    takenOff: fromMinor(inMinor(invoice.takenOff ?? 0) + minor),
+    ...less(price, inMinor(sum) + minor, invoiceProducts),
+    ...{ notes: noted(invoice, notes), amendedAmountTimestamp: Date.now() },
   };
 }
 
@@ -352,6 +390,7 @@ function creditNote(invoice: KeptInvoice, minor: number, notes: string, session:
     ...{ userAccountId, clubSeasonId, eventFixtureId, currency, amount, amountCash: amount, notes },
     ...paidBy(invoice, 'CREDIT'),
     description: `Credit for ${invoice.reference}`,
+    creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],
     stripeInvoiceItems: [{ userAccountId, notes, stripeInvoiceProduct: line }],
   };

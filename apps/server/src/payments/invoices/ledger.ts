@@ -14,10 +14,10 @@ const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'del
 
 /** What somebody was asked to pay, as the club keeps it. `billsFor` says who may see it. */
 export type KeptInvoice = Unseen<Invoice> & {
-  /** The invoice whose money pays for this one, and what this one's notes said, as it was before. Nothing here is sent. */
-  paidFrom?: { invoice: KeptInvoice; notes?: string };
-  /** What credits, and the money of other invoices, took off the price. */
-  takenOff?: number;
+  /** The invoice whose money this one has, if any, and what this one's notes said, as it was before. Nothing here is sent. */
+  paidFrom?: { invoice?: KeptInvoice; notes?: string };
+  /** What credits, and the money of other invoices, took off which price. */
+  takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
 };
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */

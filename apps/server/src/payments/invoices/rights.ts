@@ -131,8 +131,9 @@ export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) =
   const isTold = toldTo(session);
   return (invoices) =>
     invoices.filter(isTold).map(({ unseen, paidFrom, takenOff, ...invoice }) => {
-      void [unseen, paidFrom, takenOff];
-      return invoice;
+      void [unseen, takenOff];
+      const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
+      return { ...invoice, ...(movedFromId && { movedFromId }) };
     });
 }
 

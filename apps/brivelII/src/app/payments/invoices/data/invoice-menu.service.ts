@@ -82,8 +82,11 @@ export class InvoiceMenuService {
   }
 
   private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
-    // The club owes it to the member.
-    if (isCredit(invoice)) return invoice.paidTimestamp === -1 ? ['show', 'delete'] : ['show'];
+    // The club owes it to the member, or has taken it off what they owed.
+    if (isCredit(invoice)) {
+      const isGiven = !!invoice.creditedInvoiceId && this.rights().keepsMoney;
+      return invoice.paidTimestamp === -1 || isGiven ? ['show', 'delete'] : ['show'];
+    }
     const isOpen = invoice.paidTimestamp === -1 && !invoice.inProgress && !isCollected(invoice);
     // A credit that was given for all of it, or a price of nothing, may have been a mistake.
     const isByHand = isWaived(invoice) && !invoice.autoPayStatementId;
@@ -98,7 +101,11 @@ export class InvoiceMenuService {
       ['credit', isOpen && this.rights().keepsMoney],
       ['rate', isOpen && kind !== ProductType.Fine && kind !== ProductType.Donation],
       ['edit', isOpen || isFree],
-      ['unpaid', isPaid(invoice) && (!!takenAs[invoice.paymentType ?? 'CREDIT'] || (isByHand && !isFree))],
+      [
+        'unpaid',
+        isPaid(invoice) &&
+          (!!takenAs[invoice.paymentType ?? 'CREDIT'] || !!invoice.movedFromId || (isByHand && !isFree)),
+      ],
       ['receipt', isPaid(invoice)],
       ['show', true],
       ['delete', isOpen],
@@ -142,7 +149,10 @@ export class InvoiceMenuService {
       case 'delete':
         return options.deleteInvoice(invoice);
       case 'unpaid':
-        return options.clearPayment(invoice, takenAs[invoice.paymentType ?? 'CREDIT'] ?? 'credit');
+        return options.clearPayment(
+          invoice,
+          invoice.movedFromId ? 'moved' : (takenAs[invoice.paymentType ?? 'CREDIT'] ?? 'credit'),
+        );
       case 'receipt':
         return void (await options.emailReceipt(invoice));
       case 'show':

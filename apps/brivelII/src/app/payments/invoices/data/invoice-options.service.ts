@@ -16,7 +16,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { amountAsked, amountDue, instalmentNumber } from '@common/invoices';
+import { amountAsked, amountDue, instalmentNumber, isCredit } from '@common/invoices';
 import { fullName, relativeIds } from '@common/members';
 import { isSame } from '@common/merge-changes';
 import type { Contact } from '@common/wire/contacts';
@@ -194,8 +194,12 @@ export class InvoiceOptionsService {
 
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
-      const text = this.language.text('teamPayments.deleteInvoicePrompt', this.about(invoice));
-      const isSure = await this.ask(text, { header: 'Delete Invoice', yes: 'teamPayments.delete' });
+      const text = this.language.text(
+        isCredit(invoice) ? 'teamPayments.clearPaymentcredit' : 'teamPayments.deleteInvoicePrompt',
+        this.about(invoice),
+      );
+      const header = isCredit(invoice) ? undefined : 'Delete Invoice';
+      const isSure = await this.ask(text, { header, yes: 'teamPayments.delete' });
       const gone = isSure && (await this.held(this.invoices.deleteStripeInvoice(invoice.stripeInvoiceId)));
       return gone ? { action: 'deleted' } : undefined;
     });
@@ -277,7 +281,10 @@ export class InvoiceOptionsService {
   }
 
   /** Takes back that it was paid. `kind` says how it had been. */
-  clearPayment(invoice: Invoice, kind: TakenAs | 'credit'): Promise<InvoiceActionResult | undefined> {
+  clearPayment(
+    invoice: Invoice,
+    kind: TakenAs | 'credit' | 'moved',
+  ): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
       const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, amountAsked(invoice)) };
       if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;

@@ -18,10 +18,10 @@ export function mergedInvoices(known: readonly Invoice[], changes: readonly Invo
 function renew(invoice: Invoice, change: Invoice): Invoice {
   const said = Object.fromEntries(Object.entries(change).filter(([, value]) => !!value));
   const isUndone = invoice.paidTimestamp > -1 && change.paidTimestamp === -1;
-  const { paymentType, paidById, goCardlessStatus, goCardlessMandateId } = change;
+  const { paymentType, paidById, goCardlessStatus, goCardlessMandateId, movedFromId } = change;
   return {
     ...invoice,
     ...said,
-    ...(isUndone && { paymentType, paidById, goCardlessStatus, goCardlessMandateId }),
+    ...(isUndone && { paymentType, paidById, goCardlessStatus, goCardlessMandateId, movedFromId }),
   };
 }
