@@ -1,3 +1,4 @@
+import { Location } from '@angular/common';
 import { Component, inject, input } from '@angular/core';
 import { SeasonQuestionService } from '@app/home/data/season-question.service';
 import { reloadAtOnce } from '@app/platform/data/reload';
@@ -22,6 +23,7 @@ const PATIENCE = 20_000;
 })
 export class RegistrationLinkPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
+  private readonly address = inject(Location);
   private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
   private readonly question = inject(SeasonQuestionService);
@@ -40,7 +42,11 @@ export class RegistrationLinkPage implements ViewDidEnter {
       return;
     }
     // They left the club since. A fresh start says that the link is over, and keeps nothing of its login.
-    if (!(await this.account.setCurrentClubByCode(registrationLink.club))) return reloadAtOnce();
+    if (!(await this.account.setCurrentClubByCode(registrationLink.club))) {
+      // Who has no club any more may have been led to where one is made.
+      this.address.replaceState('/reg');
+      return reloadAtOnce();
+    }
     if (this.season()) {
       const { currentUser, clubService } = this.account;
       await this.question.ask(await firstValueFrom(currentUser), clubService.getCurrentClub());
