@@ -28,7 +28,11 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
   await expect(tools.getByText('Club roles & officers', { exact: true })).toBeHidden();
 });
 
-test('whoever takes a role away with the keyboard goes on from the next officer', async ({ page }) => {
+test('whoever takes a role away with the keyboard goes on from the next officer', async ({
+  page,
+  server,
+}) => {
+  server.trouble('updateProfile', { delay: 1500 });
   await page.goto('/app/manage/clubRoles');
   const officers = page.locator('app-club-officers ion-item:has(app-user-image)');
   const takeAway = page.getByRole('button', { name: /^Take the role from/ });

@@ -160,7 +160,8 @@ export class AvailabilityViewComponent {
     });
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const injector = inject(Injector);
-    // The button that answered goes with its question: the keyboard goes on at what stands there now.
+    // The button that answered goes with its question: the keyboard goes on at what stands there now. Home is there before
+    // anybody else would see to that.
     effect(() => {
       this.answer();
       this.showsAnswers();
