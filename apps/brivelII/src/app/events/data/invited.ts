@@ -1,4 +1,5 @@
 import { sellsPlaces } from '@common/events';
+import { isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
@@ -103,8 +104,8 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
 const isCollected = ({ goCardlessStatus }: Invoice) =>
   ['PENDING', 'PAID', 'DEFERRED'].includes(goCardlessStatus ?? '');
 
-const isForPlace = ({ invoiceProducts }: Invoice) =>
-  invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
+const isForPlace = (invoice: Invoice) =>
+  !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
 
 /** Parents pay for their children: each line says whom it is for. */
 function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
