@@ -130,7 +130,7 @@ export class AvailabilityViewComponent {
     () =>
       this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
   );
-  /** Who never answered, and can't any more. */
+  /** The person can't answer, or change what they said, any more. */
   protected readonly isLate = computed(
     () => this.isClosed() && !this.cancelled() && !this.isOver() && !this.event().requiresPrepayment,
   );

@@ -55,6 +55,12 @@ export function invitedAmong<Person extends { userAccountId: number }>(
   );
 }
 
+/** The place of somebody whom the server hasn't invited yet. */
+export const newcomer = (eventFixtureId: number, userAccountId: number): EventUser => ({
+  ...{ eventUserId: 0, eventFixtureId, userAccountId },
+  ...{ responseType: null, selected: -1, draftSelection: -1, player: true },
+});
+
 /** Puts a record in the place of the one of the same person, or behind the others. */
 export function putUser(users: readonly EventUser[], user: EventUser): EventUser[] {
   const isSame = (other: EventUser) => other.userAccountId === user.userAccountId;
