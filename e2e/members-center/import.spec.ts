@@ -6,6 +6,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 const list = `Name,Email,Mobile,Bus stop
 Ada Lund,ada@list.example,07700 955101,Pier
 Ben Otto,ben.list.example,07700 955102,Mill
+,cleo@list.example,07700 955103,Mill
 Ada Lund,ada@list.example,,Pier`;
 
 test('brings a list into the club, with its broken rows mended', async ({ page, server }) => {
@@ -33,6 +34,9 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   await page.getByRole('button', { name: 'Email, ben.list.example, not a valid email address' }).click();
   await page.locator('ion-alert input').fill('ben@list.example');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByText('Some rows have no name')).toBeVisible();
+  await expect(complete).toBeDisabled();
+  await page.getByRole('button', { name: 'Delete row 3', exact: true }).click();
 
   await complete.click();
   await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();

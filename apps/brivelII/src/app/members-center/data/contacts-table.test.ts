@@ -3,6 +3,7 @@ import {
   checkCells,
   columnFault,
   importTable,
+  isUnfit,
   knownRows,
   personOf,
   repeatedRows,
@@ -65,15 +66,18 @@ test('marks what can’t be taken, and who stands there twice', () => {
     ['Noor', 'noor@club.example', '07700 900142'.replace(' ', '')],
     ['Wren', 'wren@club', '020 7946 0000'],
     ['Sami', 'NOOR@club.example ', ''],
+    [' ', 'nobody@club.example', '7700900142'],
   ]);
   const checked = checkCells(rows, columns, uk);
   expect(checked.map(({ cells }) => cells.map(({ valid }) => valid))).toEqual([
     ['', '', ''],
     ['', 'badEmail', 'badTel'],
     ['', '', 'missingTel'],
+    ['noName', '', ''],
   ]);
   expect(checked[0]?.cells[2]?.value).toBe('+447700900142');
-  expect([...repeatedRows(checked, columns)]).toEqual([2]);
+  expect(checked.map(isUnfit)).toEqual([false, true, false, true]);
+  expect([...repeatedRows(checked, columns)]).toEqual([2, 3]);
 });
 
 test.each([

@@ -5,7 +5,11 @@ import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/
 import { hasMonthFirst, readBirthday } from './birthday';
 
 /** Why a cell can't be taken as it is; empty for a good one. */
-export type CellMark = '' | 'badEmail' | 'badTel' | 'missingTel' | 'badDate';
+export type CellMark = '' | 'badEmail' | 'noName' | 'badTel' | 'missingTel' | 'badDate';
+
+/** Nobody is added without these. */
+export const isUnfit = ({ cells }: Pick<ImportRow, 'cells'>): boolean =>
+  cells.some(({ valid }) => valid === 'badEmail' || valid === 'noName');
 
 export interface ImportCell {
   value: string;
@@ -158,6 +162,9 @@ export function checkCells(
     const field = columns[at]?.field;
     const value = given ?? shown;
     if (field === 'email') return { value, valid: mailAddress.test(value.trim()) ? '' : 'badEmail' };
+    if (field === 'fullName' || field === 'firstName') {
+      return { value, valid: value.trim() ? '' : 'noName' };
+    }
     if (field === 'dob') {
       const dob = readBirthday(value, given !== undefined && monthFirst[at]);
       return { value: dob ?? value, valid: dob || !value.trim() ? '' : 'badDate' };

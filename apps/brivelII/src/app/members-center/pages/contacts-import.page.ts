@@ -41,6 +41,7 @@ import {
   type ImportColumn,
   type ImportRow,
   importTable,
+  isUnfit,
   knownRows,
   personOf,
   questionChoices,
@@ -122,17 +123,12 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   private readonly aside = signal<readonly ImportRow[]>([]);
   /** What nobody has said of a column. */
   protected readonly unset = computed(() => this.columns().filter(({ field }) => !field).length);
-  protected readonly withoutMail = computed(
-    () => this.rows().filter(({ cells }) => cells.some(({ valid }) => valid === 'badEmail')).length,
-  );
 
-  /** Who can't be added without an address; and when there is nobody of those, who seems to be there already. */
+  /** Who can't be added as they are; and when there is nobody of those, who seems to be there already. */
   protected readonly leavable = computed(() => {
-    const why = this.withoutMail() ? 'badEmail' : 'known';
-    const rows = this.numbered().filter(({ cells, isKnown }) =>
-      why === 'known' ? isKnown : cells.some(({ valid }) => valid === why),
-    );
-    return { ids: new Set(rows.map(({ id }) => id)), why };
+    const unfit = this.rows().filter(isUnfit);
+    const rows = unfit.length ? unfit : this.numbered().filter(({ isKnown }) => isKnown);
+    return { ids: new Set(rows.map(({ id }) => id)), areKnown: !unfit.length };
   });
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -238,12 +234,15 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   /** They come back into sight once the others are in. */
   protected async leaveOut(): Promise<void> {
     this.isTouched.set(true);
-    const { ids, why } = this.leavable();
-    const refusal = this.language.text(`contactsImport.marks.${why}`);
-    const left = this.rows().filter(({ id }) => ids.has(id));
-    this.aside.update((rows) => [...rows, ...left.map((row) => ({ ...row, refusal }))]);
+    const { ids, areKnown } = this.leavable();
+    const why = ({ cells }: ImportRow) =>
+      areKnown ? 'known' : cells.some(({ valid }) => valid === 'noName') ? 'noName' : 'badEmail';
+    const left = this.rows()
+      .filter(({ id }) => ids.has(id))
+      .map((row) => ({ ...row, refusal: this.language.text(`contactsImport.marks.${why(row)}`) }));
+    this.aside.update((rows) => [...rows, ...left]);
     this.rows.update((rows) => rows.filter(({ id }) => !ids.has(id)));
-    await this.checkValid(why === 'known');
+    await this.checkValid(areKnown);
   }
 
   protected async deleteRow({ id }: ImportRow): Promise<void> {
@@ -326,6 +325,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     this.rows.set(rows);
     const marks = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
     if (marks.has('badEmail')) return say('badEmail', 'error');
+    if (marks.has('noName')) return say('nameless', 'error');
     if (!isQuiet && (marks.has('badTel') || marks.has('missingTel'))) {
       void this.toasts.presentToast('contactsImport.badMobiles', 'contactsImport.mobiles');
     }
@@ -387,7 +387,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     }
     this.rows.set(left.map((row) => ({ ...row, refusal: refusals.get(row.id) })));
     this.shownProblem = -1;
-    this.minimumFieldsReady.set(!this.withoutMail());
+    this.minimumFieldsReady.set(!left.some(isUnfit));
     const result = this.language.text('contactsImport.result', { added: added.size, left: left.length });
     this.errorMessage.set({ message: result, type: 'inst' });
     const refused = left.filter(({ id }) => refusals.has(id));
