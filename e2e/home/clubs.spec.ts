@@ -9,6 +9,8 @@ test('a member changes to another club, which wears its own colours', async ({ p
   await page.goto('/app/events');
   const first = () => page.evaluate(() => document.documentElement.style.getPropertyValue('--club-first'));
   await expect.poll(first).toBe('#7b1e3e');
+  await page.getByText('Hillside Rovers').first().click();
+  await expect(page).toHaveURL(/events\/open/);
 
   await page
     .getByRole('link', { name: 'Home', exact: true })
@@ -25,7 +27,9 @@ test('a member changes to another club, which wears its own colours', async ({ p
   await expect(name).toBeVisible();
   await expect(page.getByText('Saltmarsh Athletic')).toHaveCount(0);
   expect(await first()).toBe('#ffe27a');
+  // Not to the event of the club before, which would lead into it again.
   await page.goBack();
+  await expect(page).toHaveURL(/\/app\/events$/);
   await expect(page.getByRole('heading', { name: 'Calendar' }).first()).toBeVisible();
   expect(await first()).toBe('#ffe27a');
   await page.goForward();

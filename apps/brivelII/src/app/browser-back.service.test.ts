@@ -3,6 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { provideRouter, Router } from '@angular/router';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { BrowserBackService } from './browser-back.service';
+import { ClubService, noClub } from './session/data/club.service';
 
 let router: Router;
 
@@ -201,4 +202,22 @@ it('needs one press after the app was loaded again with a modal open', async () 
   expect(seen()).toEqual(['/page', '/page', 0]);
   await back();
   expect(seen()).toEqual(['/start', '/start', 0]);
+});
+
+it('leads into no page of the club before', async () => {
+  const clubs = TestBed.inject(ClubService);
+  const records = ['saltmarsh', 'tern'].map((club, at) => ({ ...noClub, club, dravoVoucherId: at + 1 }));
+  clubs.nextAllClubs(records, 'saltmarsh');
+  await router.navigateByUrl('/app/events/open/7');
+  await router.navigateByUrl('/app/chats');
+  await router.navigateByUrl('/app/chats/open/3');
+  await router.navigateByUrl('/resume');
+  clubs.nextCurrentClub('tern');
+  await router.navigateByUrl('/app/events/open/8');
+  await router.navigateByUrl('/app/dashboard');
+  const ways = ['/app/events/open/8', '/resume', '/app/chats', '/app/events', '/page'];
+  for (const way of ways) {
+    await back();
+    expect(seen()).toEqual([way, way, 0]);
+  }
 });

@@ -1,7 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
-import { filter, fromEvent } from 'rxjs';
+import { filter, fromEvent, Subject } from 'rxjs';
+import { everyTab } from './home/data/tabs';
+import { ClubService } from './session/data/club.service';
 import { hasPageBelow, turnBack } from './shared/data/way-out';
 
 type Overlay =
@@ -38,6 +40,13 @@ const events = [
 ] as [string, string][];
 
 /**
+ * Heard before the router hears of them, which listens as soon as it is made: a browser calls those who listen to the
+ * window in their order.
+ */
+const moves = new Subject<PopStateEvent>();
+addEventListener('popstate', (event) => moves.next(event), { capture: true });
+
+/**
  * A browser's way back closes what lies over a page before it leaves the page, and a modal's own pages before that.
  *
  * What opens gets an entry in the history. If it closes in another way, the entry is left to the next that opens and
@@ -50,8 +59,15 @@ export class BrowserBackService {
   private open: Open[] = [];
   /** Where the person stands; when the browser tells of a way back, it is there already. */
   private here = coverNow();
+  /** The navigation since which the person is in this club. */
+  private inClubSince = 0;
 
   constructor() {
+    inject(ClubService)
+      .lastUsed.pipe(takeUntilDestroyed())
+      .subscribe(() => {
+        this.inClubSince = this.router.currentNavigation()?.id ?? history.state?.navigationId ?? 0;
+      });
     for (const [comes, goes] of events) {
       fromEvent(document, comes)
         .pipe(takeUntilDestroyed())
@@ -60,10 +76,7 @@ export class BrowserBackService {
         .pipe(takeUntilDestroyed())
         .subscribe(({ target }) => (this.open = this.open.filter(({ overlay }) => overlay !== target)));
     }
-    // Before the router hears of it.
-    fromEvent<PopStateEvent>(window, 'popstate', { capture: true })
-      .pipe(takeUntilDestroyed())
-      .subscribe((event) => this.move(event));
+    moves.pipe(takeUntilDestroyed()).subscribe((event) => this.move(event));
     // Ionic leaves open what a tap beside it doesn't close, and any popover while a toast is shown.
     fromEvent<KeyboardEvent>(document, 'keydown', { capture: true })
       .pipe(
@@ -93,7 +106,7 @@ export class BrowserBackService {
     const from = this.here;
     this.here = coverNow();
     const { level } = this.here;
-    if (level >= from.level || location.href !== from.page) return;
+    if (level >= from.level || location.href !== from.page) return this.stayInClub(event);
     event.stopImmediatePropagation();
 
     const top = this.top();
@@ -106,6 +119,19 @@ export class BrowserBackService {
       void this.close(open);
       if (isAsked) return;
     }
+  }
+
+  /** An event or a chat of the club before would lead back into it. Its tab opens instead, as the club of now has it. */
+  private stayInClub(event: PopStateEvent): void {
+    if (!(event.state?.navigationId < this.inClubSince)) return;
+    const { pathname } = location;
+    const [, tab] = /^\/app\/([^/]+)\/./.exec(pathname) ?? [];
+    const address = tab ? `/app/${everyTab.includes(tab) ? tab : 'dashboard'}` : pathname;
+    if (tab) history.replaceState(history.state, '', address);
+    if (address !== this.router.url) return;
+    // They are there already.
+    event.stopImmediatePropagation();
+    history.back();
   }
 
   private escape(event: KeyboardEvent): void {
