@@ -137,6 +137,9 @@ export class ClubCreation {
   readonly countryId = signal(this.draft?.countryId ?? 0);
   private readonly choseCountry = signal(!!this.draft?.choseCountry);
 
+  /** An account that no club knows: the person may have come to join one, or was taken out of theirs. */
+  readonly isInNoClub = signal(false);
+
   /** The detail that the server would not take; the message stands beside it. */
   readonly refusedField = signal<NewClubAnswer['errorField']>(undefined);
 
@@ -233,6 +236,7 @@ export class ClubCreation {
   async resume(): Promise<void> {
     this.user = this.session.pendingUser ?? (await this.signedIn());
     if (!this.user) return;
+    this.isInNoClub.set(!this.session.clubService.getClubs().length);
     this.firstName.update((name) => name || (this.user?.firstName ?? ''));
     this.lastName.update((name) => name || (this.user?.lastName ?? ''));
     this.email.update((email) => email || (this.user?.email ?? ''));
