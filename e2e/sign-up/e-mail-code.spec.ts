@@ -99,9 +99,10 @@ test('the link in the mail signs its reader in, once', async ({ page, server }) 
   await page.goto(link);
   await expect(page.getByRole('alert')).toHaveText('This code has already been used. Ask for a new one.');
   await page.getByRole('button', { name: 'Send a new code' }).click();
-  await page.waitForURL(/welcome$/);
+  // The form is open there, also when the page is loaded again.
+  await expect(page.getByLabel('Email')).toBeVisible();
   await page.reload();
-  await expect(page.getByRole('heading', { name: 'Connecting you to your club' }).first()).toBeVisible();
+  await expect(page.getByLabel('Email')).toBeVisible();
 });
 
 test.describe('in Spanish', () => {

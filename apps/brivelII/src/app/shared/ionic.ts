@@ -1,4 +1,3 @@
-import { FieldNameDirective } from '@app/shared/field-name.directive';
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
 import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
@@ -86,7 +85,6 @@ export const ionic = [
   IonInfiniteScroll,
   IonInfiniteScrollContent,
   IonInput,
-  FieldNameDirective,
   IonInputPasswordToggle,
   IonItem,
   IonItemDivider,

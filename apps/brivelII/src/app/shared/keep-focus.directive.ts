@@ -1,6 +1,5 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
-import { noteWork } from '@app/platform/data/work';
 
 /** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
 @Directive({ selector: 'ion-button[disabled]' })
@@ -17,15 +16,14 @@ export class KeepFocusDirective {
       }
       if (!had) return;
       had = false;
-      void noteWork(new Promise<void>((given) => setTimeout(giveBack, 50, given)));
+      setTimeout(giveBack, 50);
     });
     // Ionic switches the button itself on a moment later, which on a busy device is long.
-    const giveBack = (given: () => void) => {
+    const giveBack = () => {
+      if (this.disabled() || !host.isConnected || !hasNoFocus()) return;
       const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
-      const isWaiting = !this.disabled() && host.isConnected && hasNoFocus();
-      if (isWaiting && button?.disabled) return void requestAnimationFrame(() => giveBack(given));
-      if (isWaiting) button?.focus();
-      given();
+      if (button?.disabled) requestAnimationFrame(giveBack);
+      else button?.focus();
     };
   }
 }

@@ -173,8 +173,7 @@ export abstract class EventInvitees extends EventSync {
   }
 
   addEventFixtureUser(eventFixtureId: number, targetUserAccountId: number, sendPrompts: boolean) {
-    const guest = { eventFixtureId, targetUserAccountId, sendPrompts };
-    return this.place('addEventFixtureUser', guest, { persisted: true });
+    return this.place('addEventFixtureUser', { eventFixtureId, targetUserAccountId, sendPrompts });
   }
 
   removeEventFixtureUser(eventFixtureId: number, targetUserAccountId: number) {

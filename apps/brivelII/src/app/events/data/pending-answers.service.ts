@@ -6,7 +6,6 @@ import { RequestError, type RequestOptions, WebsocketService } from '@app/sessio
 import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
-import { newcomer } from './invited';
 import { isResultChange, type ResultChange, withChange } from './match-result';
 
 /** What is sent, and what it changes in somebody's place at the event. */
@@ -20,8 +19,6 @@ const changes = {
     draftSelection: isOut ? -1 : time,
   }),
   dropFromEvent: () => ({ selected: -1, draftSelection: -1, acknowledgedSelection: -1 }),
-  // It brings somebody in, and changes nothing for who is invited already.
-  addEventFixtureUser: () => ({}),
   userPosition: ({ position }: Request<'userPosition'>) => ({ position }),
   setEventUserType: ({ userType, player }: Request<'setEventUserType'>) => ({
     ...(userType !== undefined && { userType }),
@@ -37,8 +34,6 @@ interface Pending extends Partial<EventUserRequest> {
   eventFixtureId: number;
   /** What an answer changes in somebody's place. */
   change?: Partial<EventUser>;
-  /** They are invited with it. */
-  joins?: boolean;
   /** How the match ended. */
   result?: ResultChange;
 }
@@ -92,8 +87,7 @@ export class PendingAnswersService {
   ): Promise<EventUser> {
     const { eventFixtureId, targetUserAccountId } = fields;
     const change = changeOf(method, fields, Date.now());
-    const joins = method === 'addEventFixtureUser';
-    return this.shown({ eventFixtureId, targetUserAccountId, change, joins }, async (uuid) => {
+    return this.shown({ eventFixtureId, targetUserAccountId, change }, async (uuid) => {
       const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
         eventUser: EventUser;
       };
@@ -125,12 +119,7 @@ export class PendingAnswersService {
   inUsers(eventFixtureId: number, users: EventUser[]): EventUser[] {
     const pending = this.all.value.get(eventFixtureId);
     if (!pending) return users;
-    const known = new Set(users.map(({ userAccountId }) => userAccountId));
-    const joining = pending.flatMap(({ joins, targetUserAccountId: id }) => (joins && id ? id : []));
-    const newcomers = [...new Set(joining)].filter((id) => !known.has(id));
-    return [...users, ...newcomers.map((id) => newcomer(eventFixtureId, id))].map((user) =>
-      withChanges(user, pending),
-    );
+    return users.map((user) => withChanges(user, pending));
   }
 
   inEvent(event: EventFixture): EventFixture {
@@ -162,8 +151,7 @@ export class PendingAnswersService {
     if (!isAnswer(method)) return [];
     const fields = wsSendData as unknown as Request<AnswerMethod>;
     const { eventFixtureId, targetUserAccountId } = fields;
-    const joins = method === 'addEventFixtureUser';
-    return [{ uuid, eventFixtureId, targetUserAccountId, change: changeOf(method, fields, time), joins }];
+    return [{ uuid, eventFixtureId, targetUserAccountId, change: changeOf(method, fields, time) }];
   }
 
   private inBlock(eventFixtureId: number, block: EventUsersData): EventUsersData {

@@ -488,8 +488,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     });
     const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
     if (!added?.length) return;
-    const inviting = () => this.pickers.addContactsOneByOne(added, event);
-    await this.loader.withLoader(inviting, 60_000, { offline: true });
+    await this.loader.withLoader(() => this.pickers.addContactsOneByOne(added, event), 60_000);
     this.selection.debounceChanges();
   }
 

@@ -4,7 +4,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { reloadAtOnce } from '@app/platform/data/reload';
-import { NavController } from '@ionic/angular/nav-controller';
+import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
 import { UserAccountService } from './user-account.service';
@@ -39,9 +39,9 @@ export class LogOutService {
     setTimeout(reloadAtOnce, 1000);
   }
 
-  async leave(toast: boolean): Promise<void> {
+  async leave(toast: boolean, next: NavigationOptions = {}): Promise<void> {
     await this.account.logout(true, toast);
-    await this.navigation.navigateRoot(signedOutPage(this.platform));
+    await this.navigation.navigateRoot(signedOutPage(this.platform), next);
     this.branding.setBrandingDirectly({}, '');
   }
 }

@@ -60,6 +60,7 @@ export class PersistedQueue {
     this.next();
   }
 
+  /** Nothing leaves until the next connection. */
   disconnected(): void {
     this.send = undefined;
     this.stop();

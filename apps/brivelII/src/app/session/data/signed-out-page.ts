@@ -1,6 +1,9 @@
 import type { PlatformService } from '@app/platform/data/platform.service';
 import { Environment } from '@common/environment';
 
+/** Who wants to log in finds the form for it open there. */
+export const toLogIn = { queryParams: { login: true } };
+
 /** Where somebody goes who is signed out, or was on the way to `address`. */
 export function signedOutPage({ isNative, isDebug }: PlatformService, address = ''): string {
   if (document.documentElement.classList.contains('day-cal-brivel-widget')) return '/not-authed';

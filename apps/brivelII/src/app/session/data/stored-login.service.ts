@@ -4,12 +4,15 @@ import { isOpenedAnew } from '@app/platform/data/opened-anew';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
+import type { PersistedRequest } from './request-queue';
 
 const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
 /** The native shell reads them as one record. */
 const record = 'userDetails';
 /** What the frame around the pages showed the last time. */
 export const lastPlace = 'lastPlace';
+/** What somebody wrote who has to sign in again before it can be sent. */
+const unsent = 'unsent';
 /** Where the person had a form to fill in. */
 export const formsDue = 'formsDue';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
@@ -29,6 +32,7 @@ export class StoredLoginService {
 
   /** They hold for this tab, and nothing is written of them. */
   isOfTab = false;
+  private unsent: PersistedRequest[] = [];
 
   /** Waits until the device was asked; null when it keeps none. */
   readonly details: Observable<LoginDetails | null> = this.known.pipe(
@@ -79,6 +83,21 @@ export class StoredLoginService {
     const kept = { ...this.current, lastClubCode };
     this.known.next(kept);
     await this.write(kept, ['lastClubCode']);
+  }
+
+  /** Keeps it while nobody is signed in. Who isn't remembered has until the page is left. */
+  async keepUnsent(rows: PersistedRequest[], isRemembered: boolean): Promise<void> {
+    this.unsent = rows;
+    if (isRemembered && rows.length) await attempt(this.storage.set(unsent, JSON.stringify(rows)));
+  }
+
+  /** For whoever signs in next. What was somebody else's is gone then. */
+  async takeUnsent(userAccountId: number): Promise<PersistedRequest[]> {
+    const kept = await attempt(this.storage.get(unsent));
+    const rows: PersistedRequest[] = kept ? JSON.parse(kept) : this.unsent;
+    this.unsent = [];
+    if (kept) await attempt(this.storage.remove(unsent));
+    return rows.filter((row) => row.userAccountId === userAccountId);
   }
 
   async empty(): Promise<void> {

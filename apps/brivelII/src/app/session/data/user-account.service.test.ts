@@ -7,6 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { EventFixture } from '@common/wire/events';
 import type { LoginDetails } from '@common/wire/session';
+import type { Method } from '@common/wire/wire';
 import { NavController } from '@ionic/angular/nav-controller';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
@@ -14,6 +15,7 @@ import { noClub } from './club.service';
 import { EventPublishService } from './event-publish.service';
 import { type Asked, FakeServer } from './fake-server';
 import { GuestSignInService } from './guest-sign-in.service';
+import { toLogIn } from './signed-out-page';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
@@ -155,7 +157,7 @@ it('tells who is refused, and keeps nothing of them', async () => {
   await account.login(login(7), true);
   await wait(100);
   expect(presentToast).toHaveBeenCalledWith('Please sign in again', 'session.signInRefused');
-  expect(navigateRoot).toHaveBeenCalledWith('/welcome');
+  expect(navigateRoot).toHaveBeenCalledWith('/welcome', toLogIn);
   expect(localStorage.length).toBe(0);
 });
 
@@ -197,6 +199,33 @@ it('asks who is in already before they have to sign in again', async () => {
   );
   expect(next.account.getCurrentUser().firstName).toBe('Person 7');
 });
+
+it.each([
+  [7, ['respondToEvent', 'respondToEvent']],
+  [8, ['respondToEvent']],
+])(
+  'sends what was written after a sign-out elsewhere once its author is back, not for %s',
+  async (next, sent) => {
+    let isOut = false;
+    const { account, server, confirm } = await start('/welcome', (asked) =>
+      isOut ? refusal() : answer(asked),
+    );
+    await account.login(login(7), true);
+    await wait(3000);
+    isOut = true;
+    confirm.mockResolvedValue(true);
+    void TestBed.inject(WebsocketService).push('respondToEvent' as Method, {} as never);
+    await wait(3000);
+    expect(account.getCurrentUser().userAccountId).toBe(0);
+
+    // The link in the mail opens another page.
+    const { account: other, server: same } = await start('/welcome');
+    await other.login(login(next), true);
+    await wait(3000);
+    const names = [...server.names(), ...same.names()];
+    expect(names.filter((name) => name === 'respondToEvent')).toEqual(sent);
+  },
+);
 
 it.each([
   ['/welcome?returnUrl=%2Fapp%2Fevents%2Fopen%2F7%3Fday%3D1', '/app/events/open/7?day=1'],

@@ -41,7 +41,7 @@ import { memberHere } from './member-here';
 import { OfflineCheckService } from './offline-check.service';
 import { PersistedQueue } from './persisted-queue';
 import { registrationLink } from './registration-link';
-import { signedOutPage } from './signed-out-page';
+import { signedOutPage, toLogIn } from './signed-out-page';
 import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
@@ -252,7 +252,10 @@ export class UserAccountService {
     signIn.connect();
     void this.warnWhenOffline(turn);
     await this.store.initMasterDB(rememberMe);
-    if (turn === this.turn) void this.enter(forward, turn);
+    if (turn !== this.turn) return;
+    void this.enter(forward, turn);
+    const unsent = await this.stored.takeUnsent(details.userAccountId);
+    if (unsent.length) void this.persistedQueue.restore(unsent);
   }
 
   /** Signs out and deletes what the device keeps of the person, the login details only if `clearStored`. */
@@ -574,14 +577,18 @@ export class UserAccountService {
     const again = 'session.signInAgain';
     if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
     this.offeredSignIn = 0;
+    const { userAccountId } = this.user.value;
+    const unsent = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
+    const isRemembered = this.keepsLogin;
     await this.signOut();
+    await this.stored.keepUnsent(unsent, isRemembered);
   }
 
   private async signOut(): Promise<void> {
     await this.logout(true, false);
     // Visitors check in at a venue as well.
     if (location.pathname.startsWith('/kestro')) return;
-    await this.navigation.navigateRoot(signedOutPage(this.platform));
+    await this.navigation.navigateRoot(signedOutPage(this.platform), toLogIn);
   }
 
   private leave(): void {

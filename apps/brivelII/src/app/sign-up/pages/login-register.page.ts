@@ -1,4 +1,5 @@
 import { Component, inject, input, type OnInit } from '@angular/core';
+import { toLogIn } from '@app/session/data/signed-out-page';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
@@ -33,6 +34,6 @@ export class LoginRegisterPage implements OnInit {
   }
 
   protected async startAgain(): Promise<void> {
-    await this.navigation.navigateRoot('/welcome');
+    await this.navigation.navigateRoot('/welcome', toLogIn);
   }
 }

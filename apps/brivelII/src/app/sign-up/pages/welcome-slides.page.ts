@@ -67,6 +67,8 @@ export class WelcomeSlidesComponent {
   readonly referrer = input('');
   /** The code of the club that invites to this screen. */
   readonly club = input('');
+  /** Somebody has chosen to log in already. */
+  readonly login = input<unknown>();
 
   protected readonly voucher = toSignal(
     toObservable(this.club).pipe(
@@ -117,6 +119,9 @@ export class WelcomeSlidesComponent {
     const squeezePages = inject(SqueezePageService);
     effect(() => {
       if (this.sqpTypeRef()) squeezePages.setSqpTypeRef(this.sqpTypeRef());
+    });
+    effect(() => {
+      if (this.login()) untracked(() => this.toggleLogin(true));
     });
     // Who comes for an offer wants to sign up for it.
     afterNextRender(() => {

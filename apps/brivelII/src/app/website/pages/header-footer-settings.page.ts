@@ -115,7 +115,8 @@ export class HeaderFooterSettingsPage {
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
-    const leaves = await this.alerts.confirmLoss();
+    const text = 'shared.unsaved';
+    const leaves = await this.alerts.confirm(`${text}.title`, `${text}.more`, `${text}.leave`);
     if (leaves) this.giveUp();
     return leaves;
   }

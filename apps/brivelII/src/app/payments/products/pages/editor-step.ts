@@ -21,6 +21,9 @@ export abstract class EditorStep {
   protected abstract hasChanges(): boolean;
 
   protected async back(): Promise<void> {
-    if (!this.hasChanges() || (await this.alerts.confirmLoss())) await this.stack.pop();
+    const mayLeave =
+      !this.hasChanges() ||
+      (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
+    if (mayLeave) await this.stack.pop();
   }
 }
