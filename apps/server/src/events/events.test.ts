@@ -422,6 +422,28 @@ it('leaves out a manager who wants no messages to all people of a team’s event
   expect(await reached([id(manager)])).toEqual({ sent: 1, isWrittenTo: true });
 });
 
+it('shows a team that two managers picked at once, and asks players anew when it plays on another day', async () => {
+  const { ask, id, next, change } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId } = match;
+  const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
+  await ask(manager, 'selectForEvent', who);
+  // The other one still saw her among those who can play.
+  const draft = { ...who, delete: false };
+  expect((await ask('Gwenllian Prys-Abercrombie', 'draftForEvent', draft)).eventUser.draftSelection).toBe(-1);
+
+  change(match, { publishOptions: { confirmSelection: true } });
+  await ask(player, 'acknowledgeSelection', who);
+  const confirmed = async (fields: Partial<EventFixture>) => {
+    const saved = { eventFixtureId, localId: 1, updateFields: fields, sendPrompts: false };
+    await ask(manager, 'saveEvent', saved);
+    const { eventUsers } = await ask(player, 'eventFixtureUsers', { eventFixtureId });
+    return (eventUsers.find((user) => user.userAccountId === id(player))?.acknowledgedSelection ?? -1) > 0;
+  };
+  expect(await confirmed({ matchTime: match.startDate + 3_600_000 })).toBe(true);
+  expect(await confirmed({ startDate: match.startDate + 86_400_000 })).toBe(false);
+});
+
 it('tells once that somebody is in the team, and nothing of what was taken back at once', async () => {
   const { ask, id, next, world } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

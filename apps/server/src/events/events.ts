@@ -5,6 +5,7 @@ import { sumOf } from '@common/money';
 import { joinStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
+import { DateTime } from 'luxon';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
 import { isIt, isNone } from '../doors';
@@ -115,6 +116,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const added = invited.map((member) => places.get(member.userAccountId) ?? placeOf(event, member));
       view.calendar.invite(event.eventFixtureId, [...guests, ...added]);
     }
+    if (!isNew) askToConfirmAnew(view, session, event, known);
     view.calendar.events.set(event.eventFixtureId, event);
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
@@ -252,6 +254,22 @@ function insistMayInvite(
       ? view.managesTeams(teams, eventType)
       : added.every((id) => view.managesTeams([id], eventType));
   insist(mayInvite, 'Only managers of the team can do this');
+}
+
+/** Who has confirmed to play said so for that day. */
+function askToConfirmAnew(
+  { calendar }: EventView,
+  { clubRecord: { timezone: zone } }: Session,
+  event: KeptEvent,
+  known: KeptEvent,
+): void {
+  const day = ({ startDate }: KeptEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
+  if (day(event) === day(known) || !isAhead(event)) return;
+  const places = calendar.placesOf(known);
+  for (const place of places.values()) {
+    if ((place.acknowledgedSelection ?? -1) > 0)
+      places.set(place.userAccountId, { ...place, acknowledgedSelection: -1 });
+  }
 }
 
 /** Changes that come in the same moment are still told apart by a sync. */

@@ -68,8 +68,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       position: position || place.position,
     })),
   draftForEvent: ({ delete: remove, position, ...who }, session) =>
-    markPlace(session, who, false, (place, mark) => ({
-      ...mark('draftSelection', !remove),
+    markPlace(session, who, false, (place, mark, { eventType }) => ({
+      // Another manager may have put them into the team meanwhile: as a draft it would stay hidden.
+      ...(!(eventType === 'Fixture' && !remove && isSelected(place)) && mark('draftSelection', !remove)),
       position: position || place.position,
     })),
   dropFromEvent: ({ notifyUser, ...who }, session) =>
@@ -216,18 +217,20 @@ function markPlace(
   session: Session,
   who: Who,
   isTold: boolean,
-  fields: (place: EventUser, mark: Marking) => Partial<EventUser> | undefined,
+  fields: (place: EventUser, mark: Marking, event: KeptEvent) => Partial<EventUser> | undefined,
 ) {
   const view = new EventView(session);
   const { takenBack } = view.calendar;
-  return changePlace(view, session, view.registered(who.eventFixtureId), who, isTold, (place) =>
-    fields(place, (mark, isMade) => {
-      const key = `${mark} ${place.eventFixtureId} ${place.userAccountId}`;
-      if (session.isOlderThan(Math.max(place[mark] ?? -1, takenBack.get(key) ?? -1))) return undefined;
+  const event = view.registered(who.eventFixtureId);
+  return changePlace(view, session, event, who, isTold, (place) => {
+    const mark: Marking = (name, isMade) => {
+      const key = `${name} ${place.eventFixtureId} ${place.userAccountId}`;
+      if (session.isOlderThan(Math.max(place[name] ?? -1, takenBack.get(key) ?? -1))) return undefined;
       if (!isMade) takenBack.set(key, session.saidAt);
-      return { [mark]: isMade ? session.saidAt : -1 };
-    }),
-  );
+      return { [name]: isMade ? session.saidAt : -1 };
+    };
+    return fields(place, mark, event);
+  });
 }
 
 /** Says what somebody does there, unless another manager has said something else since. */

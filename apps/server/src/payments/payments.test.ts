@@ -273,8 +273,12 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
       notes: '',
     })),
   });
-  expect(await places(-1)).toEqual({ ...before, own: 0, child: 0 });
   const { stripeInvoiceId } = one(stripeInvoices);
+  // Who was credited a part owes the rest.
+  await ask(treasurer, 'recordPartPayment', {
+    ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount: 5, clubIncome: -1, notes: 'Helps at the bar' },
+  });
+  expect(await places(-1)).toEqual({ ...before, own: 0, child: 0 });
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: id(treasurer) });
   const paid = expect.any(Number);
   expect(await places(asked)).toEqual({ taken: before.taken + 2, own: paid, child: paid });

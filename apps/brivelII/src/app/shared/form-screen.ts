@@ -13,11 +13,6 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
   }
 
   protected override async mayLeave(): Promise<boolean> {
-    return !this.hasChanges() || this.asksToLose();
-  }
-
-  /** Whether what was entered may go. */
-  protected asksToLose(): Promise<boolean> {
-    return this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave');
+    return !this.hasChanges() || this.alerts.confirmLoss();
   }
 }

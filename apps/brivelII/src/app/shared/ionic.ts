@@ -1,3 +1,4 @@
+import { FieldNameDirective } from '@app/shared/field-name.directive';
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
 import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
@@ -85,6 +86,7 @@ export const ionic = [
   IonInfiniteScroll,
   IonInfiniteScrollContent,
   IonInput,
+  FieldNameDirective,
   IonInputPasswordToggle,
   IonItem,
   IonItemDivider,

@@ -1,5 +1,6 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
+import { noteWork } from '@app/platform/data/work';
 
 /** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
 @Directive({ selector: 'ion-button[disabled]' })
@@ -16,14 +17,15 @@ export class KeepFocusDirective {
       }
       if (!had) return;
       had = false;
-      setTimeout(giveBack, 50);
+      void noteWork(new Promise<void>((given) => setTimeout(giveBack, 50, given)));
     });
     // Ionic switches the button itself on a moment later, which on a busy device is long.
-    const giveBack = () => {
-      if (this.disabled() || !host.isConnected || !hasNoFocus()) return;
+    const giveBack = (given: () => void) => {
       const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
-      if (button?.disabled) requestAnimationFrame(giveBack);
-      else button?.focus();
+      const isWaiting = !this.disabled() && host.isConnected && hasNoFocus();
+      if (isWaiting && button?.disabled) return void requestAnimationFrame(() => giveBack(given));
+      if (isWaiting) button?.focus();
+      given();
     };
   }
 }

@@ -229,7 +229,11 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       ...{ userAccountId: id, notes, stripeInvoiceProduct: price },
     }));
     const changes = plan.map((one, at) => ({
-      ...{ ...leftOf(amounts(items, at), one), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp },
+      ...{
+        ...leftOf(amounts(items, userAccountId, at), one),
+        clubSeasonId: product.clubSeasonId,
+        amendedAmountTimestamp,
+      },
       ...teamsIn(wish.userTeams, session),
     }));
     return plan.map(({ stripeInvoiceId }, at) => ledger.change(stripeInvoiceId, changes[at]!, session));

@@ -79,7 +79,7 @@ function plan(
       .map(({ notes }) => notes)
       .filter(Boolean)
       .join(', '),
-    ...amounts(items, at),
+    ...amounts(items, userAccountId, at),
     paymentDueTimestamp: dueDate(product, first, at),
     firstInstalmentInvoiceId: at ? (ids[0] ?? 0) : 0,
     ...receivingAccounts(product, session.clubRecord),
@@ -124,8 +124,8 @@ export function blankInvoice(
   };
 }
 
-/** What one instalment asks. Who asks for nothing is paid at once. */
-export function amounts(items: InvoiceItem[], instalment = 0): Partial<KeptInvoice> {
+/** What one instalment asks. What costs nothing is paid at once, as if by who would owe it: they have it like all others. */
+export function amounts(items: InvoiceItem[], payer: number, instalment: number): Partial<KeptInvoice> {
   const prices = items
     .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
     .filter(({ instalmentCount = 1 }) => instalment < instalmentCount);
@@ -138,7 +138,9 @@ export function amounts(items: InvoiceItem[], instalment = 0): Partial<KeptInvoi
     ...{ amount, amountCash, amountVat: sumOf(prices.map((price) => taxIn(online(price), price.vat))) },
     invoiceProducts: [...new Map(prices.map((one) => [one.stripeInvoiceProductId, one])).values()],
     stripeInvoiceItems: items.filter(({ stripeInvoiceProduct }) => prices.includes(stripeInvoiceProduct)),
-    ...(!amount && !amountCash && ({ paymentType: 'CREDIT', paidTimestamp: Date.now() } as const)),
+    ...(!amount &&
+      !amountCash &&
+      ({ paymentType: 'CREDIT', paidTimestamp: Date.now(), paidById: payer } as const)),
   };
 }
 

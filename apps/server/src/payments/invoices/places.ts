@@ -1,4 +1,4 @@
-import { isPaid } from '@common/invoices';
+import { isCredit, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
@@ -55,8 +55,8 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
     if (invoice.eventFixtureId < 1) continue;
     const event = salesOf(invoice.eventFixtureId);
     if (isTaken(invoice, at)) event.taken += ticketsIn([invoice]);
-    // A fine is for no place, and money that went back pays for none.
-    if (kindOf(invoice) === ProductType.Fine || invoice.refundedTimestamp > -1) continue;
+    // A fine is for no place, money that went back pays for none, and a credit only for a part.
+    if (kindOf(invoice) === ProductType.Fine || isCredit(invoice) || invoice.refundedTimestamp > -1) continue;
     notePaid(event, invoice);
   }
   const held = passes.filter((invoice) => paidSince(invoice) && invoice.refundedTimestamp === -1);

@@ -37,7 +37,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     // Of an event for a whole section, managers of a team know what their members owe.
     const isTold = toldTo(session);
     const invoices = ledgerOf(session.world)(session.club).live(
-      (invoice) => invoice.eventFixtureId === eventFixtureId && !isCredit(invoice) && isTold(invoice),
+      (invoice) => invoice.eventFixtureId === eventFixtureId && isMoney(invoice) && isTold(invoice),
     );
     // What was refunded is among the paid ones, but pays for nobody.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
@@ -45,7 +45,8 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const payers = (list: KeptInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
     const asked = invoices.filter((invoice) => counts(invoice) && !isWaived(invoice));
     const summary = {
-      ...{ paidUserAccountIds: payers(paid.filter(isPaid)), paidInvoices: billsFor(session)(paid) },
+      paidUserAccountIds: payers(paid.filter((invoice) => isPaid(invoice) && !isCredit(invoice))),
+      paidInvoices: billsFor(session)(paid),
       ...{ owingUserAccountIds: payers(owing), owingInvoices: billsFor(session)(owing) },
       totalInvoiced: total(asked),
       totalFinesInvoiced: total(asked.filter(isFine)),
@@ -107,6 +108,9 @@ const timeOf: Record<string, (invoice: KeptInvoice) => number> = {
   DUE: ({ paymentDueTimestamp }) => paymentDueTimestamp,
 };
 
+/** Asked for, or there: also what was paid for something else, and was moved here. */
+const isMoney = (invoice: KeptInvoice) => !isCredit(invoice) || isReceived(invoice);
+
 const isFine = (invoice: KeptInvoice) => kindOf(invoice) === ProductType.Fine;
 const total = (invoices: KeptInvoice[]) => sumOf(invoices.map(amountAsked));
 
@@ -131,7 +135,7 @@ function feeRows(
   const found = ledgerOf(session.world)(session.club).live(
     (invoice) =>
       invoice.eventFixtureId > 0 &&
-      !isCredit(invoice) &&
+      isMoney(invoice) &&
       counts(invoice) &&
       isShown(invoice) &&
       isOfSeason(clubSeasonId, invoice),

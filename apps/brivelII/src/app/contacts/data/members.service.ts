@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -20,6 +22,7 @@ const INVITATION = '/vel/templates/brivel/registration/inviteUser/multipleEmail/
 @Injectable({ providedIn: 'root' })
 export class MembersService {
   private readonly http = inject(HttpService);
+  private readonly loader = inject(LoaderService);
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly toasts = inject(ToastService);
@@ -49,12 +52,18 @@ export class MembersService {
     return (answer && answer.emailedUserAccountIds) || false;
   }
 
-  /** The members, and of them those on live labels of the given sections; no section stands for all. */
+  /**
+   * The members, and of them those on live labels of the given sections; no section stands for all. Without a network it
+   * takes those whom the device knows.
+   */
   async getMembersInSections(
     sectionIds: number[],
     labels: ContactLabel[],
+    known?: Contact[],
   ): Promise<{ allMembers: Contact[]; membersInSection: Contact[] } | false> {
-    const allMembers = await this.getMembers();
+    const asked = this.getMembers();
+    const found = known?.length ? await orWaits(asked, () => this.loader.isConnected()) : await asked;
+    const allMembers = found === 'waits' ? known : found;
     if (!allMembers) return false;
     if (!sectionIds.length) return { allMembers, membersInSection: allMembers };
     const within = labelsById(

@@ -102,9 +102,9 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly section = resource({
     params: stable(() => (this.bySection() && this.known().labels && !this.isAlone() ? true : undefined)),
     loader: async () => {
-      const { labels = [], club } = untracked(this.known);
+      const { labels = [], club, contacts } = untracked(this.known);
       const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);
-      const found = await this.members.getMembersInSections(sections, labels);
+      const found = await this.members.getMembersInSections(sections, labels, contacts);
       if (!found) return false;
       const offered = (contact: Contact) => isListed(contact, club) && contact.deleted === -1;
       const allMembers = this.named(found.allMembers.filter(offered));

@@ -130,7 +130,7 @@ export class AvailabilityViewComponent {
     () =>
       this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
   );
-  /** Who never answered, and can't any more. */
+  /** The person can't answer, or change what they said, any more. */
   protected readonly isLate = computed(
     () => this.isClosed() && !this.cancelled() && !this.isOver() && !this.event().requiresPrepayment,
   );
@@ -160,7 +160,8 @@ export class AvailabilityViewComponent {
     });
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const injector = inject(Injector);
-    // The button that answered goes with its question: the keyboard goes on at what stands there now.
+    // The button that answered goes with its question: the keyboard goes on at what stands there now. Home is there before
+    // anybody else would see to that.
     effect(() => {
       this.answer();
       this.showsAnswers();

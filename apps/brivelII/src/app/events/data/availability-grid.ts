@@ -1,5 +1,5 @@
 import { isDrafted, isSelected } from '@common/events';
-import { isLive } from '@common/members';
+import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
@@ -34,7 +34,8 @@ export function membersByDate(
       (place) =>
         isLive(place) && place.clubRole.isPlayer && event.contactLabelIds.includes(place.contactLabelId),
     );
-  return contacts.filter(plays).map((contact) => ({
+  const isIn = (contact: Contact) => !isWaiting(contact) && plays(contact);
+  return contacts.filter(isIn).map((contact) => ({
     contact,
     eventsData: byDate.map((places) => places.get(contact.userAccountId)),
   }));

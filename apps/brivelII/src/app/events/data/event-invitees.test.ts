@@ -78,6 +78,24 @@ it('shows at once whom a manager picks without a network, and takes back who is 
   expect(team()).toBe(before + 1);
 });
 
+it('lists at once whom a coach invites without a network, who can be picked until it comes', async () => {
+  const { device, service, next, shown } = await open('Maëlle Kowalczyk');
+  const id = next(/./);
+  await service.getInviteData(id);
+  const guest = device.world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId;
+  const place = () => shown(id).eventUsersData!.data.find(({ userAccountId }) => userAccountId === guest);
+  expect(place()).toBeUndefined();
+
+  device.setOnline(false);
+  const invited = service.addEventFixtureUser(id, guest, true);
+  const picked = service.selectForEvent(id, guest, false, '', { persisted: true });
+  expect([isSelected(place()), place()?.unsent]).toEqual([true, true]);
+  device.setOnline(true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect((await Promise.all([invited, picked])).map(Boolean)).toEqual([true, true]);
+  expect([isSelected(place()), place()?.unsent]).toEqual([true, undefined]);
+});
+
 it('sets nobody live whom another manager has taken out of the draft meanwhile', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);

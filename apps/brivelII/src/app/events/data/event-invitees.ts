@@ -173,7 +173,8 @@ export abstract class EventInvitees extends EventSync {
   }
 
   addEventFixtureUser(eventFixtureId: number, targetUserAccountId: number, sendPrompts: boolean) {
-    return this.place('addEventFixtureUser', { eventFixtureId, targetUserAccountId, sendPrompts });
+    const guest = { eventFixtureId, targetUserAccountId, sendPrompts };
+    return this.place('addEventFixtureUser', guest, { persisted: true });
   }
 
   removeEventFixtureUser(eventFixtureId: number, targetUserAccountId: number) {

@@ -15,6 +15,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { managesEvent } from '@common/events';
 import { fullName, labelsById } from '@common/members';
@@ -194,7 +195,7 @@ export class EventPickersService {
 
   /**
    * Invites members, one after another, and lists them among `rows`. Whom the server refuses is left out, which the
-   * person is told. Answers with the new list.
+   * person is told. Answers with the new list. Without a network the invitations wait on the device.
    */
   async addContactsOneByOne(
     contacts: Contact[],
@@ -202,9 +203,16 @@ export class EventPickersService {
     rows: readonly InviteeRow[] = [],
   ): Promise<InviteeRow[]> {
     const added: InviteeRow[] = [];
+    let waits = false;
     for (const contact of contacts) {
-      const eventUser = await this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
-      if (eventUser) added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
+      const inviting = this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
+      const eventUser = waits ? 'waits' : await orWaits(inviting, () => this.loader.isConnected());
+      if (eventUser === 'waits') waits = true;
+      else if (eventUser) added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
+    }
+    if (waits) {
+      void this.toasts.presentToastWithOptions('events.detail.inviteWaits', undefined, undefined, 6000);
+      return [...rows, ...added].sort(sortListData);
     }
     const [only] = added;
     if (contacts.length === 1 && only) {

@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { isAhead, isDrafted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
@@ -12,7 +13,6 @@ import { EventViewService } from './event-view.service';
 import { InviteNewsService } from './invite-news.service';
 import { isPlayer } from './invitee-lists';
 import type { InviteeRow } from './invitee-order';
-import { orWaits } from './or-waits';
 import { isDraft, TeamsheetService } from './teamsheet.service';
 
 /** What people are picked for elsewhere on that day is asked for again after this time. */

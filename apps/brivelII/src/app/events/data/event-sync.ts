@@ -54,6 +54,8 @@ const DAY = 86_400_000;
 const YEAR = 365 * DAY;
 /** So many of the coming events are kept up to date with who answered. */
 const SOON = 30;
+/** And so many of last week's matches. */
+const FEW = 5;
 /** The server needs a moment to invite who bought a pass. */
 const AFTER_PURCHASE = 1000;
 /** A single event is asked for again after this time. */
@@ -303,7 +305,19 @@ export abstract class EventSync {
   /** A coach needs them at a ground without a network, also of what was planned since the last start. */
   private learnPeople(club: string): void {
     if (club !== this.clubs.getCurrentClub().club) return;
-    for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId);
+    for (const { eventFixtureId } of [...this.coming(), ...this.justPlayed()]) {
+      this.getEventUserStats(eventFixtureId);
+    }
+  }
+
+  /** Results are often written down days later. What was known of the people before stays that long anyway. */
+  private justPlayed(): EventFixture[] {
+    const [from, until] = [Date.now() - 7 * DAY, Date.now() - DAY];
+    const isLacking = (event: EventFixture) =>
+      event.eventType === 'Fixture' && !!event.eventUserStatus && !event.eventUsersData && isLiveEvent(event);
+    return this.stored.list
+      .filter((event) => event.startDate > from && event.startDate <= until && isLacking(event))
+      .slice(-FEW);
   }
 
   private start(time?: number, whole = false): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { sellsPlaces } from '@common/events';
+import { isCredit } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
@@ -54,6 +55,12 @@ export function invitedAmong<Person extends { userAccountId: number }>(
   );
 }
 
+/** The place of somebody whom the server hasn't invited yet. */
+export const newcomer = (eventFixtureId: number, userAccountId: number): EventUser => ({
+  ...{ eventUserId: 0, eventFixtureId, userAccountId },
+  ...{ responseType: null, selected: -1, draftSelection: -1, player: true },
+});
+
 /** Puts a record in the place of the one of the same person, or behind the others. */
 export function putUser(users: readonly EventUser[], user: EventUser): EventUser[] {
   const isSame = (other: EventUser) => other.userAccountId === user.userAccountId;
@@ -103,8 +110,8 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
 const isCollected = ({ goCardlessStatus }: Invoice) =>
   ['PENDING', 'PAID', 'DEFERRED'].includes(goCardlessStatus ?? '');
 
-const isForPlace = ({ invoiceProducts }: Invoice) =>
-  invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
+const isForPlace = (invoice: Invoice) =>
+  !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
 
 /** Parents pay for their children: each line says whom it is for. */
 function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {

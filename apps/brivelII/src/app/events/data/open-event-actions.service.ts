@@ -13,6 +13,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { requestFeature } from '@app/website/website.screens';
@@ -31,7 +32,6 @@ import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
 import { type MatchResult, resultChange } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
-import { orWaits } from './or-waits';
 import { PlayCricketService } from './play-cricket.service';
 
 /** So long the screen is held for the server. */

@@ -6,6 +6,7 @@ import { RequestError, type RequestOptions, WebsocketService } from '@app/sessio
 import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
+import { newcomer } from './invited';
 import { isResultChange, type ResultChange, withChange } from './match-result';
 
 /** What is sent, and what it changes in somebody's place at the event. */
@@ -19,6 +20,8 @@ const changes = {
     draftSelection: isOut ? -1 : time,
   }),
   dropFromEvent: () => ({ selected: -1, draftSelection: -1, acknowledgedSelection: -1 }),
+  // It brings somebody in, and changes nothing for who is invited already.
+  addEventFixtureUser: () => ({}),
   userPosition: ({ position }: Request<'userPosition'>) => ({ position }),
   setEventUserType: ({ userType, player }: Request<'setEventUserType'>) => ({
     ...(userType !== undefined && { userType }),
@@ -34,6 +37,8 @@ interface Pending extends Partial<EventUserRequest> {
   eventFixtureId: number;
   /** What an answer changes in somebody's place. */
   change?: Partial<EventUser>;
+  /** They are invited with it. */
+  joins?: boolean;
   /** How the match ended. */
   result?: ResultChange;
 }
@@ -87,7 +92,8 @@ export class PendingAnswersService {
   ): Promise<EventUser> {
     const { eventFixtureId, targetUserAccountId } = fields;
     const change = changeOf(method, fields, Date.now());
-    return this.shown({ eventFixtureId, targetUserAccountId, change }, async (uuid) => {
+    const joins = method === 'addEventFixtureUser';
+    return this.shown({ eventFixtureId, targetUserAccountId, change, joins }, async (uuid) => {
       const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
         eventUser: EventUser;
       };
@@ -119,7 +125,12 @@ export class PendingAnswersService {
   inUsers(eventFixtureId: number, users: EventUser[]): EventUser[] {
     const pending = this.all.value.get(eventFixtureId);
     if (!pending) return users;
-    return users.map((user) => withChanges(user, pending));
+    const known = new Set(users.map(({ userAccountId }) => userAccountId));
+    const joining = pending.flatMap(({ joins, targetUserAccountId: id }) => (joins && id ? id : []));
+    const newcomers = [...new Set(joining)].filter((id) => !known.has(id));
+    return [...users, ...newcomers.map((id) => newcomer(eventFixtureId, id))].map((user) =>
+      withChanges(user, pending),
+    );
   }
 
   inEvent(event: EventFixture): EventFixture {
@@ -151,7 +162,8 @@ export class PendingAnswersService {
     if (!isAnswer(method)) return [];
     const fields = wsSendData as unknown as Request<AnswerMethod>;
     const { eventFixtureId, targetUserAccountId } = fields;
-    return [{ uuid, eventFixtureId, targetUserAccountId, change: changeOf(method, fields, time) }];
+    const joins = method === 'addEventFixtureUser';
+    return [{ uuid, eventFixtureId, targetUserAccountId, change: changeOf(method, fields, time), joins }];
   }
 
   private inBlock(eventFixtureId: number, block: EventUsersData): EventUsersData {

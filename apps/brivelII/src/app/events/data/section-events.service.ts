@@ -1,9 +1,11 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { isLiveEvent } from '@common/events';
-import type { EventFixture, EventType } from '@common/wire/events';
+import type { EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -25,6 +27,7 @@ export class SectionEventsService {
   private readonly rights = inject(EventRightsService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
+  private readonly loader = inject(LoaderService);
 
   /** Empty for the whole club. */
   readonly contactLabelIds = signal<readonly number[]>([]);
@@ -34,6 +37,8 @@ export class SectionEventsService {
   /** What was loaded; undefined before. */
   readonly window = signal<EventWindow | undefined>(undefined);
   private loadedAt = 0;
+  /** Without a network: only what the device knows is shown, mostly the person's own events. */
+  readonly isPartial = signal(false);
 
   private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents(), {
     requireSync: true,
@@ -128,8 +133,13 @@ export class SectionEventsService {
   private async fetch({ from, to }: EventWindow, whole: EventWindow, anew = false): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     const [types, teams] = [this.eventTypes(), this.contactLabelIds()];
-    const found: EventFixture[] | false = await this.events.findClubEvents(from, to, [...types], [...teams]);
-    if (!found || club !== this.clubs.getCurrentClub().club || teams !== this.contactLabelIds()) return false;
+    const isHere = () => club === this.clubs.getCurrentClub().club && teams === this.contactLabelIds();
+    const asked = this.events.findClubEvents(from, to, [...types], [...teams]);
+    const found = await orWaits(asked, () => this.loader.isConnected());
+    if (!found || !isHere()) return false;
+    this.isPartial.set(found === 'waits');
+    // They come by themselves once there is a network.
+    if (found === 'waits') void asked.then((all) => all && isHere() && this.isPartial.set(false));
     // Something else may have been loaded meanwhile.
     const others = anew ? undefined : this.window();
     this.window.set({

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { calendarOf } from '../../../../../server/src/events/state';
@@ -40,6 +41,22 @@ describe('the calendar of a section', () => {
     device.world.deliver({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
     await vi.advanceTimersByTimeAsync(100);
     expect(section.viewEvents()?.map(({ title }) => title)).toContain('Moved');
+  });
+
+  it('shows what the device knows while there is no network, and all once it is back', async () => {
+    const loader = TestBed.inject(LoaderService);
+    loader.isConnected = () => Promise.resolve(false);
+    device.setOnline(false);
+    const loading = section.load();
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await loading).toBe(true);
+    const own = section.rows().length;
+    expect([own > 0, section.isPartial()]).toEqual([true, true]);
+
+    device.setOnline(true);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(section.isPartial()).toBe(false);
+    expect(section.rows().length).toBeGreaterThan(own);
   });
 
   it('goes on month by month, counts what is shown, and stays where it is when the server refuses', async () => {

@@ -5,7 +5,7 @@ import type {
 } from '@app/shared/data/selection-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
-import { putUser } from './invited';
+import { newcomer, putUser } from './invited';
 
 /** What a person's place in some events shall become, before it is saved. */
 export interface PendingContactUpdates {
@@ -50,7 +50,7 @@ export function withPending(
       const { userAccountId, action } = update;
       if (action === 'removeFrom') return before.filter((user) => user.userAccountId !== userAccountId);
       const known = before.find((user) => user.userAccountId === userAccountId);
-      return putUser(before, { ...(known ?? newcomer(update)), ...changed(update) });
+      return putUser(before, { ...(known ?? newcomer(eventFixtureId, userAccountId)), ...changed(update) });
     },
     [...users],
   );
@@ -62,13 +62,3 @@ function changed({ action, timeStamp, newPosition }: SelectionUpdate): Partial<E
   if (action === 'makeAvailable') return { responseType: 'Yes' };
   return action === 'positionChange' ? { position: newPosition } : {};
 }
-
-const newcomer = ({ eventFixtureId, userAccountId }: SelectionUpdate): EventUser => ({
-  eventUserId: 0,
-  eventFixtureId,
-  userAccountId,
-  responseType: null,
-  selected: -1,
-  draftSelection: -1,
-  player: true,
-});

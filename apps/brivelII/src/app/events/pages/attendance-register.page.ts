@@ -469,7 +469,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
     this.register.changes = true;
-    await this.loader.withLoader(() => this.pickers.addContactsOneByOne(contacts, event), 60_000);
+    const inviting = () => this.pickers.addContactsOneByOne(contacts, event);
+    await this.loader.withLoader(inviting, 60_000, { offline: true });
   }
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {

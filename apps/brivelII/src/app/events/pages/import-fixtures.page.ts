@@ -45,6 +45,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
+import type { Change } from '../data/event-saving';
 import { ImportFixturesService } from '../data/import/import-fixtures.service';
 import { ImportQuestionsService, type SourceRows } from '../data/import/import-questions.service';
 import {
@@ -68,12 +69,16 @@ import {
   isOfOthers,
   isReady,
   matchKey,
+  movedFields,
+  platformKey,
   teamOf,
 } from '../data/import/imported-fixture';
 import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
 import { eventOver, saveFixtureOptions } from '../events.screens';
 
 const DAY = 86_400_000;
+/** So far a match may have been moved. */
+const MOVED = 120 * DAY;
 /** The picture of a choice is seen before the next one is asked for. */
 const BEFORE_NEXT = 500;
 const SPOTLIGHT = 2000;
@@ -533,19 +538,38 @@ export class ImportFixturesPage {
     if (!known) return;
     // A match that stands in the table twice is made once.
     const fresh = new Map<string, { event: EventFixture; rows: ImportRow[] }>();
+    const moves = new Map<ImportRow, Change>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
-      const there = known.get(key);
+      const linked = known.get(platformKey(event) ?? '');
+      const there = linked ?? known.get(key);
+      const updateFields = linked && movedFields(linked, event, this.dates);
       const twin = fresh.get(key);
-      if (there) this.mark([row], there);
+      if (linked && updateFields) {
+        const { eventFixtureId } = linked;
+        moves.set(row, { eventFixtureId, updateFields, sendPrompts: this.sendPrompts() });
+      } else if (there) this.mark([row], there);
       else if (twin) twin.rows.push(row);
       else fresh.set(key, { event, rows: [row] });
     }
-    const [of, twice] = [fresh.size, drafts.length - fresh.size];
-    if (!of) return this.done('allThere', { count: twice });
-    if (of > 1 || twice) {
-      const question = this.text('saveText', { count: of, twice });
+    const [of, moved] = [fresh.size, moves.size];
+    const twice = drafts.length - of - moved;
+    if (!of && !moved) return this.done('allThere', { count: twice });
+    if (of > 1 || twice || moved) {
+      const questions = [
+        of ? this.text('saveText', { count: of, twice }) : '',
+        moved ? this.text('moveText', { count: moved }) : '',
+      ];
+      const question = questions.filter(Boolean).join(' ');
       if (!(await this.alerts.confirm('fixtures.save', question, 'fixtures.saveYes'))) return;
+    }
+    if (moved) {
+      const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', [
+        ...moves.values(),
+      ]);
+      if (!isDone) return;
+      for (const [row, { eventFixtureId }] of moves) this.mark([row], this.events.find(eventFixtureId));
+      if (!of) return this.done('moved', { count: moved });
     }
     const rowsOf = new Map([...fresh.values()].map(({ event, rows }) => [event, rows]));
     let count = 0;
@@ -572,15 +596,21 @@ export class ImportFixturesPage {
   private async alreadyThere(events: EventFixture[]): Promise<Map<string, EventFixture> | undefined> {
     const days = events.map(({ startDate }) => startDate);
     const teams = [...new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds))];
-    const [from, to] = [Math.min(...days) - DAY, Math.max(...days) + 2 * DAY];
+    // The league may have moved some of them since they were brought in.
+    const reach = events.some(platformKey) ? MOVED : DAY;
+    const [from, to] = [Math.min(...days) - reach, Math.max(...days) + reach + DAY];
     const found = await this.events.findClubEvents(from, to, ['Fixture'], teams);
     return found
       ? new Map(
           found.flatMap((event) =>
-            event.contactLabelIds.map((id) => [
-              matchKey({ ...event, contactLabelIds: [id] }, this.reading()),
-              event,
-            ]),
+            [
+              ...event.contactLabelIds.map((id) =>
+                matchKey({ ...event, contactLabelIds: [id] }, this.reading()),
+              ),
+              platformKey(event) ?? [],
+            ]
+              .flat()
+              .map((key) => [key, event] as const),
           ),
         )
       : undefined;

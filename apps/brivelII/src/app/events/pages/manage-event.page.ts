@@ -488,7 +488,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     });
     const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
     if (!added?.length) return;
-    await this.loader.withLoader(() => this.pickers.addContactsOneByOne(added, event), 60_000);
+    const inviting = () => this.pickers.addContactsOneByOne(added, event);
+    await this.loader.withLoader(inviting, 60_000, { offline: true });
     this.selection.debounceChanges();
   }
 

@@ -1,16 +1,7 @@
-import {
-  afterRenderEffect,
-  Component,
-  computed,
-  DestroyRef,
-  ElementRef,
-  inject,
-  signal,
-} from '@angular/core';
+import { Component, computed, DestroyRef, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -60,26 +51,10 @@ export class ClubOfficersPage {
     return this.members() && this.people.sortContacts(officers);
   });
   protected readonly rolesOf = rolesOf;
-  /** Whose row is about to go, and where it stood. */
-  private readonly cleared = signal<{ id: number; at: number } | undefined>(undefined);
-  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   constructor() {
     this.book.awaited.next(true);
     inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
-    afterRenderEffect(() => {
-      const [cleared, officers] = [this.cleared(), this.clubOfficers()];
-      if (!cleared || officers?.some(({ userAccountId }) => userAccountId === cleared.id)) return;
-      this.cleared.set(undefined);
-      this.focusNear(cleared.at);
-    });
-  }
-
-  /** Whoever uses the keyboard goes on from the row that took the place of the one that went, or from the last. */
-  private focusNear(at: number): void {
-    const rows = [...this.element.querySelectorAll<HTMLElement>('ion-item > button')];
-    const next = rows[Math.min(at, rows.length - 1)];
-    if (hasNoFocus()) next?.focus();
   }
 
   protected titleOf({ address }: Contact): string {
@@ -94,8 +69,7 @@ export class ClubOfficersPage {
   }
 
   protected readonly clear = new Task(async (contact: Contact) => {
-    const at = this.clubOfficers()?.indexOf(contact) ?? 0;
-    if (await this.roles.clear(contact)) this.cleared.set({ id: contact.userAccountId, at });
+    await this.roles.clear(contact);
   });
 
   protected async addRole(): Promise<void> {

@@ -102,6 +102,11 @@ export class AlertsService {
     return (await this.answer({ ...manner, header, message, buttons })).role === 'confirm';
   }
 
+  /** Whether what somebody changed and didn't save may go. */
+  confirmLoss(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
+    return this.confirm(header, message, 'platform.unsaved.leave');
+  }
+
   /** Says what the person has to know before they go on. */
   async tell(
     header: string | undefined,

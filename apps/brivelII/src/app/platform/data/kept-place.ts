@@ -1,14 +1,17 @@
+import { headingOf } from './heading';
 import { isShown } from './is-shown';
 import { hasNoFocus, typesWithKeys } from './keyboard-at-hand';
+import { currentWork } from './work';
 
-/** In milliseconds. What closes gives the focus back by itself meanwhile, and screens may choose where it goes. */
-const PAUSE = 800;
-const KEPT = 12;
+/** In milliseconds. What closes gives the focus back by itself meanwhile. */
+const PAUSE = 250;
+const KEPT = 40;
 
 /** By these something is done that may take away what has the focus. */
 const acting = new Set(['Enter', ' ', 'Escape', 'Delete', 'Backspace']);
-const frames =
-  'ion-modal, ion-popover, ion-alert, ion-action-sheet, ion-loading, ion-toast, ion-menu, .ion-page';
+const questions = ['ion-modal', 'ion-popover', 'ion-alert', 'ion-action-sheet'];
+const overlays = `${questions.join()}, ion-loading, ion-menu`;
+const frames = `${overlays}, ion-toast, .ion-page`;
 const controls = 'a[href], button, input, select, textarea, [tabindex]';
 
 /** Where the focus was: the control, what it lies in from the inside out, and of what it was a part. */
@@ -16,73 +19,157 @@ interface Place {
   control: HTMLElement;
   around: { parent: Element; at: number }[];
   frame: Element | null;
-  /** That holds the page, and after it the next one. */
-  outlet: Element | null;
 }
 
 /**
- * Whoever uses the keyboard goes on near what they had before them when it is gone: at the next entry of a list after
- * one was deleted, on the page that came in place of another, or at the button that had led there.
+ * The one who decides where people go on that use the keyboard or a screen reader:
+ * - A page that they opened: at its heading.
+ * - What had the focus is gone: where they were before, or at what took its place. What they pressed may be at work for
+ *   long, and the screen may move the focus itself meanwhile: so only once that has ended and nothing has the focus.
  */
-export function keepPlace(): void {
-  const places: Place[] = [];
-  let timer: ReturnType<typeof setTimeout> | undefined;
+export class KeptPlace {
+  private places: Place[] = [];
+  /** What the last key met. Nothing after a tap. */
+  private pressed?: Element;
+  private isTapped = false;
+  /** The page that has come since, or come back. */
+  private opened?: { page: Element; isNew: boolean };
+  /** All pages that came, and from where each was opened. */
+  private way: { page: Element; opener?: HTMLElement }[] = [];
+  /** What was under way when a key was pressed: on the page, in a dialog on it, in one on that. */
+  private before: Promise<unknown>[][] = [];
+  private timer?: ReturnType<typeof setTimeout>;
+  private readonly changes = new MutationObserver(() => this.lookSoon());
 
-  const isGone = () => {
-    const last = places.at(-1);
-    return !!last && hasNoFocus() && !isShown(last.control);
-  };
-  const look = () => {
-    timer = undefined;
-    const next = isGone() ? findNext(places) : undefined;
-    // A phone would cover half of it with its keyboard.
-    if (typesWithKeys() || !next?.matches('input, textarea')) next?.focus();
-  };
-  const lookSoon = () => (timer ??= setTimeout(look, PAUSE));
-  const changes = new MutationObserver(lookSoon);
+  constructor() {
+    const hear = <Name extends keyof DocumentEventMap>(
+      name: Name,
+      listener: (event: DocumentEventMap[Name]) => void,
+    ) => document.addEventListener(name, listener, { capture: true, passive: true });
+    hear('keydown', (event) => {
+      this.isTapped = false;
+      if (acting.has(event.key)) this.begin(event);
+      else this.end();
+    });
+    hear('pointerdown', () => {
+      this.isTapped = true;
+      this.end();
+    });
+    // Some screen readers press a button without a key.
+    hear('click', (event) => {
+      if (event.isTrusted && !event.detail && !this.isTapped) this.begin(event);
+    });
+    hear('focusin', (event) => this.keep(event));
+    this.way = [...document.querySelectorAll('.ion-page')].map((page) => ({ page }));
+    document.addEventListener('ionViewDidEnter', ({ target }) => this.enter(target as Element), true);
+  }
 
-  const hear = (name: string, listener: (event: Event) => void) =>
-    document.addEventListener(name, listener, { capture: true, passive: true });
-  hear('keydown', (event) => {
-    changes.disconnect();
-    if (!acting.has((event as KeyboardEvent).key)) return;
+  private enter(page: Element): void {
+    // Of the pages beside a table the first is a part of it.
+    if (!page.matches('ion-router-outlet > *, ion-nav > :not(:first-child)')) return;
+    const isNew = !this.way.some((step) => step.page === page);
+    if (isNew) {
+      this.way = this.way.filter((step) => step.page.isConnected);
+      this.way.push({ page, opener: this.places.at(-1)?.control });
+    }
+    if (!this.pressed) return;
+    this.opened = { page, isNew };
+    this.lookSoon();
+  }
+
+  private begin({ target }: Event): void {
+    this.pressed = target instanceof Element ? target : undefined;
+    this.opened = undefined;
+    const depth = openQuestions();
+    this.before.length = depth;
+    this.before[depth] = currentWork();
     // What this key does has its own time to give the focus back.
-    clearTimeout(timer);
-    timer = undefined;
-    changes.observe(document.body, {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.changes.observe(document.body, {
       ...{ subtree: true, childList: true },
       ...{ attributes: true, attributeFilter: ['class', 'hidden'] },
     });
-  });
-  hear('pointerdown', () => changes.disconnect());
-  hear('focusin', (event) => {
+  }
+
+  /** Whoever does something else meanwhile isn't called away from it. */
+  private end(): void {
+    this.pressed = undefined;
+    this.opened = undefined;
+    this.changes.disconnect();
+  }
+
+  private keep(event: Event): void {
     const [control] = event.composedPath();
     if (!(control instanceof HTMLElement) || !(event.target instanceof Element)) return;
-    const known = places.findIndex((place) => place.control === control);
-    if (known >= 0) places.splice(known, 1);
-    places.push(placeOf(control, event.target));
-    if (places.length > KEPT) places.shift();
-  });
+    this.places = this.places.filter(
+      (place) => place.control !== control && (place.frame ?? place.control).isConnected,
+    );
+    this.places.push(placeOf(control, event.target));
+    if (this.places.length > KEPT) this.places.shift();
+  }
+
+  private lookSoon(): void {
+    if (this.timer) return;
+    // By the next frame the page that was left is hidden.
+    const timer = setTimeout(
+      () =>
+        requestAnimationFrame(() => {
+          if (this.timer !== timer) return;
+          this.timer = undefined;
+          this.look();
+        }),
+      PAUSE,
+    );
+    this.timer = timer;
+  }
+
+  private look(): void {
+    if (!this.pressed) return;
+    if (this.opened) {
+      const { page, isNew } = this.opened;
+      const left = isNew || isShown(this.pressed) ? [] : this.way.filter((step) => !step.page.isConnected);
+      const { opener } = left.reverse().find((step) => isShown(step.opener)) ?? {};
+      this.goTo(page, opener ?? startOf(page));
+      return;
+    }
+    if (!hasNoFocus()) return;
+    const before = this.before[openQuestions()];
+    const work = before ? currentWork().filter((one) => !before.includes(one)) : [];
+    if (work.length) {
+      void Promise.allSettled(work).then(() => this.lookSoon());
+      return;
+    }
+    const next = isShown(this.places.at(-1)?.control) ? undefined : findNext(this.places);
+    // A phone would cover half of it with its keyboard.
+    if (typesWithKeys() || !next?.matches('input, textarea')) next?.focus();
+  }
+
+  private goTo(page: Element, start?: HTMLElement): void {
+    const { activeElement } = document;
+    const overlay = isShown(activeElement) && activeElement?.closest(overlays);
+    // What led there may still be closing.
+    if (!start || (overlay && !overlay.contains(page))) return;
+    this.opened = undefined;
+    if (!isShown(activeElement) || !activeElement?.matches('input, textarea')) start.focus();
+  }
 }
+
+const openQuestions = () =>
+  document.querySelectorAll(questions.map((kind) => `${kind}:not(.overlay-hidden)`).join()).length;
 
 function placeOf(control: HTMLElement, host: Element): Place {
   const frame = host.closest(frames);
   const around: Place['around'] = [];
   for (let at = host; at !== frame && at.parentElement; at = at.parentElement)
     around.push({ parent: at.parentElement, at: [...at.parentElement.children].indexOf(at) });
-  const outlet = frame?.matches('.ion-page') ? frame.parentElement : null;
-  return { control, around, frame, outlet };
+  return { control, around, frame };
 }
 
 function findNext(places: readonly Place[]): HTMLElement | undefined {
-  const latest = [...places].reverse();
-  for (const { control, around, outlet, frame } of latest) {
+  for (const { control, around, frame } of [...places].reverse()) {
     if (isShown(control)) return control;
-    if (frame && isShown(frame)) return besides(around) ?? headingOf(frame);
-    const page = isShown(outlet) && [...(outlet?.children ?? [])].reverse().find(isShown);
-    if (!page) continue;
-    const known = latest.find((place) => page.contains(place.frame) && isShown(place.control));
-    return known?.control ?? headingOf(page);
+    if (frame && isShown(frame)) return besides(around) ?? startOf(frame);
   }
   return undefined;
 }
@@ -98,10 +185,11 @@ function besides(around: Place['around']): HTMLElement | undefined {
   return undefined;
 }
 
-function headingOf(page: Element): HTMLElement | undefined {
-  const heading = [...page.querySelectorAll('h1')].find(isShown);
+function startOf(page: Element): HTMLElement | undefined {
+  const own = [...page.querySelectorAll('h1')].find(isShown);
+  const heading = page.matches('ion-nav > *') ? own : (headingOf(page) ?? own);
   if (heading) heading.tabIndex = -1;
-  return heading ?? firstIn(page);
+  return heading;
 }
 
 /** Ionic's controls hold the browser's own. */

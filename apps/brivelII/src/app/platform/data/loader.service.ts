@@ -4,6 +4,7 @@ import { LoadingController } from '@ionic/angular/loading-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { ReadableError } from './readable-error';
+import { noteWork } from './work';
 
 /** The work took longer than it was given, and may still end well; or it didn't begin, without a connection. */
 export class TimeOutError extends ReadableError {}
@@ -52,7 +53,7 @@ export class LoaderService {
       const late = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(this.failure('tookTooLong')), limit);
       });
-      return await Promise.race([work(), late]);
+      return await noteWork(Promise.race([work(), late]));
     } finally {
       clearTimeout(timer);
       await loader.dismiss();

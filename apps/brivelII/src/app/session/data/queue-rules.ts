@@ -103,6 +103,7 @@ export const queueRules = {
 
   /** What a refusal is about that comes when nobody waits for it any more, as after a restart. */
   wordsOf: {
+    addEventFixtureUser: withoutWords,
     acknowledgeSelection: withoutWords,
     answerPoll: withoutWords,
     answerRegistrationOption: ({ registrationOption }) =>

@@ -1,6 +1,4 @@
 import { Injectable, signal, type Type } from '@angular/core';
-import { isShown } from '@app/platform/data/is-shown';
-import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
@@ -15,8 +13,6 @@ export class RightPaneService {
   private leaving?: Promise<unknown>;
   private nav?: IonNav;
   private top?: unknown;
-  /** Whoever works by keyboard goes on in the page that opens, and from here once it is closed. */
-  private opener?: HTMLElement;
   /** One step after the other: a stack that still moves takes no other page. */
   private last: Promise<unknown> = Promise.resolve();
 
@@ -39,19 +35,10 @@ export class RightPaneService {
   show<Inputs extends object>(page: StackPage<Inputs>, inputs: NoInfer<Inputs>): Promise<void>;
   show(page: () => Promise<Type<unknown>>, inputs: object): Promise<void> {
     this.isOpen.set(true);
-    const { activeElement } = document;
-    const byKey = activeElement instanceof HTMLElement && activeElement.matches(':focus-visible');
     return this.step(async (nav) => {
       if (await nav.canGoBack()) await nav.popToRoot({ animated: false });
       this.top = page;
       await nav.push(await page(), inputs, { animated: false });
-      if (!byKey) return;
-      this.opener = activeElement;
-      const opened = (await nav.getActive())?.element;
-      const start = opened?.querySelector('h1') ?? opened;
-      if (!start) return;
-      start.tabIndex = -1;
-      start.focus();
     });
   }
 
@@ -87,10 +74,7 @@ export class RightPaneService {
   /** Whether only the first page is there, once nothing moves any more. */
   async isAtRoot(): Promise<boolean> {
     await this.last;
-    if (await this.nav?.canGoBack()) return false;
-    if (hasNoFocus() && isShown(this.opener)) this.opener?.focus();
-    this.opener = undefined;
-    return true;
+    return !(await this.nav?.canGoBack());
   }
 
   private step(move: (nav: IonNav) => Promise<void>): Promise<void> {

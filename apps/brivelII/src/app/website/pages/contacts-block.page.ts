@@ -172,7 +172,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   protected async leaveContact(): Promise<void> {
     const isChanged = this.selected() !== this.begun;
-    if (!isChanged || (await this.asksToLose())) this.selected.set(undefined);
+    if (!isChanged || (await this.alerts.confirmLoss())) this.selected.set(undefined);
   }
 
   protected start(entry: BlockContact): void {

@@ -66,10 +66,7 @@ export class EditSessionsComponent extends ModalScreen<{
   }
 
   protected async leaveForm(): Promise<void> {
-    const isSure =
-      this.form() === this.begun ||
-      (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
-    if (isSure) this.form.set(undefined);
+    if (this.form() === this.begun || (await this.alerts.confirmLoss())) this.form.set(undefined);
   }
 
   protected override hasUnsaved(): boolean {

@@ -115,8 +115,7 @@ export class HeaderFooterSettingsPage {
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
-    const text = 'shared.unsaved';
-    const leaves = await this.alerts.confirm(`${text}.title`, `${text}.more`, `${text}.leave`);
+    const leaves = await this.alerts.confirmLoss();
     if (leaves) this.giveUp();
     return leaves;
   }

@@ -138,7 +138,7 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
 
   protected async leaveLink(): Promise<void> {
     const isChanged = this.linkItem() !== (this.links()[this.at] ?? plain);
-    if (!isChanged || (await this.asksToLose())) this.linkItem.set(undefined);
+    if (!isChanged || (await this.alerts.confirmLoss())) this.linkItem.set(undefined);
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {

@@ -500,11 +500,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if ((await this.offline.checkNow()).offline) {
       const leaves =
         !this.draft.isUnsaved ||
-        (await this.alerts.confirm(
-          'website.editor.notSaved',
-          'website.editor.offlineMore',
-          'shared.unsaved.leave',
-        ));
+        (await this.alerts.confirmLoss('website.editor.notSaved', 'website.editor.offlineMore'));
       if (!leaves) return undefined;
       await this.draft.leaveHere();
       this.answer = this.draft.isChanged;
@@ -557,11 +553,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       if (event) void this.reports.setReport(event, event.publishOptions?.reportUrl);
     }
     if (saved === undefined) {
-      const leaves = await this.alerts.confirm(
-        'website.editor.notSaved',
-        'shared.unsaved.more',
-        'shared.unsaved.leave',
-      );
+      const leaves = await this.alerts.confirmLoss('website.editor.notSaved');
       if (!leaves) return false;
       this.draft.giveUp();
     }

@@ -185,11 +185,7 @@ export class SiteSettingsPage implements OnDestroy {
     const wrong = this.siteContacts().find(({ error }) => error);
     if (!wrong) return true;
     const message = this.language.text(wrong.error, { piece: wrong.piece });
-    const leaves = await this.alerts.confirm(
-      'website.settings.emailsUnsaved',
-      message,
-      'shared.unsaved.leave',
-    );
+    const leaves = await this.alerts.confirmLoss('website.settings.emailsUnsaved', message);
     if (leaves) {
       this.emails.stop();
       this.siteContacts.set(rowsOf(this.listsBefore()));

@@ -294,9 +294,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       // Without a connection, too, there has to be a way out.
       const { offline } = await this.offline.checkNow();
       if (!offline) await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
-      const isLeft =
-        (!this.hasChanges() && !this.hasSSChange()) ||
-        (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
+      const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmLoss());
       if (!isLeft) return false;
       this.isOver = true;
       for (const saver of [this.pageSaver, this.settingsSaver]) saver.stop();

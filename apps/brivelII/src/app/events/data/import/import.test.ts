@@ -19,7 +19,7 @@ import {
   withHeader,
   withOwnTeam,
 } from './import-table';
-import { fixtureOf, type ImportSettings, isOfOthers, isReady } from './imported-fixture';
+import { fixtureOf, type ImportSettings, isOfOthers, isReady, movedFields } from './imported-fixture';
 import { fittingFormat, type Reading, readTime } from './reading';
 
 let reading: Reading;
@@ -188,4 +188,28 @@ test('asks a league only for pages of its own', () => {
   expect(fullTimeTeam('https://elsewhere.test/ff/TeamDetails?teamid=123')).toBeUndefined();
   expect(playCricketTeam('https://elsewhere.test/Teams/123')).toBeUndefined();
   expect(playCricketTeam('123')?.teamId).toBe('123');
+});
+
+test('moves a match with its league, unless it was played', () => {
+  const { dates } = reading;
+  const time = (text: string) => dates.fromISO(text).toMillis();
+  const match = {
+    ...{
+      startDate: time('2026-09-12'),
+      matchTime: time('2026-09-12T14:00'),
+      meetTime: time('2026-09-12T13:15'),
+    },
+    ...{ endDate: -1, homeScore: '', awayScore: '' },
+  } as EventFixture;
+  const moved = (to: Partial<EventFixture>, known = match) => {
+    const fields = movedFields(known, { ...match, ...to }, dates);
+    const { startDate = 0, matchTime = 0, meetTime = 0 } = fields ?? {};
+    return fields && [startDate, matchTime, meetTime].map((at) => at && dates.toFormat(at, 'dd HH:mm'));
+  };
+  const sunday = { startDate: time('2026-09-13'), matchTime: time('2026-09-13T10:30') };
+  expect(moved({})).toBeUndefined();
+  expect(moved({ matchTime: -1 })).toBeUndefined();
+  expect(moved(sunday)).toEqual(['13 00:00', '13 10:30', '13 09:45']);
+  expect(moved({ matchTime: time('2026-09-12T15:00') })).toEqual([0, '12 15:00', '12 14:15']);
+  expect(moved(sunday, { ...match, homeScore: '1', awayScore: '0' })).toBeUndefined();
 });

@@ -1,6 +1,9 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { noteMarkup } from '../note-text';
+import { atTime, onDay } from '../platform-changes';
 import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-table';
 import { plain, sideOf } from './import-table';
 import { isUnknownTime, readDate, readTime, type Reading } from './reading';
@@ -104,4 +107,26 @@ export function matchKey(
   { dates }: Pick<Reading, 'dates'>,
 ): string {
   return [contactLabelIds[0], dates.fromMillis(startDate).toISODate(), plain(opponent)].join('|');
+}
+
+/** The match by its number at a league's platform, which it keeps when it is moved. Nothing for others. */
+export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>): string | undefined {
+  const { platformName, fixtureId } = platformData ?? {};
+  return platformName && fixtureId ? `${platformName}|${fixtureId}` : undefined;
+}
+
+/** What its league has changed of when a match in the calendar is played. Nothing once it has a result. */
+export function movedFields(
+  known: EventFixture,
+  { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
+  dates: DateTimeService,
+): Partial<EventFixture> | undefined {
+  if (hasScore(known)) return undefined;
+  const day = (time: number) => dates.fromMillis(time).toISODate();
+  const time = (at: number) => (at > 0 ? dates.toFormat(at, 'HH:mm') : '');
+  const isOtherDay = day(known.startDate) !== day(startDate);
+  const isOtherTime = matchTime > 0 && time(known.matchTime) !== time(matchTime);
+  if (!isOtherDay && !isOtherTime) return undefined;
+  const moved = isOtherDay ? onDay(known, startDate, dates) : {};
+  return { ...moved, ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)) };
 }

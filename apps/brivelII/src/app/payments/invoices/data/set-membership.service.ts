@@ -6,7 +6,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { isCollected, planTotal } from '@common/invoices';
+import { amountDue, isCollected, planTotal } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -51,11 +51,19 @@ export class SetMembershipService {
    */
   async setFor(
     option: MembershipOption,
-    { userAccountId }: Person,
+    person: Person,
     { clubSeasonId, notify, invoices = [] }: { clubSeasonId: number; notify: boolean; invoices?: Invoice[] },
   ): Promise<Invoice[] | false> {
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
-    if (!open.length) return this.confirm(option, userAccountId, clubSeasonId, notify);
+    if (!open.length) {
+      // Somebody else may have given them another one since the list was read.
+      const made = await this.give(option, person, clubSeasonId, notify);
+      if (made && hadPaid(option, made)) {
+        const name = fullName(person);
+        await this.alerts.tell(undefined, this.language.text('payments.memberships.hasPaid', { name }));
+      }
+      return made;
+    }
     if (open.some((invoice) => invoice.goCardlessStatus || isCollected(invoice))) {
       await this.alerts.tell('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
@@ -80,17 +88,12 @@ export class SetMembershipService {
     notify: boolean,
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
-    const [unsure, hadPaid]: [Person[], string[]] = [[], []];
+    const [unsure, payers]: [Person[], string[]] = [[], []];
     await this.progress.each('payments.memberships.setting', people, async (person) => {
-      const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
-      const invoices = asked && (await this.turnInto(option, asked, notify));
-      if (!invoices) {
-        unsure.push(person);
-      } else if (invoices[0] && (invoices[0].paidTimestamp > -1 || isCollected(invoices[0]))) {
-        hadPaid.push(fullName(person));
-      } else {
-        made.set(person.userAccountId, invoices);
-      }
+      const invoices = await this.give(option, person, clubSeasonId, notify);
+      if (!invoices) unsure.push(person);
+      else if (hadPaid(option, invoices)) payers.push(fullName(person));
+      else made.set(person.userAccountId, invoices);
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
     });
     // An answer that got lost looks like a refusal.
@@ -104,13 +107,13 @@ export class SetMembershipService {
     const say = (key: string, values: Record<string, unknown>) =>
       this.language.text(`payments.memberships.${key}`, values);
     const done = say('invoicesCreated', { count: made.size });
-    if (!failed.length && !hadPaid.length) void this.toasts.presentToast(done);
+    if (!failed.length && !payers.length) void this.toasts.presentToast(done);
     else {
       await this.alerts.tell(
         done,
         [
           ...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []),
-          ...hadPaid.map((name) => say('hasPaid', { name })),
+          ...payers.map((name) => say('hasPaid', { name })),
         ].join('\n'),
       );
     }
@@ -131,6 +134,16 @@ export class SetMembershipService {
     return invoicesByMember(invoices.filter(isOpen));
   }
 
+  private async give(
+    option: MembershipOption,
+    { userAccountId }: Person,
+    clubSeasonId: number,
+    notify: boolean,
+  ): Promise<Invoice[] | false> {
+    const asked = await this.confirm(option, userAccountId, clubSeasonId, notify);
+    return asked && this.turnInto(option, asked, notify);
+  }
+
   /** Who was asked for another membership before, and hasn't paid it, is asked for this one instead. */
   private async turnInto(
     option: MembershipOption,
@@ -138,16 +151,7 @@ export class SetMembershipService {
     notifyUser: boolean,
   ): Promise<Invoice[] | false> {
     const [first] = invoices;
-    const isAnother = first?.stripeInvoiceItems.every(
-      ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== option.stripeProductId,
-    );
-    if (
-      !first ||
-      !isAnother ||
-      invoices.some((invoice) => invoice.paidTimestamp > -1 || isCollected(invoice))
-    ) {
-      return invoices;
-    }
+    if (!first || !isAnother(option, first) || invoices.some(isSettled)) return invoices;
     return this.clubInvoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
@@ -213,6 +217,17 @@ export class SetMembershipService {
     return this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
   }
 }
+
+const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || isCollected(invoice);
+
+const isAnother = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }: Invoice) =>
+  stripeInvoiceItems.every(
+    ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== stripeProductId,
+  );
+
+/** What costs nothing counts as paid as soon as somebody has it. */
+const hadPaid = (option: MembershipOption, [first]: Invoice[]) =>
+  !!first && isSettled(first) && (amountDue(first) > 0 || isAnother(option, first));
 
 const HERE = '\u0001';
 

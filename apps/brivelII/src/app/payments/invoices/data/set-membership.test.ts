@@ -2,12 +2,15 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
+import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import { optionsOf } from './membership-options';
+import { MembershipStatusService } from './membership-status.service';
 import { SetMembershipService } from './set-membership.service';
 
 /** The treasurer is about to give an adult's membership to several people. */
@@ -78,4 +81,26 @@ it('counts those whose answer got lost on the way back', async () => {
   vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
   const made = await setting.setForAll(option, [person, stranger], season.clubSeasonId, false);
   expect([...made.keys()]).toEqual([userAccountId]);
+});
+
+it('gives a membership that costs nothing, and says who has paid for another one meanwhile', async () => {
+  const { world, option, season } = await setUp();
+  const { products } = shopOf(world)('saltmarsh');
+  const product = products.get(option.stripeProductId)!;
+  products.set(option.stripeProductId, { ...product, cost: 0, costCash: 0 });
+  const setting = TestBed.inject(SetMembershipService);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const person = world.personNamed('Maëlle Kowalczyk');
+  const made = await setting.setForAll(option, [person], season.clubSeasonId, false);
+  expect(made.size).toBe(1);
+  const contact = { userAccountId: person.userAccountId, addressLabels: [] } as Partial<Contact> as Contact;
+  const check = () => TestBed.inject(MembershipStatusService).checkMembershipStatusNow(contact, []);
+  expect(await check()).toMatchObject({ hasMembership: true });
+
+  const { stripeInvoiceId } = made.get(person.userAccountId)![0]!;
+  const paid = { amount: 95, paymentType: 'BACS' } as const;
+  ledgerOf(world)('saltmarsh').change(stripeInvoiceId, paid, { userId: person.userAccountId });
+  expect(told).not.toHaveBeenCalled();
+  await setting.setFor(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
+  expect(told).toHaveBeenCalledOnce();
 });

@@ -298,6 +298,9 @@ export class MyPaymentsPage {
     if (this.club() !== club.club) return;
     this.hasAutoPay.set(hasAutoPay);
     this.displayDonation.set(donations.length > 0);
+    // Another club may not have what was open.
+    const isThere = this.shownSections().includes(this.currentSection());
+    if (this.isInClub() && !isThere) this.currentSection.set('paymentsDue');
     if (hasAutoPay) await this.autoPay.checkUserPayment();
   }
 

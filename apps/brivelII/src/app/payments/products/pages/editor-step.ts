@@ -21,9 +21,6 @@ export abstract class EditorStep {
   protected abstract hasChanges(): boolean;
 
   protected async back(): Promise<void> {
-    const mayLeave =
-      !this.hasChanges() ||
-      (await this.alerts.confirm('shared.unsaved.title', 'shared.unsaved.more', 'shared.unsaved.leave'));
-    if (mayLeave) await this.stack.pop();
+    if (!this.hasChanges() || (await this.alerts.confirmLoss())) await this.stack.pop();
   }
 }
