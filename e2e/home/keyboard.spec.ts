@@ -90,7 +90,7 @@ test('who moves and deletes entries of a list by keys goes on among them', async
   await option(2).fill('Blue');
   const red = poll.getByRole('button', { name: /^Move Red/ });
   await red.press('ArrowDown');
-  await expect(option(2)).toHaveValue('Red');
+  await expect(poll.getByRole('textbox', { name: 'Option 2' })).toHaveValue('Red');
   await expect(red).toBeFocused();
   await red.press('ArrowUp');
   await expect(option(1)).toHaveValue('Red');

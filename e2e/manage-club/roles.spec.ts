@@ -43,5 +43,5 @@ test('whoever takes a role away with the keyboard goes on from the next officer'
   await page.keyboard.press('Enter');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Take away' }).press('Enter');
   await expect(officers).toHaveCount(count - 1, { timeout: 30_000 });
-  await expect(officers.last().getByRole('button').first()).toBeFocused();
+  await expect(takeAway.last()).toBeFocused();
 });

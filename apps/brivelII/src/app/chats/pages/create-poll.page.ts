@@ -35,6 +35,7 @@ const SHORTEST_QUESTION = 3;
         labelPlacement="stacked"
         rows="1"
         autoGrow
+        autofocus
         [label]="'createPoll.question' | translate"
         [placeholder]="'createPoll.ask' | translate"
         [value]="questionText()"

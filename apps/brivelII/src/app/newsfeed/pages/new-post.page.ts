@@ -44,6 +44,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
               rows="3"
               autoGrow
               spellcheck
+              autofocus
               [attr.aria-label]="'home.newPost.placeholder' | translate"
               [placeholder]="'home.newPost.placeholder' | translate"
               [value]="caption()"

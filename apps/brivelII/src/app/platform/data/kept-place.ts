@@ -17,6 +17,7 @@ const controls = 'a[href], button, input, select, textarea, [tabindex]';
 /** Where the focus was: the control, what it lies in from the inside out, and of what it was a part. */
 interface Place {
   control: HTMLElement;
+  kind: string;
   around: { parent: Element; at: number }[];
   frame: Element | null;
 }
@@ -140,7 +141,11 @@ export class KeptPlace {
       void Promise.allSettled(work).then(() => this.lookSoon());
       return;
     }
-    const next = isShown(this.places.at(-1)?.control) ? undefined : findNext(this.places);
+    const last = this.places.at(-1);
+    const spot = last?.around.find(({ parent }) => isShown(parent));
+    // It is back once that has ended.
+    if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
+    const next = isShown(last?.control) ? undefined : findNext(this.places);
     // A phone would cover half of it with its keyboard.
     if (typesWithKeys() || !next?.matches('input, textarea')) next?.focus();
   }
@@ -163,23 +168,29 @@ function placeOf(control: HTMLElement, host: Element): Place {
   const around: Place['around'] = [];
   for (let at = host; at !== frame && at.parentElement; at = at.parentElement)
     around.push({ parent: at.parentElement, at: [...at.parentElement.children].indexOf(at) });
-  return { control, around, frame };
+  return { control, kind: host.localName, around, frame };
 }
 
 function findNext(places: readonly Place[]): HTMLElement | undefined {
-  for (const { control, around, frame } of [...places].reverse()) {
-    if (isShown(control)) return control;
-    if (frame && isShown(frame)) return besides(around) ?? startOf(frame);
+  for (const place of [...places].reverse()) {
+    if (isShown(place.control)) return place.control;
+    if (place.frame && isShown(place.frame)) return besides(place) ?? startOf(place.frame);
   }
   return undefined;
 }
 
-/** What came into its place, or is nearest to it. */
-function besides(around: Place['around']): HTMLElement | undefined {
-  for (const { parent, at } of around) {
+/** What came into its place, or is nearest to it: of the next row the same button. */
+function besides({ around, kind }: Place): HTMLElement | undefined {
+  for (const [level, { parent, at }] of around.entries()) {
     if (!isShown(parent)) continue;
     const { children } = parent;
-    const next = firstIn(children[at]) ?? firstIn(children[at - 1]) ?? firstIn(parent);
+    const inner = around.slice(0, level).reverse();
+    const alike = (row?: Element) => {
+      const same = inner.reduce<Element | undefined>((part, step) => part?.children[step.at], row);
+      return same?.localName === kind ? firstIn(same) : undefined;
+    };
+    const near = [children[at], children[at - 1]].map((row) => alike(row) ?? firstIn(row));
+    const next = near.find(Boolean) ?? firstIn(parent);
     if (next) return next;
   }
   return undefined;
