@@ -36,8 +36,7 @@ test('what comes above the news leaves it under the finger, but not what somebod
   }).toPass();
   const before = await top();
   await grow(300);
-  await frames();
-  expect(await top()).toBe(before);
+  await expect.poll(top).toBe(before);
 
   await above.dispatchEvent('pointerdown');
   await grow(100);
