@@ -32,7 +32,7 @@ import { Environment } from '@common/environment';
 import { mediaName } from '@common/media';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom, skip } from 'rxjs';
 import { EditMediaService } from '../data/edit-media.service';
 import { buildMediaCols, isInLibrary, kindTags, passes } from '../data/media-filter';
 import { isVideoItem, mediaFault, storedAt } from '../data/media-item';
@@ -119,6 +119,12 @@ export class MediaLibraryComponent {
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
     this.clubs.eachClub.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runAnew());
+    // Another club has other members and teams.
+    this.clubs.eachClub.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
+      this.preview.set(undefined);
+      this.cancelMultiple();
+      this.filterBy([]);
+    });
     // Nobody looks on at what was deleted elsewhere.
     toObservable(this.media)
       .pipe(takeUntilDestroyed())

@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isLive } from '@common/members';
+import { isDeletedMember, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -145,7 +145,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   /** Explains the mark. */
   protected readonly refused = computed(
-    () => this.people().find(({ portrait }) => refuses(portrait))?.portrait,
+    () =>
+      this.people().find(({ portrait }) => portrait && (refuses(portrait) || isDeletedMember(portrait)))
+        ?.portrait,
   );
 
   /** Who is on already stays; the new ones follow. */

@@ -1,24 +1,25 @@
 import { booleanAttribute, Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { refuses } from '../data/published-people.service';
 
-/** Marks who doesn't want to be shown in public. It stands wherever people are picked for something that is. */
+/** Marks who doesn't want to be shown in public, or has left the club. It stands wherever people are picked for something that is. */
 @Component({
   selector: 'app-unpublished',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (refused()) {
+    @if (reason(); as reason) {
       <ion-icon
         name="eye-off-outline"
         role="img"
-        [attr.aria-label]="'mediaTags.unpublished' | translate"
-        [title]="'mediaTags.unpublished' | translate"
+        [attr.aria-label]="reason | translate"
+        [title]="reason | translate"
       />
       @if (worded()) {
-        <span aria-hidden="true">{{ 'mediaTags.unpublished' | translate }}</span>
+        <span aria-hidden="true">{{ reason | translate }}</span>
       }
     }
   `,
@@ -56,7 +57,11 @@ import { refuses } from '../data/published-people.service';
 export class UnpublishedComponent {
   /** Says it in words, too. */
   readonly worded = input(false, { transform: booleanAttribute });
-  readonly contact = input<Pick<Contact, 'address'>>();
+  readonly contact = input<Pick<Contact, 'address'> & { deleted?: number }>();
 
-  protected readonly refused = computed(() => refuses(this.contact()));
+  protected readonly reason = computed(() => {
+    const contact = this.contact();
+    if (contact && isDeletedMember(contact)) return 'mediaTags.gone';
+    return refuses(contact) ? 'mediaTags.unpublished' : '';
+  });
 }

@@ -4,6 +4,7 @@ import { CompetitionsService } from '@app/events/data/competitions.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { firstKnown } from '@common/first-known';
 import { isSame } from '@common/merge-changes';
+import { hasScore } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/vimbly';
 
@@ -56,6 +57,16 @@ export class EventModificationsService {
     const modifications = await this.getEventModifications(event);
     const { eventFixtureId } = event;
     return { eventFixtureId, eventFixture: event, modifications, fromCalendar: modifications };
+  }
+
+  /**
+   * What the calendar had said, of a post that didn't keep it. Hardly anybody writes another time or place than theirs;
+   * names may be their own, and so may a score.
+   */
+  assumed(written: Words, now: Words): Words {
+    const { startDate, matchTime, homeFixture, location, homeScore, awayScore, statistics } = written;
+    const score = hasScore(written) ? {} : { homeScore, awayScore, statistics };
+    return { ...now, startDate, matchTime, homeFixture, location, ...score };
   }
 
   /** The match as it is `now`, with what somebody wrote themselves since it was `before`. */

@@ -58,12 +58,13 @@ export class LatestMatchesService {
     const found = await this.matches.getEventModifications(event);
     return (post) => {
       const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
-      if (eventFixtureId !== event.eventFixtureId || !modifications || !fromCalendar) return post;
+      if (eventFixtureId !== event.eventFixtureId || !modifications) return post;
+      const before = fromCalendar ?? this.matches.assumed(modifications, found);
       // The team may be gone.
-      const now = { ...found, teamName: found.teamName || fromCalendar.teamName };
+      const now = { ...found, teamName: found.teamName || before.teamName };
       return withSection(post, 'EventInfo', {
         eventFixture: event,
-        modifications: this.matches.withOwn(fromCalendar, modifications, now),
+        modifications: this.matches.withOwn(before, modifications, now),
         fromCalendar: now,
       });
     };

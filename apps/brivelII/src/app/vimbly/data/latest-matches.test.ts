@@ -58,6 +58,11 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   const last = (await opened(withSection(own, 'EventInfo', later))).post;
   expect(sectionOf(last, 'EventInfo')!.data.modifications?.opponent).toBe('The old rivals');
 
+  // It was saved before posts kept what the calendar had said.
+  const old = (await opened(withSection(own, 'EventInfo', { fromCalendar: undefined }))).post;
+  const shown = { opponent: 'The old rivals', matchTime, location: 'Pitch 9' };
+  expect(sectionOf(old, 'EventInfo')!.data.modifications).toMatchObject(shown);
+
   const people = sectionOf(teamsheet, 'Players')!.data.teamsheet!;
   const [dropped, ...others] = people.map(({ userAccountId = 0 }) => userAccountId);
   const dropping = calendar.dropFromEvent(event.eventFixtureId, dropped!, false);

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { isGoal } from './render-modifications.service';
@@ -43,26 +43,46 @@ export class PublishedPeopleService {
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
 
-  /** Who runs a team, the club or its website may have asked the family: they decide. Others choose somebody else. Who `agreed` is asked about once. */
-  async mayShow(ids: readonly number[], agreed = new Set<number>()): Promise<boolean> {
+  /** By post, until the app is closed. */
+  private readonly agreed = new Map<number, Set<number>>();
+
+  /**
+   * Who runs a team, the club or its website may have asked the family: they decide, once for each post. Others choose
+   * somebody else.
+   */
+  async mayShow(
+    ids: readonly number[],
+    { vimblyPostId = -1, isMade = false }: { vimblyPostId?: number; isMade?: boolean } = {},
+  ): Promise<boolean> {
+    const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
     await Promise.race([this.book.whole(), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
-    const refused = ids
-      .filter((id) => !agreed.has(id))
-      .map((id) => this.book.getContactSync(id))
-      .filter(refuses)
-      .map((contact) => (contact ? fullName(contact) : ''));
-    if (!refused.length) return true;
-    const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(refused);
-    const text = (key: string) =>
-      this.language.text(`Vimbly.builder.unpublished.${key}`, { names, count: refused.length });
+    const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.book.getContactSync(id) ?? [])));
+    const text = (key: string, shown: readonly Contact[] = people) => {
+      const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
+      const told = { names: names.format(shown.map(fullName)), count: shown.length };
+      return this.language.text(`Vimbly.builder.unpublished.${key}`, told);
+    };
+    const gone = people.filter(isDeletedMember);
+    const refused = people.filter((contact) => refuses(contact) && !gone.includes(contact));
+    const [header, more = ''] = [
+      ...(refused.length ? [text('header', refused)] : []),
+      ...(gone.length ? [text('gone', gone)] : []),
+    ];
+    if (!header) return true;
     const { isManager, isWebmaster } = this.rights.rights();
-    if (isManager || isWebmaster) {
-      const isFine = await this.alerts.confirm(text('header'), text('ask'), text('goOn'), text('change'));
-      if (isFine) for (const id of ids) agreed.add(id);
-      return isFine;
+    const words = (key: string) => [more, text(key)].filter(Boolean).join('. ');
+    if (!isManager && !isWebmaster) {
+      await this.alerts.tell(header, words('refuse'));
+      return false;
     }
-    await this.alerts.tell(text('header'), text('refuse'));
-    return false;
+    const isFine = await this.alerts.confirm(
+      header,
+      words(isMade ? 'askToShare' : 'ask'),
+      text('goOn'),
+      isMade ? 'Cancel' : text('change'),
+    );
+    if (isFine && vimblyPostId > 0) this.agreed.set(vimblyPostId, new Set([...agreed, ...ids]));
+    return isFine;
   }
 }

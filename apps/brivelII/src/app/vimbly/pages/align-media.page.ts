@@ -21,6 +21,13 @@ type Handle = keyof typeof handles;
 /** The largest volume that the button reaches: more of it takes the slider. */
 const LOUD = 10;
 
+interface Touch {
+  /** The middle between the fingers, in percent of the frame. */
+  x: number;
+  y: number;
+  apart: number;
+}
+
 /** Moves and scales a picture or film in the frame of a post. */
 @Component({
   selector: 'app-align-media',
@@ -38,6 +45,10 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   private readonly frame = viewChild.required<ElementRef<HTMLElement>>('frame');
   /** A copy: who turns back has changed nothing. */
   protected readonly settings = linkedSignal(() => ({ contrast: 0, ...this.mediaSettings() }));
+  /** On the picture, by their ids. */
+  private readonly fingers = new Map<number, { x: number; y: number }>();
+  /** How it was when the last finger came or went. */
+  private touched?: Touch & { settings: VimblyMediaSettings };
   protected readonly handles = Object.keys(handles) as Handle[];
   protected readonly loud = LOUD;
 
@@ -62,16 +73,50 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     };
   });
 
-  /** The picture follows the finger, also back to where it was. */
+  /** The picture follows the finger, also back to where it was. Two fingers scale it, too. */
   protected move(start: PointerEvent): void {
-    const { positionX, positionY } = this.settings();
-    const { offsetWidth, offsetHeight } = this.frame().nativeElement;
-    this.follow(start, (x, y) =>
-      this.change({
-        positionX: positionX + (x / offsetWidth) * 100,
-        positionY: positionY + (y / offsetHeight) * 100,
-      }),
+    const { fingers } = this;
+    const place = ({ clientX, clientY, pointerId }: PointerEvent, x = 0, y = 0) =>
+      fingers.set(pointerId, { x: clientX + x, y: clientY + y });
+    const begin = () => {
+      this.touched = { settings: this.settings(), ...this.touch() };
+    };
+    place(start);
+    begin();
+    this.follow(
+      start,
+      (x, y) => {
+        place(start, x, y);
+        this.turn();
+      },
+      () => {
+        fingers.delete(start.pointerId);
+        begin();
+      },
     );
+  }
+
+  /** What is under the fingers stays there. */
+  private turn(): void {
+    if (!this.touched) return;
+    const { settings, x, y, apart } = this.touched;
+    const now = this.touch();
+    const larger = now.apart / apart;
+    this.change({
+      positionX: now.x + (settings.positionX - x) * larger,
+      positionY: now.y + (settings.positionY - y) * larger,
+      mediaScale: Math.max(1, Math.round(settings.mediaScale * larger)),
+    });
+  }
+
+  private touch(): Touch {
+    const frame = this.frame().nativeElement.getBoundingClientRect();
+    const [one = { x: 0, y: 0 }, other = one] = [...this.fingers.values()];
+    return {
+      x: (((one.x + other.x) / 2 - frame.x) / frame.width) * 100,
+      y: (((one.y + other.y) / 2 - frame.y) / frame.height) * 100,
+      apart: Math.hypot(one.x - other.x, one.y - other.y) || 1,
+    };
   }
 
   protected scale(start: PointerEvent, handle: Handle): void {
@@ -81,7 +126,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     const { offsetWidth } = this.frame().nativeElement;
     this.follow(start, (x, y) =>
       this.change({
-        mediaScale: Math.max(1, mediaScale + ((x * right + y * down) / offsetWidth) * 100),
+        mediaScale: Math.max(1, Math.round(mediaScale + ((x * right + y * down) / offsetWidth) * 100)),
       }),
     );
   }
@@ -117,7 +162,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     void this.close({ updated });
   }
 
-  private follow(start: PointerEvent, moved: (x: number, y: number) => void): void {
+  private follow(start: PointerEvent, moved: (x: number, y: number) => void, ended?: () => void): void {
     const target = start.currentTarget as HTMLElement;
     target.setPointerCapture(start.pointerId);
     const move = (event: PointerEvent) => {
@@ -125,9 +170,11 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
         moved(event.clientX - start.clientX, event.clientY - start.clientY);
       }
     };
-    const end = () => {
+    const end = (event: PointerEvent) => {
+      if (event.pointerId !== start.pointerId) return;
       target.removeEventListener('pointermove', move);
       target.removeEventListener('lostpointercapture', end);
+      ended?.();
     };
     target.addEventListener('pointermove', move);
     target.addEventListener('lostpointercapture', end);

@@ -25,6 +25,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -100,6 +101,7 @@ export class MediaTagPickerComponent
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   private readonly viewEvents = toSignal(inject(EventFixtureService).viewEvents);
+  private readonly library = toSignal(inject(ClubMediaService).allMediaSub());
 
   protected readonly row = rowHeight(24, 44);
   protected readonly kinds = kindTags;
@@ -109,6 +111,13 @@ export class MediaTagPickerComponent
   /** Taking the last tag away is a change like any other. */
   protected readonly canFinish = computed(() => this.picked().length > 0 || this.checkedList().length > 0);
 
+  /** A filter finds all that the library shows, also whom and what the person couldn't tag. */
+  private readonly shown = computed(() => {
+    const items = (this.isMediaFilter() && this.library()) || [];
+    const tags = items.flatMap(({ resourceTags }) => resourceTags);
+    return (type: string) =>
+      new Set(tags.flatMap(({ targetType, targetId }) => (targetType === type ? Number(targetId) : [])));
+  });
   private readonly contacts = computed(() => {
     const [book = [], labels] = [this.book(), this.labels()];
     if (!labels) return [];
@@ -118,9 +127,10 @@ export class MediaTagPickerComponent
       administrator: this.rights().clubAdmin,
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     });
-    const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
+    const family = [user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)];
+    const others = new Set([...family, ...this.shown()('USER_ACCOUNT')]);
     const known = new Set(near);
-    const own = book.filter((contact) => family.has(contact.userAccountId) && !known.has(contact));
+    const own = book.filter((contact) => others.has(contact.userAccountId) && !known.has(contact));
     return this.utils.sortContacts([...own, ...near]);
   });
   /** Those that the person manages, and those on which the family plays. */
@@ -139,7 +149,8 @@ export class MediaTagPickerComponent
       .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
       .flatMap(({ contactLabelId }) => byId.get(contactLabelId) ?? [])
       .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
-    const all = [...(this.managed.value() ?? []), ...own];
+    const shown = [...this.shown()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
+    const all = [...(this.managed.value() ?? []), ...own, ...shown];
     return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
   });
   private readonly events = computed(() =>

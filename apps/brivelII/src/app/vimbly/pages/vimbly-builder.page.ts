@@ -5,10 +5,12 @@ import {
   Component,
   computed,
   DestroyRef,
+  effect,
   type ElementRef,
   ErrorHandler,
   inject,
   input,
+  linkedSignal,
   signal,
   type Type,
   untracked,
@@ -126,8 +128,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly caption = computed(() => this.renderCaption());
   protected readonly scale = signal('');
 
-  /** The server makes something of the post. */
-  protected readonly processing = signal(false);
+  /** The server makes something of the post, maybe since it was open before. */
+  protected readonly processing = linkedSignal(() =>
+    this.progress.isMaking(this.socialPostUpdater().value.vimblyPostId),
+  );
   /** Why that failed. */
   protected readonly trouble = signal('');
 
@@ -165,8 +169,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         backUp: (post) => this.backUp(post),
       }),
   );
-  /** Who was asked about for this post. */
-  private readonly agreed = new Set<number>();
   private readonly told = new Set<string>();
 
   constructor() {
@@ -189,6 +191,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       .subscribe(({ vimblyPost, error }) => {
         if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) this.generated(vimblyPost, error);
       });
+    effect(() => {
+      if (this.processing()) this.progress.watched.add(this.post().vimblyPostId);
+    });
     this.keepFocus();
     const destroyed = inject(DestroyRef);
     destroyed.onDestroy(() => {
@@ -282,16 +287,15 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.processing.set(true);
     this.trouble.set('');
     try {
-      if (!(await this.people.mayShow(peopleOn(this.post()), this.agreed))) {
-        this.processing.set(false);
-        return;
-      }
       if (!(await this.saver().saveAll(true))) {
         this.fail(this.saver().problem());
         return;
       }
+      if (!(await this.people.mayShow(peopleOn(this.post()), this.post()))) {
+        this.processing.set(false);
+        return;
+      }
       const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
-      this.progress.watched.add(this.post().vimblyPostId);
       await this.rendering.generate(this.post(), this.currentClub(), this.caption(), this.imageTime(), width);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

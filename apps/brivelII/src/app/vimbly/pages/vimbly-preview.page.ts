@@ -36,6 +36,7 @@ import { tallSheet } from '../data/looks';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { PostListService } from '../data/post-list.service';
 import { PostMatchService } from '../data/post-match.service';
+import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
 import { sectionOf } from '../data/sections';
 import { findRecentSocial, handlesOf, type ShareTarget, socialOptions } from '../data/share-targets';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
@@ -60,6 +61,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly language = inject(LanguageService);
   private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
+  private readonly people = inject(PublishedPeopleService);
   private readonly platform = inject(PlatformService);
   private readonly posts = inject(VimblyPostsService);
   private readonly sharing = inject(ShareService);
@@ -167,6 +169,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** Copies the text, and hands on the picture or film. */
   protected readonly share = new Task(async () => {
+    const post = this.vimblyPost();
+    // Somebody may have left the club, or changed their mind, since it was made.
+    const { vimblyPostId } = post ?? {};
+    if (post && !(await this.people.mayShow(peopleOn(post), { vimblyPostId, isMade: true }))) return;
     const text = this.sharingText();
     if (this.showText() && this.doCopyToClipboard()) {
       // Who doesn't allow it shares without.
