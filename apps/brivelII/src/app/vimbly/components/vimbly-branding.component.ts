@@ -86,7 +86,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   }
 
   protected wear({ postTemplateId, reelTemplateId }: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>) {
-    this.update({}, { postTemplateId, reelTemplateId });
+    this.update({}, { postTemplateId, reelTemplateId, updateThumb: true });
   }
 
   protected paint(colour: string): void {

@@ -248,7 +248,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   protected setFormat(format: VimblyPost['format']): void {
-    if (format !== this.post().format) this.change({ format });
+    if (format !== this.post().format) this.change({ format, updateThumb: true });
   }
 
   protected setPlayMode(playMode: VimblyPost['playMode']): void {
