@@ -1,0 +1,40 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { isDeletedMember } from '@common/members';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { PublishedPeopleService, refuses } from './published-people.service';
+
+it('asks once for each post about who doesn’t want to be published or has left the club', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const book = TestBed.inject(AddressBookService);
+  await Promise.all([book.whole(), vi.advanceTimersByTimeAsync(8000)]);
+  const members = book.getViewAddressBook().filter((contact) => !isDeletedMember(contact));
+  const refused = members.find(refuses)!;
+  const [gone, other] = members.filter(
+    ({ address, userAccountId }) => address?.publicationConsent && userAccountId !== device.userAccountId,
+  );
+  const leaving = book.markAsDeleted(gone!.userAccountId);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await leaving).toBeTruthy();
+
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  const people = TestBed.inject(PublishedPeopleService);
+  const ids = [refused, gone!, other!].map(({ userAccountId }) => userAccountId);
+  expect(await people.mayShow([other!.userAccountId], { vimblyPostId: 7 })).toBe(true);
+  expect(confirm).not.toHaveBeenCalled();
+  expect(await people.mayShow(ids, { vimblyPostId: 7 })).toBe(true);
+  expect(confirm.mock.calls[0]?.slice(0, 2)).toEqual([
+    expect.stringMatching(/header$/),
+    expect.stringMatching(/gone\..*ask$/),
+  ]);
+  // It was made with their word; sharing it is no new question, another post is.
+  await people.mayShow(ids, { vimblyPostId: 7, isMade: true });
+  expect(confirm).toHaveBeenCalledTimes(1);
+  await people.mayShow(ids, { vimblyPostId: 8 });
+  expect(confirm).toHaveBeenCalledTimes(2);
+});
