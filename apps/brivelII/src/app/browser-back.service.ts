@@ -44,7 +44,7 @@ const events = [
  * window in their order.
  */
 const moves = new Subject<PopStateEvent>();
-addEventListener('popstate', (event) => moves.next(event), { capture: true });
+window.addEventListener('popstate', (event) => moves.next(event), { capture: true });
 
 /**
  * A browser's way back closes what lies over a page before it leaves the page, and a modal's own pages before that.
