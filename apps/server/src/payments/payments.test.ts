@@ -471,7 +471,7 @@ it('gives money back to the invoice from which it came when that payment is undo
   await move(dear);
   await ask(treasurer, 'editInvoice', { ...cheap, amount: 8, amountCash: 8, notes: '' });
   await move(cheap);
-  expect(now(gift).refundedTimestamp).toBeGreaterThan(0);
+  expect(now(gift)).toMatchObject({ isMoved: true, refundedTimestamp: expect.any(Number) });
   await undo(dear);
   expect(now(gift)).toMatchObject({ clubIncome: 32, ...paid });
   await undo(cheap);

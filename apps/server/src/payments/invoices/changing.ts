@@ -293,7 +293,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
         }
-      : { refundedTimestamp: Date.now(), clubIncome: 0 },
+      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0 },
     session,
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
@@ -318,7 +318,11 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
     ? { amount: before.amount, amountCash, amountVat, amendedAmountTimestamp }
     : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
   const clubIncome = sumOf([amount, -(from.stripeFee ?? 0)]);
-  ledger.change(from.stripeInvoiceId, { ...asked, refundedTimestamp: -1, clubIncome }, session);
+  ledger.change(
+    from.stripeInvoiceId,
+    { ...asked, refundedTimestamp: -1, isMoved: false, clubIncome },
+    session,
+  );
 }
 
 /** What a credit had paid is owed again. */

@@ -57,6 +57,10 @@ import type { KindTotals } from '../data/report-rows';
     .list {
       overflow-x: auto;
     }
+    thead th {
+      white-space: normal;
+      vertical-align: bottom;
+    }
     tbody th {
       color: var(--ink);
       font: var(--text-small);
