@@ -549,6 +549,28 @@ it('asks for less at another rate, too, of who has paid or was credited a part',
   await expect(change(student)).rejects.toThrow('Conflict');
 });
 
+it('asks for the rest of a plan at another rate, if a treasurer says so', async () => {
+  const { ask, charge, id, save, world } = await setUp();
+  const plan = { instalmentCount: 3, instalmentPeriod: 1, instalmentPeriodType: 'MONTHS' } as const;
+  const price = (cost: number) => ({ cost, costCash: cost, instalmentCost: cost, instalmentCostCash: cost });
+  const adult = await save(
+    { title: 'By the month', stripeProductTypeId: ProductType.Membership, ...plan, ...price(60) },
+    [{ displayname: null, stripeConcessionId: -1, concessionType: 'Between jobs', ...price(25) }],
+  );
+  const [first, second] = (await charge(adult, 'Wren Ito')) as [Invoice, Invoice];
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId: first.stripeInvoiceId, collectorId: 0 });
+  const change = (by: string) =>
+    ask(by, 'transferInvoicesProduct', {
+      ...{ stripeInvoiceId: second.stripeInvoiceId, targetUserAccountId: id('Wren Ito') },
+      stripeInvoiceProductId: adult.concessionaryProducts[0]!.currentStripeInvoiceProductId,
+      ...{ notifyUser: false, livemode: true },
+    });
+  await expect(change('Wren Ito')).rejects.toThrow('Conflict');
+  expect((await change(treasurer)).updatedInvoices).toHaveLength(2);
+  const asked = ledgerOf(world)('saltmarsh').planOf(ledgerOf(world)('saltmarsh').find(first.stripeInvoiceId));
+  expect(asked.map(({ amount }) => amount)).toEqual([60, 25, 25]);
+});
+
 it('keeps a credit for a member who owes nothing', async () => {
   const { ask, id, world } = await setUp();
   empty(world);

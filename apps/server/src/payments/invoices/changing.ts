@@ -196,7 +196,10 @@ function less(
   };
 }
 
-/** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */
+/**
+ * Something else instead, or the same at another price. A plan of as many instalments keeps its invoices, and who collects
+ * the money can change what is left of it.
+ */
 function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
   const ledger = ledgerOf(session.world)(session.club);
@@ -209,7 +212,8 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   insist(isIt(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
-  insist(plan.every(isOpen), partlyPaid);
+  const isUntouched = plan.every(isOpen);
+  insist(isUntouched || (isCollector && isOpen(invoice)), partlyPaid);
   const [first = invoice] = plan;
   const wanted = first.stripeInvoiceItems.map((item) => ({
     ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
@@ -220,7 +224,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
   const isSamePlan = stripeInvoiceProduct.instalmentCount === plan.length;
-  insist(isSamePlan || !plan.some(({ takenOff }) => takenOff), partlyPaid);
+  insist(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
   // Who chose another price for themselves reads of no change that somebody made.
   const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
 
@@ -228,15 +232,13 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
       ...{ userAccountId: id, notes, stripeInvoiceProduct: price },
     }));
-    const changes = plan.map((one, at) => ({
-      ...{
-        ...leftOf(amounts(items, userAccountId, at), one),
-        clubSeasonId: product.clubSeasonId,
-        amendedAmountTimestamp,
-      },
-      ...teamsIn(wish.userTeams, session),
-    }));
-    return plan.map(({ stripeInvoiceId }, at) => ledger.change(stripeInvoiceId, changes[at]!, session));
+    const changes = plan.flatMap((one, at) => {
+      if (!isOpen(one)) return [];
+      const left = leftOf(amounts(items, userAccountId, at), one);
+      const of = { clubSeasonId: product.clubSeasonId, amendedAmountTimestamp };
+      return { id: one.stripeInvoiceId, fields: { ...left, ...of, ...teamsIn(wish.userTeams, session) } };
+    });
+    return changes.map(({ id, fields }) => ledger.change(id, fields, session));
   }
   const request = {
     ...{ targetUserAccountId: userAccountId, eventFixtureId, description, sendNotification: notifyUser },
