@@ -1,7 +1,9 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { deadlinePassed } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -22,7 +24,12 @@ const STAYS = 500;
         <section>
           <h2>{{ contact.firstName }} {{ contact.lastName }}</h2>
           <p class="clip">{{ current().title }}</p>
-          <app-availability-view [contact]="contact" [event]="current()" (update)="update($event)" />
+          <app-availability-view
+            [contact]="contact"
+            [event]="current()"
+            [hideIfNotSelected]="isLate()"
+            (update)="update($event)"
+          />
         </section>
       }
     </ion-content>
@@ -45,6 +52,7 @@ const STAYS = 500;
 })
 export class PopoverAvailabilityComponent extends ModalScreen<ResponseType> {
   private readonly events = inject(EventFixtureService);
+  private readonly dates = inject(DateTimeService);
 
   readonly event = input.required<EventFixture>();
   readonly contactArray = input.required<(Contact | CurrentUser)[]>();
@@ -54,6 +62,8 @@ export class PopoverAvailabilityComponent extends ModalScreen<ResponseType> {
   );
   /** As it is now: answers show while it is open. */
   protected readonly current = computed(() => this.known() || this.event());
+
+  protected readonly isLate = computed(() => deadlinePassed(this.current(), this.dates.now()));
 
   protected update(answer: ResponseType): void {
     setTimeout(() => void this.close(answer), STAYS);
