@@ -18,6 +18,8 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
 export function overrules(before: unknown, mine: unknown, theirs: unknown): boolean {
   if (isSame(mine, before) || isSame(theirs, before) || isSame(mine, theirs)) return false;
   if (isList(before) && isList(mine) && isList(theirs)) {
+    const haveBothMoved = !isInOrder(mine, before) && !isInOrder(theirs, before);
+    if (haveBothMoved && !isInOrder(mine, theirs)) return true;
     return mine.some((entry) => {
       const [old, other] = [before, theirs].map((list) => list.find((one) => isOne(entry, one)));
       return old !== undefined && other !== undefined && overrules(old, entry, other);
@@ -29,7 +31,7 @@ export function overrules(before: unknown, mine: unknown, theirs: unknown): bool
   return compared.some((name) => overrules(before[name], mine[name], theirs[name]));
 }
 
-/** In the order of who saves now, or of others if only they moved something; what they added follows. */
+/** In the order of who saves now, or of others if only they moved something; what they added stands before the same entry. */
 function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   const place = (list: Entry[], entry: Entry) => list.findIndex((other) => isOne(entry, other));
   const find = (list: Entry[], entry: Entry) => list[place(list, entry)];
@@ -38,15 +40,26 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
     if (other !== undefined) return [mergeChanges(old, entry, other)];
     return old !== undefined && isSame(entry, old) ? [] : [entry];
   });
-  const added = theirs.filter((entry) => {
-    const old = find(before, entry);
-    return find(mine, entry) === undefined && (old === undefined || !isSame(entry, old));
-  });
-  const places = mine.map((entry) => place(before, entry)).filter((at) => at >= 0);
-  if (places.some((at, index) => at < (places[index - 1] ?? 0))) return [...kept, ...added];
   const isShared = (entry: Entry) => place(theirs, entry) >= 0;
   const inTheirOrder = kept.filter(isShared).sort((one, other) => place(theirs, one) - place(theirs, other));
-  return [...kept.map((entry) => (isShared(entry) && inTheirOrder.shift()) || entry), ...added];
+  const merged = isInOrder(mine, before)
+    ? kept.map((entry) => (isShared(entry) && inTheirOrder.shift()) || entry)
+    : kept;
+  for (const [at, entry] of theirs.entries()) {
+    const old = find(before, entry);
+    if (find(mine, entry) !== undefined || (old !== undefined && isSame(entry, old))) continue;
+    const next = theirs.slice(at + 1).find((one) => place(merged, one) >= 0);
+    merged.splice(next === undefined ? merged.length : place(merged, next), 0, entry);
+  }
+  return merged;
+}
+
+/** Whether the entries that are in both lists follow each other in the same way. */
+function isInOrder(list: Entry[], other: Entry[]): boolean {
+  const places = list
+    .map((entry) => other.findIndex((one) => isOne(entry, one)))
+    .filter((place) => place >= 0);
+  return places.every((place, at) => place >= (places[at - 1] ?? 0));
 }
 
 /** By which an entry is known. One without any is another once something in it was changed. */

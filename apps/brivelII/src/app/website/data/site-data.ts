@@ -85,13 +85,24 @@ export abstract class SiteData<T> {
     }
   }
 
-  /** As `mergeChanges`. Who overrules somebody else by that is told; the same person may have saved twice. */
-  protected merge<F>(part: string, before: F | undefined, mine: F, theirs: F): F {
+  /**
+   * As `mergeChanges`. Who overrules somebody else by that is told, and can have it `save` what the other one wrote; the
+   * same person may have saved twice.
+   */
+  protected merge<F>(
+    part: string,
+    before: F | undefined,
+    mine: F,
+    theirs: F,
+    save: (value: F, before: F) => unknown,
+  ): F {
     const own = this.written.get(part) ?? before;
-    if (before && [before, own].every((known) => overrules(known, mine, theirs))) {
-      void this.toasts.presentToast('website.overruled');
-    }
     const merged = mergeChanges(before, mine, theirs);
+    if (before && [before, own].every((known) => overrules(known, mine, theirs))) {
+      const club = this.clubs.getCurrentClub();
+      const go = () => this.isCurrent(club) && save(mergeChanges(before, theirs, mine), merged);
+      void this.toasts.presentToast('website.overruled', undefined, { text: 'website.useTheirs', go });
+    }
     this.written.set(part, merged);
     return merged;
   }

@@ -109,6 +109,10 @@ it('keeps the order that somebody else gave a list in which only a name was chan
   const added = { uuid: 'x', name: 'x' };
   expect(mergeChanges([a, b, c], [a, added, renamed, c], [c, a, b])).toEqual([c, added, a, renamed]);
   expect(mergeChanges([a, b, c], [c, b, a], [b, a, c])).toEqual([c, b, a]);
+  expect(overrules([a, b, c], [c, b, a], [b, a, c])).toBe(true);
+  expect(overrules([a, b, c], [c, b, a], [a, b, c, added])).toBe(false);
+  // A heading belongs above those before whom it was put.
+  expect(mergeChanges([a, b], [a, b, c], [a, added, b])).toEqual([a, added, b, c]);
 });
 
 it('publishes no draft, and no report that is for its team', () => {

@@ -41,7 +41,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
    * was done; who isn't told otherwise hears of a failure.
    */
   save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
-    return this.change((latest) => (latest ? this.merge('settings', before, settings, latest) : settings));
+    const save = (other: SiteSettings, now: SiteSettings) => this.save(other, now);
+    return this.change((latest) =>
+      latest ? this.merge('settings', before, settings, latest, save) : settings,
+    );
   }
 
   /** Begins with the settings as the server has them now; a club may have none yet. */
@@ -99,8 +102,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     siteColours: ClubSitesData['siteColours'],
     before?: ClubSitesData['siteColours'],
   ): Promise<boolean> {
+    const save = (other: typeof siteColours, now: typeof siteColours) => this.saveSiteColours(other, now);
     const saved = await this.changeRecord(({ siteColours: latest }) => ({
-      siteColours: latest ? this.merge('colours', before, siteColours, latest) : siteColours,
+      siteColours: latest ? this.merge('colours', before, siteColours, latest, save) : siteColours,
     }));
     if (saved) void this.menu.lookChanged();
     return saved;
@@ -112,9 +116,11 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     before?: ClubSitesData['clubEmail'],
   ): Promise<boolean> {
     const namesOf = (sitesData?: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
+    const save = (other: typeof lists, now: typeof lists) => this.saveSiteDataEmail(other, now);
     let isOther = false;
     const saved = await this.changeRecord((sitesData) => {
-      const clubEmail = sitesData.clubEmail ? this.merge('lists', before, lists, sitesData.clubEmail) : lists;
+      const { clubEmail: latest } = sitesData;
+      const clubEmail = latest ? this.merge('lists', before, lists, latest, save) : lists;
       isOther = namesOf({ clubEmail }) !== namesOf(sitesData);
       return { clubEmail };
     });

@@ -46,10 +46,12 @@ export class SponsorsService extends SiteData<SponsorList> {
    */
   async saveSponsor(sponsor?: Sponsor, before?: Sponsor): Promise<boolean> {
     let isBack = false;
+    const save = (other: Sponsor, now: Sponsor) => this.saveSponsor(other, now);
     const saved = await this.write((list) => {
       const known = [...list.headline, ...list.secondary].find(({ uuid }) => uuid === sponsor?.uuid);
       isBack = !!before && !known;
-      const merged = sponsor && known && before ? this.merge(sponsor.uuid, before, sponsor, known) : sponsor;
+      const isShared = sponsor && known && before;
+      const merged = isShared ? this.merge(sponsor.uuid, before, sponsor, known, save) : sponsor;
       return { ...(merged ? put(merged, list) : list), editedTimestamp: Date.now() };
     });
     if (saved && isBack) void this.toasts.presentToast('website.sponsorPage.back');

@@ -7,7 +7,6 @@ import {
   numberAttribute,
   resource,
   signal,
-  untracked,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -102,6 +101,12 @@ const feeds = [
 
 type Everybody = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
 
+/** What somebody else has changed while it was changed here, too. */
+interface Contest<T> {
+  before: T;
+  theirs: T;
+}
+
 /** For the picture; a large one goes on while the person does something else. */
 const HOLD = 5000;
 const texts = 'website.teamsPage.teamsOptionsPage';
@@ -164,7 +169,7 @@ export class TeamOptionsPage {
   /** What the person makes of it, together with what others save meanwhile, which it may overrule. */
   private readonly draft = linkedSignal<
     ContactLabel | undefined,
-    { before: TeamSiteData; now: TeamSiteData; overrules?: boolean } | undefined
+    { before: TeamSiteData; now: TeamSiteData; contest?: Contest<TeamSiteData> } | undefined
   >({
     source: this.label,
     computation: (label, last) => {
@@ -174,8 +179,9 @@ export class TeamOptionsPage {
       if (!last?.value || !isSameTeam) return { before: latest, now: latest };
       const { before, now } = last.value;
       const isContested = [before, this.sent ?? before].every((known) => overrules(known, now, latest));
-      const isAny = isContested || !!last.value.overrules;
-      return { before: latest, now: mergeChanges(before, now, latest), overrules: isAny };
+      const known = last.value.contest;
+      const contest = isContested ? { before: known?.before ?? before, theirs: latest } : known;
+      return { before: latest, now: mergeChanges(before, now, latest), contest };
     },
   });
   protected readonly site = computed(() => this.draft()?.now);
@@ -198,11 +204,13 @@ export class TeamOptionsPage {
 
   /** Another number has the editor of the introduction begin anew. */
   protected readonly turn = signal(0);
-  /** What it begins with, each time that it is shown. */
-  protected readonly introText = computed(() => {
-    this.activeTab();
-    this.turn();
-    return untracked(() => this.home().introText ?? '');
+  /** As it was written here last. */
+  private introduction = '';
+  /** What it begins with, each time that it is shown, and after somebody else has written it. */
+  protected readonly introText = linkedSignal<{ shown: string; text: string }, string>({
+    source: () => ({ shown: `${this.activeTab()} ${this.turn()}`, text: this.home().introText ?? '' }),
+    computation: ({ shown, text }, last) =>
+      last?.source.shown === shown && text === this.introduction ? last.value : text,
   });
   private readonly intro = viewChild(RichTextComponent);
 
@@ -310,6 +318,7 @@ export class TeamOptionsPage {
   /** Who begins to write one wants it to be read. */
   protected typeIntro(): void {
     const introText = this.intro()?.markup() ?? '';
+    this.introduction = introText;
     this.changeHome({ introText, ...(introText && !this.home().introText && { showIntro: true }) });
   }
 
@@ -321,24 +330,40 @@ export class TeamOptionsPage {
     const now = Date.now();
     const { contactLabelId, sitesData: before = {} } = label;
     const arranged = squad?.length ? squadInfo(squad) : undefined;
-    const lineUp = arranged && mergeChanges(this.squadBefore(), arranged, this.storedSquad());
-    const sitesData = {
+    const line = { before: this.squadBefore(), theirs: this.squadNow() };
+    const lineUp = arranged && mergeChanges(line.before, arranged, line.theirs);
+    const sitesData: TeamSiteData = {
       ...completeSite(site),
       editedTimestamp: now,
       ...(lineUp && { squadData: { lastUpdated: now, squadInfo: lineUp } }),
     };
-    const isOverruling = this.draft()?.overrules;
+    const contest = this.draft()?.contest;
     this.sent = sitesData;
     const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
     if (!saved) return;
-    if (isOverruling) void this.toasts.presentToast('website.overruled');
-    this.draft.update((draft) => draft && { ...draft, overrules: false });
+    if (contest || (line.before && overrules(line.before, arranged, line.theirs))) {
+      const theirs = {
+        ...(contest ? mergeChanges(contest.before, contest.theirs, sitesData) : sitesData),
+        ...(arranged && {
+          squadData: { lastUpdated: now, squadInfo: mergeChanges(line.before, line.theirs, arranged) },
+        }),
+      };
+      const go = () => this.useTheirs(contactLabelId, theirs, sitesData);
+      void this.toasts.presentToast('website.overruled', undefined, { text: 'website.useTheirs', go });
+    }
+    this.draft.update((draft) => draft && { ...draft, contest: undefined });
     if (this.marks() === marks) {
       this.marks.set(0);
       this.squadBefore.set(undefined);
     }
     if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) await this.hide();
   });
+
+  private async useTheirs(contactLabelId: number, theirs: TeamSiteData, mine: TeamSiteData): Promise<void> {
+    const sitesData = { ...theirs, editedTimestamp: Date.now() };
+    this.sent = sitesData;
+    await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: mine });
+  }
 
   /** Nobody has to publish a team that shall not be seen any more. */
   private async hide(): Promise<void> {
@@ -448,12 +473,19 @@ export class TeamOptionsPage {
 
   protected async organiseSquad(): Promise<void> {
     const look = { ...panel, id: 'organise-squad', backdropDismiss: false };
+    const before = this.squadNow();
     const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
-    if (organised) this.arrange(organised);
+    if (organised) this.arrange(organised, before);
   }
 
-  private arrange(squad: SquadPerson[]): void {
-    this.squadBefore.update((before) => before ?? this.storedSquad());
+  /** As it is stored, or the one with which a team begins. */
+  private squadNow(): SquadEntry[] {
+    const stored = this.storedSquad();
+    return stored.length ? stored : squadInfo(this.storedTeam() ?? []);
+  }
+
+  private arrange(squad: SquadPerson[], before: SquadEntry[]): void {
+    this.squadBefore.update((known) => known ?? before);
     this.markChanges();
     this.teamData.set(squad);
   }
@@ -465,9 +497,10 @@ export class TeamOptionsPage {
 
   /** Everybody who is on the team now, by their names. */
   protected readonly resetSquadData = new Task(async () => {
+    const before = this.squadNow();
     const people = await this.members.of(this.contactLabelId(), this.storedSquad());
     this.people.set(people);
-    this.arrange(squadOf(people.values(), this.contactLabelId()).squad);
+    this.arrange(squadOf(people.values(), this.contactLabelId()).squad, before);
   });
 
   private markChanges(): void {
