@@ -1,6 +1,7 @@
 import { labelsOf } from '../../apps/server/src/contacts/records';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 // She builds the site without being an administrator, and manages another team.
@@ -35,6 +36,12 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   const organiser = page.locator('app-organise-squad');
   await expect(organiser.getByRole('button', { name: 'Noor Haddad', exact: true })).toBeVisible(late);
   await expect(organiser.getByText('Wren Ito')).toHaveCount(0);
+  // An administrator does so, too, in the same moment.
+  const { sitesData } = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
+  const squadData = { lastUpdated: 1, squadInfo: [...squad()!, { subtitle: 'On loan' }] };
+  await asking(world)('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', {
+    ...{ contactLabelId: teamId, sitesData: { ...sitesData, squadData } },
+  });
   await organiser.getByLabel('Position of Noor Haddad').fill('CPT');
   await organiser.getByRole('button', { name: 'Add a heading' }).click();
   const typed = 'Who <%= 6 * 7 %> plays';
@@ -48,6 +55,7 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   await options.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(publish).toBeEnabled(late);
   expect(squad()?.[0]).toEqual({ subtitle: typed });
+  expect(squad()).toContainEqual({ subtitle: 'On loan' });
   await publish.click();
   const tasks = page.locator('app-publish-task-modal');
   await expect(tasks).toBeVisible(late);

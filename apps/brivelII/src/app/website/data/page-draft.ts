@@ -225,7 +225,7 @@ export class PageDraft {
     return this.saver.pending();
   }
 
-  /** Without a connection: what isn't saved waits on the device until the page is opened again. */
+  /** What couldn't be saved waits on the device until the page is opened again. */
   async leaveHere(): Promise<void> {
     const [page, layout] = [this.page(), this.layout()];
     if (page && layout && this.isUnsaved) {
@@ -234,13 +234,6 @@ export class PageDraft {
     }
     this.isOver = true;
     this.saver.stop();
-  }
-
-  /** Leaves what isn't saved. */
-  giveUp(): void {
-    this.isOver = true;
-    this.saver.stop();
-    this.forget();
   }
 
   /** False when somebody else holds the page now. */

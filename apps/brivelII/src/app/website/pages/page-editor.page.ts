@@ -553,9 +553,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       if (event) void this.reports.setReport(event, event.publishOptions?.reportUrl);
     }
     if (saved === undefined) {
-      const leaves = await this.alerts.confirmLoss('website.editor.notSaved');
+      const leaves = await this.alerts.confirmLoss('website.editor.notSaved', 'website.editor.waits');
       if (!leaves) return false;
-      this.draft.giveUp();
+      await this.draft.leaveHere();
     }
     this.answer = changed && !!saved;
     if (closes) await this.close(this.answer);

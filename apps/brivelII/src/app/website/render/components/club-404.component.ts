@@ -2,6 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { smallPicture } from '@app/platform/data/addresses';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
+import { siteContacts } from '../../data/email-lists';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { pageAddress } from '../site-address';
@@ -31,7 +32,9 @@ export class Club404Component extends SitePageComponent {
   protected readonly links = computed(() =>
     ['Calendar', 'Contact'].flatMap((template) => {
       const page = this.pages().find((one) => one.template === template);
-      if (!page) return [];
+      const isDeadEnd =
+        template === 'Contact' && !page?.data.phoneNumber && !siteContacts(this.club()).length;
+      if (!page || isDeadEnd) return [];
       const text = template === 'Contact' ? this.language.word('Ask us') : page.pageName;
       return { text, href: pageAddress(page.url) };
     }),
