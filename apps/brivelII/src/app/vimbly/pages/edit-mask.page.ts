@@ -88,7 +88,8 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   }
 
   protected start(event: PointerEvent): void {
-    if (!this.isReady()) return;
+    // A second finger, or the hand that holds the phone, paints nothing.
+    if (!this.isReady() || !event.isPrimary) return;
     const canvas = this.canvas().nativeElement;
     canvas.setPointerCapture(event.pointerId);
     const width = this.penSize() * this.scale();

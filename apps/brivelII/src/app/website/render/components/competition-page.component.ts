@@ -59,7 +59,8 @@ export class CompetitionPageComponent extends SitePageComponent {
 
   readonly bodyClass = 'team-page competition-page';
   protected readonly first = signal<SitePage | undefined>(undefined);
-  protected readonly matches = signal<CompMatch[]>([]);
+  /** Those to come, and those that are over. */
+  protected readonly matches = signal<CompMatch[][]>([]);
   protected readonly newsPages = signal<NewsListItem[]>([]);
 
   protected readonly subPage = computed(() => {
@@ -113,7 +114,7 @@ export class CompetitionPageComponent extends SitePageComponent {
     const { competitionIdentifier } = this.data();
     if (this.subPage() !== 'calendar' || !competitionIdentifier) return;
     const { fixtures, results } = await this.competitions.matches(competitionIdentifier);
-    this.matches.set([...fixtures, ...results]);
+    this.matches.set([fixtures, results]);
   }
 
   override title(): string {
