@@ -216,6 +216,8 @@ export class ManageKestroPage {
     loader: ({ params }) => this.posters.drawCode(params),
   });
 
+  private wasOpen = false;
+
   protected readonly doPdf = new Task(async () => {
     const [venue, code] = [this.venue(), this.code.value()];
     if (!venue || !code) return;
@@ -235,6 +237,9 @@ export class ManageKestroPage {
 
   ionViewWillEnter(): void {
     this.actions.record('viewedKestro');
+    // Others have come meanwhile.
+    if (this.wasOpen) this.refresh();
+    this.wasOpen = true;
   }
 
   protected async back(): Promise<void> {

@@ -56,8 +56,11 @@ export class ShirtEditorService {
     const edited = (this.table.allMembers() ?? []).filter(({ userAccountId }) =>
       this.typed().has(userAccountId),
     );
+    // Whoever has gone from the table has no row to be tried again.
+    const ids = new Set(edited.map(({ userAccountId }) => userAccountId));
+    this.typed.update((typed) => new Map([...typed].filter(([id]) => ids.has(id))));
     const work = async () => {
-      for (const member of edited) if (!(await this.save(member, mode))) return;
+      for (const member of edited) await this.save(member, mode);
     };
     await this.loader.withLoader(work, PATIENCE, { message: `membersCenter.shirts.saving.${mode}` });
     if (!this.typed().size) this.mode.set(undefined);
@@ -82,10 +85,9 @@ export class ShirtEditorService {
     return String((position && position[field]) || '');
   }
 
-  private async save(known: Contact, mode: ShirtField): Promise<boolean> {
-    // Somebody may have changed the other of the two meanwhile.
-    const [member] = await this.book.getMissingContact(known.userAccountId, true);
-    if (!member) return false;
+  private async save(known: Contact, mode: ShirtField): Promise<void> {
+    // Somebody may have changed the other of the two meanwhile. Of who has left the club the server says so below.
+    const member = (await this.book.readContact(known.userAccountId)) ?? known;
     const { userAccountId, address } = member;
     const value = (field: ShirtField) =>
       field === mode ? (this.typed().get(userAccountId) ?? '') : this.known(member, field);
@@ -96,8 +98,7 @@ export class ShirtEditorService {
       targetUserAccountId: userAccountId,
       updateFields: { address: { position: JSON.stringify(position) } },
     });
-    if (!saved) return false;
+    if (!saved) return;
     this.typed.update((typed) => new Map([...typed].filter(([id]) => id !== userAccountId)));
-    return true;
   }
 }

@@ -1,0 +1,44 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { Contact } from '@common/wire/contacts';
+import { expect, it, vi } from 'vitest';
+import { MembersTableService } from './members-table.service';
+import { ShirtEditorService } from './shirt-editor.service';
+
+const member = (userAccountId: number) =>
+  ({ userAccountId, address: { addressId: userAccountId, addressBookId: 1 } }) as Contact;
+
+it('saves the others when one has left the club, whose number stays to be seen', async () => {
+  const members = [1, 2, 3].map(member);
+  const saved: number[] = [];
+  const updateProfileFields = vi.fn(async ({ targetUserAccountId: id }: { targetUserAccountId: number }) => {
+    if (id === 1) return false;
+    saved.push(id);
+    return [member(id)];
+  });
+  const readContact = async (id: number) => (id === 1 ? undefined : member(id));
+  TestBed.configureTestingModule({
+    providers: [
+      ShirtEditorService,
+      { provide: AddressBookService, useValue: { readContact, updateProfileFields } },
+      { provide: AlertsService, useValue: { ask: async () => 'shirtNo' } },
+      { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
+      { provide: LanguageService, useValue: {} },
+      { provide: ToastService, useValue: {} },
+      {
+        provide: MembersTableService,
+        useValue: { allMembers: () => members, fieldsOf: () => () => ({ position: undefined }) },
+      },
+    ],
+  });
+  const editor = TestBed.inject(ShirtEditorService);
+  await editor.editShirtNumbers();
+  for (const one of [...members, member(4)]) editor.type(one, '7');
+  await editor.saveShirtNumbers.run();
+  expect(saved).toEqual([2, 3]);
+  expect([editor.mode(), editor.membersChanges()]).toEqual(['shirtNo', 1]);
+});
