@@ -8,7 +8,7 @@ import {
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
-import { guardPage } from '@app/platform/data/reload';
+import { guardScreen } from '@app/platform/data/reload';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -68,7 +68,7 @@ export class AttachmentPickerService {
   private readonly transfers = new Map<string, Transfer>();
 
   constructor() {
-    guardPage(() => this.pendingFiles.value.some(isOnlyHere));
+    guardScreen(() => this.pendingFiles.value.some(isOnlyHere));
   }
 
   /** Adds the files of a file input, or those that were dropped. What isn't taken is named in an alert. */

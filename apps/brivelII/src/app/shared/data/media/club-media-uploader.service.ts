@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { NetworkService } from '@app/platform/data/network.service';
-import { guardPage } from '@app/platform/data/reload';
+import { guardScreen } from '@app/platform/data/reload';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -65,7 +65,7 @@ export class ClubMediaUploaderService {
         skip(1),
       )
       .subscribe(() => this.forgetOthers());
-    guardPage(() => this.uploads.value.some(({ filePath }) => !filePath || !account.rememberMe));
+    guardScreen(() => this.uploads.value.some(({ filePath }) => !filePath || !account.rememberMe));
     this.broughtBack = new Promise((resolve) => {
       this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.look().finally(resolve));
     });
