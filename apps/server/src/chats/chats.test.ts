@@ -89,18 +89,22 @@ it('shows who joins only what is written from then on, and who leaves nothing mo
   expect(await ask('Wren Ito', 'sendMessage', { ...said, ...key })).toContain('no longer');
 });
 
-it('lets who sent a photo send it on, which names it only', async () => {
+it('lets who sent a photo send it on, which names it only, also in a copy by mail', async () => {
   const { ask, chat, world } = server();
   const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'mud.png', objectData: {} };
   const { sketch, awsDirectoryKey } = await ask('Noor Haddad', 'setUpAwsSketch', photo);
   const named = { contentType: 'CustomPractice', contentId: sketch.customPracticeId };
   const send = (title: string, attachment: object) =>
-    ask('Noor Haddad', 'sendMessage', { ...said, ...chat(title).key, attachments: [attachment] });
+    ask('Noor Haddad', 'sendMessage', {
+      ...{ ...said, ...chat(title).key, attachments: [attachment] },
+      emailUserAccountIds: [world.personNamed('Wren Ito').userAccountId],
+    });
   const externalFilePath = `${awsDirectoryKey}/mud.png`;
   storageOf(world).save(externalFilePath, photo.mimeType, Buffer.from('mud'));
   await send('Tour committee', { ...named, sketchData: { ...sketch, externalFilePath } });
   const { attachments } = await send('Quiz and curry night', named);
   expect(attachments).toMatchObject([named]);
+  expect(world.outbox.letters.at(-1)?.text).toContain('- mud');
 });
 
 it('hides a deleted message from all but its sender and administrators', async () => {
@@ -309,7 +313,12 @@ it('keeps the newer answer to a poll when an older one comes late from a phone w
 it('keeps what went to some people out of the club’s news, and mails a copy to who answers for a child', async () => {
   const { ask, world } = server();
   const ids = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
-  const to = { ...said, message: 'For you two', conversationHash: 'broadcast', broadcast: true };
+  const to = {
+    ...said,
+    message: 'For you two\nAnd nobody else',
+    conversationHash: 'broadcast',
+    broadcast: true,
+  };
   const list = { userAccountIds: ids, listName: 'Helpers', copyViaEmail: true };
   const [team, other] = world.teamsOf('saltmarsh').map(({ teamId }) => teamId);
   const { conversationId } = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
@@ -327,6 +336,7 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   const again = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, userAccountIds: ids });
   expect(chatsOf(world).all.get(again.conversationId)?.members).toHaveLength(1);
   const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));
+  expect(mails[0]?.text).toMatch(/^For you two\nAnd nobody else$/m);
   expect(mails.map(({ to: address }) => address).sort()).toEqual(['noor@club.example', 'wren@club.example']);
 });
 

@@ -5,14 +5,24 @@ interface Message extends Addressed {
   text: string;
 }
 
+interface Copy extends Message {
+  /** What the files are called that came along; they are in the app. */
+  files: string[];
+}
+
 /** Whom it speaks to, and for which club, as chats show it. */
 const filled = ({ text, name, club }: Message) =>
   text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, field) => (field === 'clubName' ? club : name));
 
+const withFiles = (title: string, copy: Copy) =>
+  [filled(copy), copy.files.length && [title, ...copy.files.map((name) => `- ${name}`)].join('\n')]
+    .filter(Boolean)
+    .join('\n\n');
+
 /** A chat's message that goes out by mail as well. */
-export const copyLetter: Letter<Message> = {
-  en: (message) => ({ subject: `Message from ${message.from}`, text: filled(message) }),
-  es: (message) => ({ subject: `Mensaje de ${message.from}`, text: filled(message) }),
+export const copyLetter: Letter<Copy> = {
+  en: (copy) => ({ subject: `Message from ${copy.from}`, text: withFiles('Attachments, in the app:', copy) }),
+  es: (copy) => ({ subject: `Mensaje de ${copy.from}`, text: withFiles('Adjuntos, en la app:', copy) }),
 };
 
 /** To the administrators. */

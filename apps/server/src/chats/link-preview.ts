@@ -16,6 +16,7 @@ export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
     title: meta('og:title') || decode(/<title[^>]*>([^<]*)/i.exec(page)?.[1]) || address.hostname,
     description: meta('og:description') || meta('description'),
     image: /^https:/.test(meta('og:image')) ? meta('og:image') : '',
+    video: meta('og:video:secure_url') || meta('og:video:url') || meta('og:video'),
   };
 }
 

@@ -69,7 +69,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const sent = post(message, session);
     const { chat } = reading(message, session);
     const there = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
-    mailCopies(session, there.filter(anyOf(emailUserAccountIds)), message.message);
+    mailCopies(session, there.filter(anyOf(emailUserAccountIds)), { ...message, ...sent });
     return sent;
   }),
   sendMessageMkII: allow(
@@ -261,15 +261,28 @@ function postToEach(
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
-  if (copyViaEmail) mailCopies(session, willing, written.message);
+  if (copyViaEmail) mailCopies(session, willing, written);
   if (!record) return sent[0] as SentMessage;
   const own = chats.showMessage(access.chat as Chat, record, userId);
   session.push('sendMessage', own, [userId]);
   return { ...(sent[0] as SentMessage), ...own };
 }
 
-function mailCopies(session: Session, userIds: readonly number[], message = ''): void {
-  const copy = { from: asName(session.user.firstName), text: markupToText(message) };
+function mailCopies(
+  session: Session,
+  userIds: readonly number[],
+  { message = '', attachments = [] }: Partial<Pick<NewMessage, 'message' | 'attachments'>>,
+): void {
+  const { sketches, sessions } = chatsOf(session.world);
+  const files = attachments.map(({ contentType, contentId }) =>
+    (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
+  );
+  const copy = {
+    from: asName(session.user.firstName),
+    // People type their lines as they are.
+    text: markupToText(message.replaceAll('\n', '<br>')),
+    files: files.flatMap((file) => file?.title || []),
+  };
   writeTo(session, userIds, copyLetter, copy, { unless: 'stopBrivelNewMessageTimestamp' });
 }
 

@@ -2,7 +2,7 @@ import type { Unseen } from '@common/sight';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { door } from '../doors';
 import type { Session } from '../handlers';
-import { areaState, type Member } from '../world';
+import { areaState, type Member, type World } from '../world';
 import { demoFeed } from './demo-feed';
 
 export interface Entry {
@@ -66,6 +66,13 @@ function withoutHidden(
 
 const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }: NewsfeedComment) =>
   !deletorDate && !!(flaggedAdvertisement || flaggedInappropriate);
+
+/** Whether a post shows a picture of the page to which it links. */
+export function isInPost(world: World, address: string): boolean {
+  return [...feedOf(world).values()].some(({ post: { deleted, linkData } }) =>
+    linkData?.allMetaData?.ogImage?.some(({ url }) => deleted < 0 && url === address),
+  );
+}
 
 export type Reader = Pick<Member, 'userAccountId' | 'administrator'>;
 

@@ -2,6 +2,7 @@ import type { ResourceTag } from '@common/wire/media';
 import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { mediaOf } from '../shared/media';
+import { storageOf } from '../shared/storage';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 
@@ -72,6 +73,21 @@ it('shows a discussion to who takes part, and to administrators only while there
   await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('gone');
   await ask('Wren Ito', 'flagCommentInappropriate', complaint);
   expect([await reads('Bo Li'), await reads(administrator)]).toEqual([0, 1]);
+});
+
+it('says where the film of a post lies', async () => {
+  const { world, ask } = setUp();
+  const film = { mimeType: 'video/mp4', fileSize: 9, fileName: 'cup.mp4', objectData: {} };
+  const { sketch, awsDirectoryKey } = await ask(administrator, 'setUpAwsSketch', film as never);
+  const { customPracticeId } = sketch!;
+  const externalFilePath = `${awsDirectoryKey}/cup.mp4`;
+  storageOf(world).save(externalFilePath, film.mimeType, Buffer.from('cup'));
+  const saved = { customPracticeId, externalFilePath, title: 'Cup', objectData: {} };
+  await ask(administrator, 'sketchSaveExternalFilePath', saved as never);
+  const postItems = [{ caption: '', customPracticeId, link: '' }];
+  await ask(administrator, 'createNewsfeedPost', { postItems, multiPostCaption: '' } as never);
+  const { URLs } = await ask('Noor Haddad', 'getEmbeddableTempUrl', { customPracticeId } as never);
+  expect(URLs.expiringUrl).toBe(`storage/${externalFilePath}`);
 });
 
 it('puts nothing into a post but what its author may say and show', async () => {

@@ -1,3 +1,4 @@
+import { CloseWithOwnerDirective } from '@app/shared/close-with-owner.directive';
 import { FieldNameDirective } from '@app/shared/field-name.directive';
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
 import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
@@ -103,6 +104,7 @@ export const ionic = [
   IonPickerColumn,
   IonPickerColumnOption,
   IonPopover,
+  CloseWithOwnerDirective,
   IonProgressBar,
   IonRadio,
   IonRadioGroup,

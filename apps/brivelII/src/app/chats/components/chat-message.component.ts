@@ -23,6 +23,7 @@ import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { isDeletedMessage, isInConversation, mayWriteIn } from '@common/conversations';
+import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import {
   POLL_TIME_MESSAGE,
@@ -384,7 +385,8 @@ export class ChatMessageComponent {
     event.stopPropagation();
     if (!sketchData) return;
     const { externalFilePath, imageSource = '', title = '' } = sketchData;
-    const film = { source: mediaAddress(externalFilePath), poster: mediaAddress(imageSource), title };
+    const source = `${Environment.mediaStorage}/${externalFilePath}`;
+    const film = { source, poster: mediaAddress(imageSource), title };
     await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
   }
 

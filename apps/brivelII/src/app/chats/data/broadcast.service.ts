@@ -12,6 +12,7 @@ import type { BroadcastList, ConversationMessage, SentMessage } from '@common/wi
 import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
+import { replaceItalicsIfNotUrlOrEmail, typedText } from './message-text';
 import { isChat, isLabel, type Recipient } from './recipients';
 
 const TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
@@ -123,9 +124,9 @@ export class BroadcastService {
     const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
     const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
     const attached = items && `<p><strong>Attachments:</strong></p><ul>${items}</ul>`;
-    const written = escapeMarkup(text)
+    const written = replaceItalicsIfNotUrlOrEmail(typedText(text))
       .replaceAll('\n', '<br>')
-      .replace('!{firstName}', () => escapeMarkup(firstName));
+      .replaceAll('!{firstName}', (field) => escapeMarkup(firstName) || field);
     const sender = this.user.getCurrentUser();
     const html = body
       .replace('!message', () => written + attached)

@@ -190,13 +190,12 @@ export class ChatUtilsService {
     return conversations.map((conversation) => this.injectLatestMessage(conversation));
   }
 
-  /** What the page says of itself to which a text links, or false. */
-  async getUrlScrape(text: string): Promise<LinkPreview | false> {
+  /** What the page says of itself to which a text links, or false. Why not, the person is told, unless it is `quiet`. */
+  async getUrlScrape(text: string, quiet = false): Promise<LinkPreview | false> {
     if (text.includes('@') || !link.test(text)) return false;
-    return told(
-      this.toasts,
-      this.wss.request('scrapeUrl', { scrapeUrl: text, scrapeUrlOutput: 'test2' }, { noDuplicates: true }),
-    );
+    const asked = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
+    const toasts = quiet ? { presentToast: async () => undefined } : this.toasts;
+    return told(toasts, this.wss.request('scrapeUrl', asked, { noDuplicates: true }));
   }
 
   /** The conversation with its status in a line; a while later, `callback` gets it without. */

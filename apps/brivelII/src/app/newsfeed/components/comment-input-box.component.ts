@@ -11,12 +11,12 @@ import { asksForTagging } from '../data/tagging';
   template: `
     <form (submit)="$event.preventDefault(); post()">
       <label>
-        <span class="hidden">{{ 'home.newsfeed.comment.write' | translate }}</span>
+        <span class="hidden">{{ label() | translate }}</span>
         <textarea
           #field
           rows="1"
           maxlength="2000"
-          [placeholder]="'home.newsfeed.comment.write' | translate"
+          [placeholder]="label() | translate"
           [value]="commentText()"
           (input)="commentText.set(field.value)"
           (focus)="focused.emit()"
@@ -80,6 +80,7 @@ import { asksForTagging } from '../data/tagging';
 export class CommentInputBoxComponent {
   private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
 
+  readonly label = input('home.newsfeed.comment.write');
   readonly sending = input(false);
   readonly postComment = output<string>();
   readonly focused = output<void>();

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -63,9 +63,10 @@ export class LinkPreviewComponent {
 
   protected readonly address = computed(() => outsideAddress(this.linkData().requestedUrl));
   protected readonly shown = computed(() => this.linkData().requestedUrl.replace(/^.*?:\/\//, ''));
-  protected readonly picture = computed(() =>
-    outsideAddress(this.linkData().allMetaData?.ogImage?.[0]?.url || 'x:'),
-  );
+  protected readonly picture = computed(() => {
+    const { url } = this.linkData().allMetaData?.ogImage?.[0] ?? {};
+    return url && outsideAddress(url) ? shownPicture(url) : undefined;
+  });
   protected readonly videoId = computed(() =>
     youtubeId(this.linkData().allMetaData?.ogVideo?.[0]?.url ?? ''),
   );

@@ -146,9 +146,7 @@ export class NewsfeedCardComponent {
   }
 
   protected async shareThis({ title, helpLink }: Reel): Promise<void> {
-    await this.share.shareWithOptions({
-      title,
-      url: helpLink || Environment.publicSite || Environment.webHost,
-    });
+    const { href } = new URL(helpLink || Environment.publicSite || '', Environment.webHost);
+    await this.share.shareWithOptions({ title, url: href });
   }
 }

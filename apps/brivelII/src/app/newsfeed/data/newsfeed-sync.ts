@@ -86,7 +86,7 @@ export abstract class NewsfeedSync {
   private readonly media = inject(ClubMediaService);
   private readonly dates = inject(DateTimeService);
   private readonly registration = inject(ClubRegisterService);
-  private readonly injector = inject(Injector);
+  protected readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
   private readonly isIdle =
     inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();

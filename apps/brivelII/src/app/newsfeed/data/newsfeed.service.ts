@@ -11,11 +11,12 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import type { NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import type { LinkData, NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, map } from 'rxjs';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type Change, changeComment, withAnswer } from './comments';
+import { linkDataFrom, linkIn } from './link-data';
 import { besideComments, exists, isMembersPost } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
 
@@ -26,6 +27,8 @@ interface Draft {
   caption: string;
 }
 
+/** A page that says nothing of itself by then is only named. */
+const PATIENCE = 4000;
 /** So far back a post is looked for. */
 const OLDER_PAGES = 10;
 
@@ -252,7 +255,10 @@ export class NewsfeedService extends NewsfeedSync {
   ): Promise<'success' | false> {
     const sentLocal = Date.now();
     try {
-      const files = await this.files.newsFeedAttachmentChecker(club, sentLocal);
+      const [files, linkData] = await Promise.all([
+        this.files.newsFeedAttachmentChecker(club, sentLocal),
+        this.linkDataOf(post.postItems[0]?.caption ?? ''),
+      ]);
       const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
       const [text, ...others] = post.postItems;
       // The first picture carries the text.
@@ -260,7 +266,7 @@ export class NewsfeedService extends NewsfeedSync {
       const postItems = items.length
         ? items.map((item, at) => (at ? item : { ...item, caption: text?.caption ?? '' }))
         : post.postItems;
-      const ready = { ...post, postItems, sentLocal };
+      const ready = { ...post, postItems, linkData, sentLocal };
       delete ready.user;
       uploaded(ready);
       const { newsfeedPost } = await this.wss.request('createNewsfeedPost', ready);
@@ -272,6 +278,19 @@ export class NewsfeedService extends NewsfeedSync {
     }
     this.actions.record('postedOnNewsfeed');
     return 'success';
+  }
+
+  /** What the first page to which a text links says of itself. No post waits long for it. */
+  async linkDataOf(text: string): Promise<LinkData | undefined> {
+    const address = linkIn(text);
+    if (!address) return undefined;
+    const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
+    const asked = this.injector.get(ChatUtilsService).getUrlScrape(address, true);
+    const found = await Promise.race([
+      asked,
+      new Promise<false>((late) => setTimeout(late, PATIENCE, false)),
+    ]);
+    return found ? linkDataFrom(found) : undefined;
   }
 
   /** Tells the club's officers what is wrong with a post. */

@@ -62,6 +62,7 @@ export class ShareToNewsfeedService {
       brivelPost: false,
       multiPostCaption: '',
       postItems: [{ caption, customPracticeId: -1, link: '' }],
+      linkData: await this.feed.linkDataOf(caption),
     });
     return newsfeedPost;
   }

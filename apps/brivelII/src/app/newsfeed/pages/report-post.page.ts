@@ -77,7 +77,11 @@ import { officersFor } from '../data/officers';
     </ion-content>
     <ion-footer>
       @if (chosen().size) {
-        <comment-input-box [sending]="sending.running()" (postComment)="sending.run($event)" />
+        <comment-input-box
+          label="home.newsfeed.report.write"
+          [sending]="sending.running()"
+          (postComment)="sending.run($event)"
+        />
       } @else if (everybody() && !clubOfficers().length) {
         <p>
           {{ 'home.newsfeed.report.nobody' | translate }}

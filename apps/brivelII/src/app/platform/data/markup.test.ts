@@ -9,6 +9,11 @@ it('leaves the drawings of icons as they are', () => {
   }
 });
 
+it('leaves icons in the app’s own texts', () => {
+  const sent = '<ion-icon name="paper-plane"></ion-icon>';
+  expect(ownMarkup(sent)).toBe(sent);
+});
+
 it.each([
   `<svg onload="alert(1)"><path d="M0 0"/></svg>`,
   `<svg><script>alert(1)</script></svg>`,

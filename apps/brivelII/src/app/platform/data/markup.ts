@@ -155,6 +155,8 @@ export function ownMarkup(text: string): string {
   // Components keep their styles in front of all else.
   const clean = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },
+    // An icon in place of a text, as where something was sent.
+    ADD_TAGS: ['ion-icon'],
     ADD_ATTR: ['target'],
     FORCE_BODY: true,
   });
