@@ -588,7 +588,9 @@ export class UserAccountService {
     await this.logout(true, false);
     // Visitors check in at a venue as well.
     if (location.pathname.startsWith('/kestro')) return;
-    await this.navigation.navigateRoot(signedOutPage(this.platform), toLogIn);
+    const page = signedOutPage(this.platform);
+    // A widget has nobody who could log in there.
+    await this.navigation.navigateRoot(page, page.startsWith('/welcome') ? toLogIn : undefined);
   }
 
   private leave(): void {
