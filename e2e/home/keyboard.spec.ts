@@ -81,6 +81,8 @@ test('who moves and deletes entries of a list by keys goes on among them', async
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone would open its keyboard');
   await page.goto('/app/chats');
   await page.getByRole('button', { name: /^Under 12 Otters parents Team/ }).press('Enter');
+  // The focus is on its way into the chat.
+  await expect(page.locator('h1', { hasText: 'Under 12 Otters parents' })).toBeFocused();
   await page.getByRole('button', { name: 'Attach' }).press('Enter');
   await page.getByRole('button', { name: 'Create Poll' }).press('Enter');
   const poll = page.locator('ion-modal.show-modal');
