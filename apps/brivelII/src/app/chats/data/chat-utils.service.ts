@@ -13,8 +13,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { told } from '@app/session/data/told';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { wasThere } from '@common/conversations';
 import { firstKnown } from '@common/first-known';
@@ -194,8 +193,13 @@ export class ChatUtilsService {
   async getUrlScrape(text: string, quiet = false): Promise<LinkPreview | false> {
     if (text.includes('@') || !link.test(text)) return false;
     const asked = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
-    const toasts = quiet ? { presentToast: async () => undefined } : this.toasts;
-    return told(toasts, this.wss.request('scrapeUrl', asked, { noDuplicates: true }));
+    try {
+      return await this.wss.request('scrapeUrl', asked, { noDuplicates: true });
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (!quiet) void this.toasts.presentToast(error.message);
+      return false;
+    }
   }
 
   /** The conversation with its status in a line; a while later, `callback` gets it without. */

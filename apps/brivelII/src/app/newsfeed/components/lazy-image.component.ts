@@ -34,7 +34,10 @@ const SEEN = 0.5;
   imports: [ionic, TranslatePipe],
   templateUrl: './lazy-image.component.html',
   styleUrl: './lazy-image.component.css',
-  host: { '[class.portrait]': 'isPortrait()' },
+  host: {
+    '[class.portrait]': 'isPortrait()',
+    '[class.alone]': 'attachmentLength() === 1 && !isVideo()',
+  },
 })
 export class LazyImageComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;

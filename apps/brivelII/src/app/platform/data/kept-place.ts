@@ -13,6 +13,7 @@ const questions = ['ion-modal', 'ion-popover', 'ion-alert', 'ion-action-sheet'];
 const overlays = `${questions.join()}, ion-loading, ion-menu`;
 const frames = `${overlays}, ion-toast, .ion-page`;
 const controls = 'a[href], button, input, select, textarea, [tabindex]';
+const fields = 'input, textarea';
 
 /** Where the focus was: the control, what it lies in from the inside out, and of what it was a part. */
 interface Place {
@@ -147,7 +148,7 @@ export class KeptPlace {
     if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
     const next = isShown(last?.control) ? undefined : findNext(this.places);
     // A phone would cover half of it with its keyboard.
-    if (typesWithKeys() || !next?.matches('input, textarea')) next?.focus();
+    if (typesWithKeys() || !next?.matches(fields)) next?.focus();
   }
 
   private goTo(page: Element, start?: HTMLElement): void {
@@ -156,7 +157,10 @@ export class KeptPlace {
     // What led there may still be closing.
     if (!start || (overlay && !overlay.contains(page))) return;
     this.opened = undefined;
-    if (!isShown(activeElement) || !activeElement?.matches('input, textarea')) start.focus();
+    // Who uses a screen reader may have gone on meanwhile, without a key.
+    const isThere =
+      isShown(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));
+    if (!isThere) start.focus();
   }
 }
 
