@@ -181,6 +181,7 @@ export class World {
   origin = '';
 
   private readonly key: string;
+  private readonly start = Date.now();
   /** The clubs that were there at the start, with people and a past. */
   private readonly begun: ReadonlySet<string>;
   private readonly hashes = new Map<number, string>();
@@ -217,6 +218,15 @@ export class World {
 
   isDemo(club: string): boolean {
     return this.begun.has(club);
+  }
+
+  /** Whoever joined since the server started has done nothing in the club yet. */
+  hasPast({ joined }: Member): boolean {
+    return joined < this.start;
+  }
+
+  demoMembers(club: string): Member[] {
+    return this.members(club).filter((member) => this.hasPast(member));
   }
 
   /** The next id of a kind of record, from 1, so that a restart gives the demo data the same ids. */

@@ -32,7 +32,7 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
         riskAware: true,
       };
       const members = world
-        .members(club)
+        .demoMembers(club)
         .filter(({ roles }) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId)))
         .filter(() => dice.chance(0.35))
         .flatMap(({ userAccountId }): KeptRow[] => {

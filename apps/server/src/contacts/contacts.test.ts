@@ -2,7 +2,9 @@ import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
+import { calendarOf, eventsOf } from '../events/state';
 import type { File, PathRequest } from '../handlers';
+import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
 import { asking } from '../testing/asking';
 import { World } from '../world';
@@ -455,4 +457,20 @@ it('takes parents off a team with their last child there, and keeps what somebod
   });
   expect(before).toBeTruthy();
   expect(said()).toBe(before);
+});
+
+it('gives no past to who is invited before anybody has looked at answers, bills and events', async () => {
+  const { world, ask, otters: contactLabelId } = setUp();
+  const person = { firstName: 'Leo', lastName: 'Ruiz', email: 'leo@mail.example', emailUser: true };
+  const invited = await ask(administrator, 'inviteUser', { ...person, contactLabelId, clubRoleId: 1 });
+  const { userAccountId } = (invited as { contact: Contact }).contact;
+  const { answers } = questionsOf(world);
+  expect([...answers.values()].filter((answer) => answer.userAccountId === userAccountId)).toEqual([]);
+  expect(ledgerOf(world)('saltmarsh').live((bill) => bill.userAccountId === userAccountId)).toEqual([]);
+  const calendar = calendarOf(world, 'saltmarsh');
+  const places = [...eventsOf(world)('saltmarsh').values()].flatMap(
+    (event) => calendar.placesOf(event).get(userAccountId) ?? [],
+  );
+  expect(places.length).toBeGreaterThan(0);
+  expect(places.filter(({ responseType }) => responseType)).toEqual([]);
 });

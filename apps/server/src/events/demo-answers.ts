@@ -19,7 +19,11 @@ export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * d
 /** Who is invited and what they said: the same at every start. */
 export function demoPlaces(world: World, event: KeptEvent, members: Member[]): EventUser[] {
   const dice = new Dice(event.eventFixtureId * 31);
-  const places = members.map((member) => seen(answered(event, placeOf(event, member), dice)));
+  const places = members.flatMap((member) => {
+    const place = placeOf(event, member);
+    if (world.hasPast(member)) return seen(answered(event, place, dice));
+    return event.startDate < Date.now() ? [] : place;
+  });
   for (const place of places) if (place.player) Object.assign(place, castAnswer(world, event, place));
   if (isPicked(event)) pick(event, places);
   return places;

@@ -8,7 +8,7 @@ export const rewardsOf = areaState((world) => {
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
     if (!partnerData?.['brivelKindred']) continue;
     const dice = new Dice(dravoVoucherId);
-    for (const { userAccountId, waiting } of world.members(club)) {
+    for (const { userAccountId, waiting } of world.demoMembers(club)) {
       const { firstName, dob } = world.accounts.get(userAccountId) ?? {};
       // Noor has yet to hear of it.
       if (waiting || !dob || firstName === 'Noor' || !dice.chance(0.3)) continue;
@@ -43,7 +43,7 @@ export const ticketsOf = areaState((world) => {
   for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
     if (!partnerData?.['brivelLottery']) continue;
     const dice = new Dice(dravoVoucherId);
-    for (const { userAccountId, waiting, guardianIds } of world.members(club)) {
+    for (const { userAccountId, waiting, guardianIds } of world.demoMembers(club)) {
       if (waiting || guardianIds.length || !dice.chance(0.12)) continue;
       for (const month of [1, 2, 3]) {
         const ticket = { userAccountId, dravoVoucherId, gbpClubAmount: 2.5, rewardSource: 'LOTTERY' };

@@ -95,7 +95,7 @@ class Teller {
   /** From members who are drawn for it, each with one. */
   private reactions(newsfeedPostId: number, author: number, counts: Record<number, number>): UserReaction[] {
     const people = this.world
-      .members(this.club)
+      .demoMembers(this.club)
       .filter(({ waiting, userAccountId }) => !waiting && userAccountId !== author)
       .map(({ userAccountId }) => ({ userAccountId, place: this.dice.roll() }))
       .sort((one, other) => one.place - other.place);

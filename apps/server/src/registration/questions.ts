@@ -208,7 +208,7 @@ export const questionsOf = areaState((world: World): Registration => {
     };
     const asked = demo.map(({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {
       const added = ownQuestion(question, { ageGroup, required, orderIndex });
-      for (const member of world.members(club)) {
+      for (const member of world.demoMembers(club)) {
         const { userAccountId, addressId, joined } = member;
         const isSilent = world.accounts.get(userAccountId)?.firstName === answersNothing;
         const given = !isSilent && answer(new Dice(addressId * 50 + orderIndex), member);

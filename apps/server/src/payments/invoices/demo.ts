@@ -21,7 +21,7 @@ export function demoInvoices(world: World, club: string): KeptInvoice[] {
   if (!season || !shop.products.size) return [];
   const products = shop.of(season.clubSeasonId);
   const find = (title: string) => products.find((product) => product.title === title);
-  const members = world.members(club).filter(({ waiting, roles }) => !waiting && roles.length);
+  const members = world.demoMembers(club).filter(({ waiting, roles }) => !waiting && roles.length);
   const [adult, junior] = [find('Adult membership'), find('Junior membership')];
   for (const member of members.filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer))) {
     const isJunior = !!member.guardianIds.length;

@@ -10,7 +10,7 @@ import { type Reader, readersOf, Wording } from '../../letters';
 import { isForMember, isOpen, type KeptInvoice, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
 import { mayAsk, maySee } from './rights';
-import { whatFor } from './telling';
+import { linkToPay, whatFor } from './telling';
 
 type Mail = Fields<TemplateMail>;
 type Write = (reader: Reader) => boolean;
@@ -69,7 +69,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
         total: wording.money(sumOf(asked.map(amountDue)), first.currency),
       }),
       isPaidHere: asked.some((invoice) => isPaidHere(invoice, clubRecord)),
-      link: `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`,
+      link: linkToPay(session),
     };
     return (reader) => reader.write(dueLetter, due);
   },

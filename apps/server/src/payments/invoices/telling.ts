@@ -30,7 +30,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
     instalments: invoices.length,
     due: wording.day(first.paymentDueTimestamp),
     isPaidHere: isPaidHere(first, clubRecord),
-    link: `${world.origin}/app/payments`,
+    link: linkToPay(session),
   };
   const stripeInvoice = { amount: amountDue(first), currency: first.currency, paidTimestamp: -1 };
   for (const reader of readersOf(session, [payer.userAccountId])) {
@@ -39,6 +39,10 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
     reader.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
   }
 }
+
+/** Into this club, whichever the reader opened last. */
+export const linkToPay = ({ world, club }: Session): string =>
+  `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;
 
 export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =>
   invoiceProducts.map(({ title }) => title).join(', ') || description;
