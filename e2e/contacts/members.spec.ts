@@ -117,12 +117,18 @@ test.describe('an administrator', () => {
     await page.getByLabel('First name').fill('Ida');
     await page.getByLabel('Last name').fill('Berg');
     await page.getByLabel('Or an email address').fill('ida@mail.example');
-    const invite = page.getByRole('button', { name: 'Invite 1 person' });
-    await invite.click();
+    await page.getByRole('button', { name: 'Invite 1 person' }).click();
     await expect(page.getByText('Not now, please')).toBeVisible();
     await expect(page.getByRole('checkbox', { name: /Ida Berg/ })).toBeChecked();
-    await invite.click();
+    // A sister with the same address is told where she stands, and not asked about again.
+    await page.getByLabel('First name').fill('Noa');
+    await page.getByLabel('Last name').fill('Berg');
+    await page.getByLabel('Or an email address').fill('ida@mail.example');
+    await page.getByRole('button', { name: 'Invite 2 people' }).click();
     await expect(page.getByText(/Invitation sent to Ida Berg/)).toBeVisible();
+    await expect(page.getByRole('alert')).toContainText('Ida Berg is a member with this email address');
+    await expect(page.getByRole('checkbox', { name: /Noa Berg/ })).not.toBeChecked();
+    await page.locator('app-invite-phone-contacts').getByRole('button', { name: 'Close' }).click();
     await expect(page.locator('app-invite-phone-contacts')).toHaveCount(0);
   });
 });

@@ -11,6 +11,8 @@ export interface PhoneContact {
   /** Of who was typed in, where there is no number. */
   email: string;
   selected: boolean;
+  /** Why they could not be invited. */
+  refusal?: string;
 }
 
 /** People of the device's address book, with the first of their numbers that can be dialled from the club. */

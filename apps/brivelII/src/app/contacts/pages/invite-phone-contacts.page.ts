@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -14,6 +14,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { deviceContacts } from '../contacts.screens';
@@ -45,6 +46,7 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
 
   protected readonly country = this.book.currentClub.countryCode;
   protected readonly canRead = this.device.canRead;
+  private readonly content = viewChild(IonContent);
   protected readonly people = signal<PhoneContact[]>([]);
   protected readonly chosen = computed(() => this.people().filter(({ selected }) => selected));
 
@@ -73,25 +75,32 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     // Nobody comes onto a team that wasn't named.
     const label = this.contactLabel() || !entrance?.displayTeam ? entrance : undefined;
     const player = await this.roles.playerRole();
-    const news = new Set<string>();
+    const sent: string[] = [];
+    const others: string[] = [];
     await this.progress.each('contacts.adding', this.chosen(), async (person) => {
       const { firstName, lastName, email, number } = person;
+      const said = { message: '', header: '' };
       const contact = await this.book.inviteUser(
         { firstName, lastName, email, ...(number && { mobileNumber: number }) },
         label?.contactLabelId ?? -1,
         player?.clubRoleId ?? -1,
-        (message, header) => news.add([header, message].filter(Boolean).join(': ')),
+        (message, header) => Object.assign(said, { message, header }),
       );
-      if (!contact) return;
+      const text = said.message || said.header;
+      // Who is refused by name would be so again.
+      if (!contact) return this.change(person, { refusal: text, selected: !said.header });
       this.added.push(contact);
+      (contact.address.invitationDateTimestamp > 0 ? sent : others).push(text);
       this.people.update((people) => people.filter((other) => other !== person));
     });
     // One word for all of them: the next toast would cover it.
-    const [first = '', ...others] = news;
-    if (others.length) void this.toasts.presentToastWithOptions([...news].join('. '));
-    else if (first) void this.toasts.presentToast(first);
+    const count = sent.length;
+    const done = count > 1 ? [this.language.text('addMember.sent', { count })] : sent;
+    if (count || others.length) void this.toasts.presentToast([...done, ...others].join('. '));
+    if (this.people().some(({ refusal }) => refusal)) void this.content()?.scrollToTop(200);
     // Who could not be invited stays on the list, for another try, and who is half typed in stays in the form.
-    if (!this.chosen().length && !this.form.dirty) await this.close(this.added);
+    const isLeft = this.people().some(({ selected, refusal }) => selected || refusal);
+    if (!isLeft && !this.form.dirty) await this.close(this.added);
   });
 
   /** A list that took a while to write isn't lost by a slip of the thumb. */
@@ -136,6 +145,10 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
   }
 
   protected checkSelected(person: PhoneContact, selected: boolean): void {
-    this.people.update((people) => people.map((one) => (one === person ? { ...one, selected } : one)));
+    this.change(person, { selected });
+  }
+
+  private change(person: PhoneContact, change: Partial<PhoneContact>): void {
+    this.people.update((people) => people.map((one) => (one === person ? { ...one, ...change } : one)));
   }
 }
