@@ -1,6 +1,7 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { linkFor } from '../../apps/server/src/passes';
 import { expect, test } from '../journey';
+import { codeTo } from '../sign-in';
 
 const reversed = (text: string | number) => [...String(text)].reverse().join('');
 const late = { timeout: 40_000 };
@@ -85,6 +86,8 @@ test('the letters of a club lead its members to their form, and to the question 
     const letter = world.outbox.letters.filter(({ to }) => to === world.accounts.get(userAccountId)?.email);
     return /http\S+/.exec(letter.at(-1)?.text ?? '')?.[0] ?? '';
   };
+  await page.goto(await linkIn(false));
+  await expect(page).toHaveURL(/registrationForm\/membership/, late);
   await page.goto(await linkIn(true));
   const question = page.locator('app-season-opt-in-modal');
   await expect(question).toBeVisible(late);
@@ -95,8 +98,16 @@ test('the letters of a club lead its members to their form, and to the question 
   expect(directoryOf(world).addresses.get(reader.addressId)?.requireOptInSeasonId).toBe(season);
   // The link opens nothing else.
   await expect(page.getByRole('heading', { name: 'Thank you!' })).toBeVisible();
-  await page.goto(await linkIn(false));
-  await expect(page).toHaveURL(/registrationForm\/membership/, late);
+  // Whichever club they were in last, they come from this one.
+  const { email } = world.accounts.get(userAccountId)!;
+  expect(world.clubsOf(userAccountId).length).toBeGreaterThan(1);
+  await page.getByRole('button', { name: 'Log in', exact: true }).click();
+  await page.getByLabel('Email').fill(email);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(codeTo(server, email));
+  await expect(page.locator('.band').first()).toContainText('Brannoc', late);
 });
 
 test.describe('on the device of somebody else', () => {

@@ -46,8 +46,11 @@ export class AppErrorHandler extends ErrorHandler {
     const toasts = this.injector.get(LibToastService);
     if (await isUpdated(message).catch(() => false)) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
-      if (role === 'cancel' && wanted.from === location.href) location.assign(wanted.url);
-      else if (role === 'cancel') location.reload();
+      if (role === 'cancel') {
+        if (wanted.from === location.href) history.pushState({}, '', wanted.url);
+        // Only over a reload does the tab keep who has just joined, and what was typed.
+        location.reload();
+      }
       this.telling = false;
     } else {
       setTimeout(() => (this.telling = false), TOLD);
