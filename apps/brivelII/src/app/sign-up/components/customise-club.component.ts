@@ -1,6 +1,8 @@
 import { Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColourScanService } from '@app/settings/data/colour-scan.service';
 import { brandingColours } from '@app/settings/settings.screens';
@@ -37,6 +39,10 @@ export class CustomiseClubComponent {
   protected readonly palette = palette;
   protected readonly canScan = 'mediaDevices' in navigator;
   protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
+  protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
 
   protected choosePalette(index: number): void {
     const colours = palette[index];
