@@ -4,13 +4,15 @@ test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
 const match = /Women’s 2nds.*Hillside Rovers/;
 
-test('who is picked finds herself in the team', async ({ page, pageOf }) => {
+test('who is picked finds herself in the team', async ({ page, pageOf, server }) => {
   // Two people's apps start.
   test.slow();
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page.goto('/app/events'), player.goto('/app/events')]);
   for (const calendar of [page, player]) await calendar.getByRole('link', { name: match }).first().click();
   await expect(player.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
+  // What told them of the match is read now.
+  await expect.poll(() => server.received('setViewedNotifications').length).toBeGreaterThan(0);
 
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
   await page.getByRole('button', { name: 'Select Noor', exact: true }).click();

@@ -15,6 +15,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { hasPage } from '@app/home/data/tabs';
+import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
@@ -103,6 +104,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly view = inject(EventViewService);
   protected readonly actions = inject(OpenEventActionsService);
   private readonly events = inject(EventFixtureService);
+  private readonly notifications = inject(NotificationService);
   private readonly competitions = inject(CompetitionsService);
   private readonly fees = inject(EventFeesService);
   private readonly leagues = inject(PlayCricketService);
@@ -259,6 +261,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
 
   private readonly isInView = signal(false);
+  private readonly newsIsHere = toSignal(this.notifications.notificationsReady);
   private readonly visits = signal(0);
   /** The league of a match is asked once a visit, when it is time to. */
   private readonly linked = computed(() => {
@@ -289,6 +292,13 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     effect(() => void this.kestroCheckIn()?.checkLogins());
     effect(() => {
       if (this.isInView() && this.view.isGone()) void this.toasts.presentToast('event.deleted');
+    });
+    effect(() => {
+      // Some of the news about it may come later than the event.
+      this.newsIsHere();
+      const { eventFixtureId } = (this.isInView() && this.view.event()) || {};
+      if (eventFixtureId)
+        untracked(() => void this.notifications.markEventNotificationAsRead(eventFixtureId));
     });
     effect(() => {
       const event = this.linked() && untracked(this.view.event);

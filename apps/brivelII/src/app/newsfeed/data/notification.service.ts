@@ -188,6 +188,7 @@ export class NotificationService {
 
   /** Whoever opens an event needs no more telling of it. */
   async markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
+    await this.stored.load();
     const about = this.stored.unread.filter(
       ({ contentType, eventFixtures }) =>
         contentType === 'EventFixture' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
