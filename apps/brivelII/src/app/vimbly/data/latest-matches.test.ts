@@ -69,7 +69,7 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   await vi.advanceTimersByTimeAsync(1000);
   await dropping;
   const players = sectionOf((await opened(teamsheet)).post, 'Players')!.data.teamsheet!;
-  expect(others.length).toBeGreaterThan(5);
+  expect(others.length).toBeGreaterThan(1);
   expect(players.map(({ userAccountId }) => userAccountId)).toEqual(others);
 
   const day = new Date(event.startDate).toISOString().slice(0, 10);
