@@ -35,7 +35,10 @@ const ended = new WeakMap<StoreWorkerAdapterService, () => void>();
  * For tests of services: signs somebody in, by name, to the local server in this process. With the `store`
  * of an earlier call, the app was started again on the same device.
  */
-export async function signIn(name: string, { world = new World({ alwaysThursday: true }), store }: Options = {}) {
+export async function signIn(
+  name: string,
+  { world = new World({ alwaysThursday: true }), store }: Options = {},
+) {
   const account = world.personNamed(name);
   const { userAccountId } = account;
   const answering = new Answering(world);
