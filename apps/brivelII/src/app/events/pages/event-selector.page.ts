@@ -2,6 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
+import { RightsService } from '@app/session/data/rights.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -59,6 +60,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly book = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly navigation = inject(NavController);
+  private readonly rights = inject(RightsService).rights;
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly reports = inject(EventReportService);
@@ -72,10 +74,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
     const now = Date.now();
     return this.calendar()
       ?.filter(
-        (event) =>
-          event.contactLabelIds.includes(this.myTeam().contactLabelId) &&
-          !isCancelled(event) &&
-          isFitting(event, this.purpose(), now),
+        (event) => this.isOfTeam(event) && !isCancelled(event) && isFitting(event, this.purpose(), now),
       )
       .sort((a, b) => Math.abs(a.startDate - now) - Math.abs(b.startDate - now));
   });
@@ -99,6 +98,13 @@ export class EventSelectorComponent extends ModalScreen<void> {
   protected async goToCalendar(): Promise<void> {
     await this.close();
     await this.navigation.navigateRoot('/app/events');
+  }
+
+  /** What is for the whole club is up to who runs it. */
+  private isOfTeam({ contactLabelIds }: EventFixture): boolean {
+    return contactLabelIds.length
+      ? contactLabelIds.includes(this.myTeam().contactLabelId)
+      : this.rights().clubAdmin;
   }
 
   /** One of those who played, or else of all who were invited. */

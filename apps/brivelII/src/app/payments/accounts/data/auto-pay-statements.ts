@@ -7,7 +7,7 @@ import type { AutoPayDisputesSummary, AutoPayStatement, DisputeData } from '@com
 import type { Invoice } from '@common/wire/payments/invoices';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
-import { hasFailed } from './statements';
+import { hasFailed, hasOpenLines } from './statements';
 
 /** For which invoices a member objects; "another" for a reason that none of them is. */
 export type DisputeIds = number[] | ['another'];
@@ -113,7 +113,7 @@ export abstract class AutoPayStatements {
       if (this.clubs.getCurrentClub().club !== club) return;
       const disputed = disputes.filter(({ resolved }) => resolved <= 0).length;
       const failedOnes = failures.filter(hasFailed);
-      const failed = failedOnes.filter(({ stripeInvoices }) => stripeInvoices.length).length;
+      const failed = failedOnes.filter(hasOpenLines).length;
       const has = { hasFailed: failedOnes.length > 0, hasDisputed: disputed > 0 };
       this.summary.next({ disputed, failed, ...has, count: disputed + failed, lastUpdated: Date.now() });
     } catch (error) {

@@ -2,7 +2,7 @@ import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { invoiceName, sortDisputed } from './statements';
+import { hasOpenLines, invoiceName, sortDisputed } from './statements';
 
 it.each([
   [ProductType.Merchandise, 'Club Hoodie Fixed', 'Club Hoodie'],
@@ -28,4 +28,12 @@ it('shows what a member objects to first', () => {
   const statement = { disputeData: { message: '', stripeInvoiceIds: [5] } } as unknown as AutoPayStatement;
   const sorted = sortDisputed([line(7, 1), line(3), line(5)], statement);
   expect(sorted.map(({ stripeInvoiceId }) => stripeInvoiceId)).toEqual([5, 3, 7]);
+});
+
+it.each([
+  ['what is to be taken', { paidTimestamp: -1 }, true],
+  ['what was paid in cash meanwhile', { paidTimestamp: 7 }, false],
+  ['what the club let go of', { paidTimestamp: -1, deleted: 7 }, false],
+])('knows of %s whether something is left to take', (_, line, isOpen) => {
+  expect(hasOpenLines({ stripeInvoices: [line as Invoice] })).toBe(isOpen);
 });

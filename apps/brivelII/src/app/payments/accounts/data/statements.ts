@@ -9,6 +9,10 @@ export const hasFailed = ({ failed, paid }: AutoPayStatement) => failed > 0 && f
 
 export const isRemoved = ({ deleted = -1 }: Line) => deleted !== -1;
 
+/** Something of it is still to be taken. Other lines were paid in another way, or the club let go of them. */
+export const hasOpenLines = ({ stripeInvoices }: Pick<AutoPayStatement, 'stripeInvoices'>): boolean =>
+  stripeInvoices.some((line) => !isRemoved(line) && line.paidTimestamp === -1);
+
 export const isDisputedLine = ({ stripeInvoiceId }: Line, { disputeData }: AutoPayStatement) =>
   !!disputeData?.stripeInvoiceIds.includes(stripeInvoiceId);
 

@@ -132,6 +132,11 @@ export class ContactInvoiceComponent {
   );
   protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
   protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
+  /** The monthly payment takes it on its own day, so nobody is late with it. */
+  protected readonly isOnStatement = computed(() => {
+    const { autoPayStatementId = 0, goCardlessStatus } = this.invoice();
+    return autoPayStatementId > 0 && !goCardlessStatus;
+  });
   protected readonly isOverdue = computed(() => isPastDue(this.invoice()) && this.isPayable());
   protected readonly instalment = computed(() => {
     const count = this.product()?.instalmentCount ?? 1;
@@ -309,7 +314,8 @@ export class ContactInvoiceComponent {
       { ...look, backdropDismiss: false },
     );
     this.hasJustPaid.set(!!paid);
-    if (paid) this.reload.emit();
+    // Also a card that was refused leaves its mark.
+    this.reload.emit();
   }
 
   /** What the club offers to who pays for their membership. */

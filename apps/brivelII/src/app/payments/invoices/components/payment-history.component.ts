@@ -36,7 +36,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed, isRemoved } from '../../accounts/data/statements';
+import { hasFailed, hasOpenLines, isRemoved } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import {
@@ -198,6 +198,11 @@ export class AutoPayStatementsComponent {
 
   protected hasFailed(statement: AutoPayStatement): boolean {
     return hasFailed(statement);
+  }
+
+  /** What couldn't be taken was paid in another way, or the club let go of it. */
+  protected isSettled(statement: AutoPayStatement): boolean {
+    return hasFailed(statement) && statement.stripeInvoices.length > 0 && !hasOpenLines(statement);
   }
 
   /** Without what the club took off it. */

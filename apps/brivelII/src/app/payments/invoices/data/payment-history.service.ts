@@ -12,7 +12,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed } from '../../accounts/data/statements';
+import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
 import { type Outstanding, outstandingOf } from './auto-pay-outstanding';
 import { ClubInvoicesService } from './club-invoices.service';
 import { PaymentUtilsService } from './payment-utils.service';
@@ -91,10 +91,11 @@ export class PaymentHistoryService {
       this.statements(target, { onlyPending: true }),
       this.statements(target, { onlyFailed: true }),
     ]);
-    const holds = ({ stripeInvoices }: AutoPayStatement) => stripeInvoices.length > 0;
     return {
-      failedAutoPay: await this.withMembers(failed.filter((one) => hasFailed(one) && holds(one))),
-      autoPayPending: await this.withMembers(pending.filter((one) => !(one.failed >= 1) && holds(one))),
+      failedAutoPay: await this.withMembers(failed.filter((one) => hasFailed(one) && hasOpenLines(one))),
+      autoPayPending: await this.withMembers(
+        pending.filter((one) => !(one.failed >= 1) && hasOpenLines(one)),
+      ),
     };
   }
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { quickEntries, refusalOf } from './quick-entries';
+import { reasonOf } from './refusals';
 
 const all = new Set<number>([1000, 1001, 1020, 1040, 1042, 1043, 1080]);
 const coach = { isManager: true, isAdministrator: false };
@@ -16,4 +17,13 @@ it.each([
 ] as const)('%s: who wants to %s hears what fits', (kind, wish, products, rights, refusal) => {
   const entry = quickEntries.find((one) => one.kind === kind)!;
   expect(refusalOf(entry, wish, products, rights)).toBe(refusal);
+});
+
+it.each([
+  ['product-user', { isManager: false }, 'user'],
+  ['product-user', { isManager: true }, 'administrator'],
+  ['fines-admin', { isManager: true }, 'manager'],
+  ['fines-admin', { isManager: true, isSold: true }, 'review'],
+] as const)('tells who is refused for “%s” (%o) why', (kind, { isManager, ...more }, reason) => {
+  expect(reasonOf({ kind, title: '', ...more }, isManager)).toBe(reason);
 });

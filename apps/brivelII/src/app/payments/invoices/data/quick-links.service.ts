@@ -44,7 +44,8 @@ export class QuickLinksService {
 
   /** Goes on with an event of the person's only team, or of one that they choose. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
-    const userTeams = await this.managedTeams();
+    const { clubAdmin, keepsMoney } = this.rights();
+    const userTeams = await this.managedTeams(clubAdmin || (keepsMoney && purpose !== 'matchReport'));
     const [myTeam, another] = userTeams;
     if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
     if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));
@@ -62,17 +63,16 @@ export class QuickLinksService {
   }
 
   /** All teams of the club for who runs it. */
-  private async managedTeams(): Promise<ContactLabel[]> {
+  private async managedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
-    const seesAll = this.rights().clubAdmin;
     const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll));
     return managed.filter((label) => label.displayTeam && isCurrent(label));
   }
 
   /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */
-  async noAccess(kind: Refusal, title = ''): Promise<boolean> {
+  async noAccess(kind: Refusal, title = '', isSold = false): Promise<boolean> {
     const isAdministrator = this.rights().clubAdmin;
-    const refused = refusal(kind, title, isAdministrator);
+    const refused = { ...refusal(kind, title, isAdministrator), isSold };
     if ((await this.modals.open(sorryPage, { refused }, sheet)) !== 'product') return false;
     return !!(await this.modals.open(productEditor, { productInput: refused.product }, panel));
   }

@@ -23,6 +23,19 @@ export interface Refused {
   title: string;
   /** What an administrator can make instead. */
   product?: ProductInput;
+  /** The club sells it: only administrators look through what it brought in. */
+  isSold?: boolean;
+}
+
+/** For the words in which it is said. */
+export function reasonOf(
+  { kind, product, isSold }: Refused,
+  isManager: boolean,
+): 'missing' | 'user' | 'administrator' | 'review' | 'manager' {
+  if (product) return 'missing';
+  if (kind === 'manager-create') return 'administrator';
+  if (kind === 'product-user') return isManager ? 'administrator' : 'user';
+  return isSold ? 'review' : 'manager';
 }
 
 const products: Partial<Record<Refusal, ProductInput>> = {

@@ -22,7 +22,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed } from '../../accounts/data/statements';
+import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens';
 
 type Page = 'Disputes' | 'Failed';
@@ -134,15 +134,22 @@ export class AutoPayDisputesPage {
       });
   }
 
-  protected stateOf(statement: AutoPayStatement): 'relisted' | 'failed' | 'paid' | 'resolved' | 'disputed' {
+  protected stateOf(
+    statement: AutoPayStatement,
+  ): 'relisted' | 'settled' | 'failed' | 'paid' | 'resolved' | 'disputed' {
     if (!statement.stripeInvoices.length) return 'relisted';
-    if (this.currentPage() === 'Failed') return hasFailed(statement) ? 'failed' : 'paid';
+    if (this.currentPage() === 'Failed') {
+      if (!hasFailed(statement)) return 'paid';
+      return hasOpenLines(statement) ? 'failed' : 'settled';
+    }
     return statement.resolved > 0 ? 'resolved' : 'disputed';
   }
 
   protected async openStatement(statement: AutoPayStatement, contact?: Contact): Promise<void> {
     if (this.working()) return;
     if (this.currentPage() === 'Disputes') return this.review(statement, contact);
+    // There is nothing left to take, nor to put on another one.
+    if (this.stateOf(statement) === 'settled') return this.review(statement, contact, true);
     const name = contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact');
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);

@@ -21,7 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
-import { amountAsked, collectorOf, instalmentNumber } from '@common/invoices';
+import { amountAsked, collectorOf, instalmentNumber, isCollected } from '@common/invoices';
 import { fullName, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -332,7 +332,8 @@ export class PaymentCentreReportsPage {
 
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
-    if (row.paidTimestamp > 0 || row.goCardlessStatus) {
+    // What a bank refused can still be taken in another way.
+    if (row.paidTimestamp > 0 || isCollected(row) || row.goCardlessStatus === 'DEFERRED') {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
     }

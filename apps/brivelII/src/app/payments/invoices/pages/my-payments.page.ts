@@ -31,6 +31,7 @@ import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation
 import { firstKnown } from '@common/first-known';
 import { isWaiting, relativeIds } from '@common/members';
 import type { Notification } from '@common/wire/newsfeed';
+import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { distinctUntilChanged, filter, map, skip, timer } from 'rxjs';
@@ -99,6 +100,7 @@ export class MyPaymentsPage {
 
   protected readonly due = viewChild(PaymentsDueComponent);
   private readonly options = viewChild(MembershipOptionsComponent);
+  private readonly content = viewChild(IonContent);
 
   protected readonly onMobile = toSignal(this.resolution.isMobileResolutionObs, { initialValue: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
@@ -222,6 +224,8 @@ export class MyPaymentsPage {
     // It is answered, so coming back here doesn't bring it again.
     this.payments.setPaymentSuccess();
     await Promise.all([this.due()?.getPayments(true), this.options()?.refresh()]);
+    // Who paid all of it is far down a list that has gone.
+    if (this.hasPaymentsDue() === 0) void this.content()?.scrollToTop();
     if (this.justRegistered() && this.hasMembershipsDue() === 0 && !this.hasPaymentsDue())
       await this.payLater();
   }

@@ -153,7 +153,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
       // What is there now can be charged for.
-      if ((await this.links.noAccess(refused, name)) && wish === 'charge') await this.charge(entry);
+      const isSold = kinds.has(entry.productType);
+      if ((await this.links.noAccess(refused, name, isSold)) && wish === 'charge') await this.charge(entry);
       return;
     }
     if (wish === 'review') {

@@ -1,11 +1,12 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { Refused } from '../data/refusals';
+import { reasonOf, type Refused } from '../data/refusals';
 
 /** Why something with the club's money isn't possible, and who or what can help. */
 @Component({
@@ -46,14 +47,11 @@ import type { Refused } from '../data/refusals';
 })
 export class SorryPageComponent extends ModalScreen<'product'> {
   private readonly navigation = inject(NavController);
+  private readonly rights = inject(RightsService).rights;
 
   readonly refused = input.required<Refused>();
 
-  /** For administrators the product is missing, for all others the right to it. */
-  protected readonly reason = computed(() => {
-    const { kind, product } = this.refused();
-    return product ? 'missing' : kind === 'product-user' ? 'user' : 'manager';
-  });
+  protected readonly reason = computed(() => reasonOf(this.refused(), this.rights().isManager));
 
   constructor() {
     super();
