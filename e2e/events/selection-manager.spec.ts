@@ -49,7 +49,7 @@ test('a player moves up into another team, and is told once it is saved', async 
   await page.getByRole('button', { name: 'Change selections', exact: true }).click(late);
   await to.getByRole('button', { name: /^Select for Men’s 1sts/ }).click();
   await page.getByRole('button', { name: 'Confirm changes', exact: true }).click();
-  await expect(to.getByText('Not saved', { exact: true })).toBeVisible();
+  await expect(to.getByText('Not saved', { exact: true })).toBeInViewport();
   expect(server.received('selectForEvent')).toHaveLength(0);
 
   // Nobody leaves by mistake.

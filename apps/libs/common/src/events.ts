@@ -1,7 +1,7 @@
 import { isLabelManager } from './members';
 import { keepsFixtures } from './rights';
 import type { Contact, ContactLabel } from './wire/contacts';
-import type { EventFixture, EventUser } from './wire/events';
+import type { EventFixture, EventUser, ResponseType } from './wire/events';
 import type { ClubRecord } from './wire/session';
 
 /** Whether an event still stands in the calendar. */
@@ -22,6 +22,13 @@ export function isSelected(eventUser: Pick<EventUser, 'selected'> | null | undef
 /** The same while the team isn't published. */
 export function isDrafted(eventUser: Pick<EventUser, 'draftSelection'> | null | undefined): boolean {
   return (eventUser?.draftSelection ?? -1) > 0;
+}
+
+/** What somebody has said for the day on which the event is now. */
+export function answerNow(
+  eventUser: Pick<EventUser, 'responseType' | 'answeredFor'> | null | undefined,
+): ResponseType | undefined {
+  return (!eventUser?.answeredFor && eventUser?.responseType) || undefined;
 }
 
 /** So long before its start a draft shows once its team stands. */

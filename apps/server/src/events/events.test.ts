@@ -422,6 +422,37 @@ it('leaves out a manager who wants no messages to all people of a team’s event
   expect(await reached([id(manager)])).toEqual({ sent: 1, isWrittenTo: true });
 });
 
+it('asks anew who answered for another day, until they answer or the match is back on it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    const { ask, id, next } = setUp();
+    const match = next('Women’s 2nds');
+    const { eventFixtureId, startDate } = match;
+    const nextDay = startDate + 86_400_000;
+    const later = () => vi.setSystemTime(Date.now() + 1000);
+    const move = async (day: number) => {
+      later();
+      const change = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { startDate: day } };
+      await ask(manager, 'saveEvent', change);
+      later();
+    };
+    const answeredFor = async () => {
+      const { eventUsers } = await ask(manager, 'eventFixtureUsers', { eventFixtureId });
+      const dayOf = (name: string) => eventUsers.find((user) => user.userAccountId === id(name))?.answeredFor;
+      return [dayOf(player), dayOf('Wren Ito')];
+    };
+    for (const name of [player, 'Wren Ito']) await ask(manager, 'respondToEvent', answer(match, id(name)));
+    await move(nextDay);
+    expect(await answeredFor()).toEqual([startDate, startDate]);
+    await ask(player, 'respondToEvent', answer(match, id(player)));
+    expect(await answeredFor()).toEqual([undefined, startDate]);
+    await move(startDate);
+    expect(await answeredFor()).toEqual([nextDay, undefined]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('shows a team that two managers picked at once, and asks players anew when it plays on another day', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');

@@ -5,7 +5,6 @@ import { sumOf } from '@common/money';
 import { joinStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
-import { DateTime } from 'luxon';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
 import { isIt, isNone } from '../doors';
@@ -16,17 +15,7 @@ import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { overLatest, writable } from '../writing';
 import { plainEvent } from './demo';
-import {
-  follows,
-  membersOn,
-  owesAnswer,
-  placeOf,
-  runs,
-  sharedOf,
-  told,
-  withThoseBelow,
-  type KeptEvent,
-} from './state';
+import { follows, membersOn, placeOf, runs, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
@@ -116,12 +105,12 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const added = invited.map((member) => places.get(member.userAccountId) ?? placeOf(event, member));
       view.calendar.invite(event.eventFixtureId, [...guests, ...added]);
     }
-    if (!isNew) askToConfirmAnew(view, session, event, known);
+    if (!isNew) askAnew(view, event, known);
     view.calendar.events.set(event.eventFixtureId, event);
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
       const userIds = [...view.calendar.placesOf(event).values()]
-        .filter((place) => !onlyNonResponders || owesAnswer(event, place))
+        .filter((place) => !onlyNonResponders || view.calendar.owesAnswer(event, place))
         .map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
       tell(view, session, event, isMoved || isCancelled(event) ? 'changed' : 'invited', {
@@ -256,15 +245,10 @@ function insistMayInvite(
   insist(mayInvite, 'Only managers of the team can do this');
 }
 
-/** Who has confirmed to play said so for that day. */
-function askToConfirmAnew(
-  { calendar }: EventView,
-  { clubRecord: { timezone: zone } }: Session,
-  event: KeptEvent,
-  known: KeptEvent,
-): void {
-  const day = ({ startDate }: KeptEvent) => DateTime.fromMillis(startDate, { zone }).toISODate();
-  if (day(event) === day(known) || !isAhead(event)) return;
+/** What people answered, and who has confirmed to play, was said for the day that it had. */
+function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): void {
+  if (calendar.isSameDay(event.startDate, known.startDate) || !isAhead(event)) return;
+  calendar.noteMove(known);
   const places = calendar.placesOf(known);
   for (const place of places.values()) {
     if ((place.acknowledgedSelection ?? -1) > 0)

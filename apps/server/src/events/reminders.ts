@@ -5,7 +5,7 @@ import { Session } from '../handlers';
 import { readersOf } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import type { World } from '../world';
-import { type Calendar, type KeptEvent, knownCalendars, owesAnswer } from './state';
+import { type Calendar, type KeptEvent, knownCalendars } from './state';
 import { isSwitchedOff, tell } from './tell';
 import { EventView } from './view';
 
@@ -51,7 +51,7 @@ function ask(calendar: Calendar, event: KeptEvent, [name, news]: (typeof prompts
   const places = [...calendar.placesOf(event).values()];
   // Who never answered can't any more once it is full.
   if (freePlacesLeft(event, places) === 0) return;
-  const silent = places.filter((place) => owesAnswer(event, place));
+  const silent = places.filter((place) => calendar.owesAnswer(event, place));
   const [manager] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
   const session = new Session(world, manager, club);

@@ -3,6 +3,7 @@ import { isLive } from '@common/members';
 import { keepsFixtures, seesFixtures } from '@common/rights';
 import type { Unseen } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
+import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { soldPlaces } from '../payments/invoices/places';
@@ -29,6 +30,8 @@ export class Calendar {
   private readonly invited = new Map<number, Map<number, EventUser>>();
   /** By mark, event and person: when it was taken back. Of a part or a position in the event, when it was given. */
   readonly takenBack = new Map<string, number>();
+  /** By event: the starts that it had before, and until when. */
+  private readonly movedFrom = new Map<number, { until: number; startDate: number }[]>();
   /** By event: when somebody said how the match ended. */
   readonly scored = new Map<number, number>();
 
@@ -49,6 +52,31 @@ export class Calendar {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
     this.invited.set(eventFixtureId, list);
     return list;
+  }
+
+  /** What people have said until now was for the day that it had. */
+  noteMove({ eventFixtureId, startDate }: KeptEvent): void {
+    const before = this.movedFrom.get(eventFixtureId) ?? [];
+    this.movedFrom.set(eventFixtureId, [...before, { until: Date.now(), startDate }]);
+  }
+
+  /** The start for which somebody answered, if the event is on another day now. */
+  answeredFor(event: KeptEvent, { responseType, respondedDate = -1 }: EventUser): number | undefined {
+    const moves = responseType && isAhead(event) ? this.movedFrom.get(event.eventFixtureId) : undefined;
+    const then = moves ? moves.find(({ until }) => respondedDate < until)?.startDate : undefined;
+    return then && !this.isSameDay(then, event.startDate) ? then : undefined;
+  }
+
+  /** Where the club is. */
+  isSameDay(one: number, other: number): boolean {
+    const zone = this.world.clubs.get(this.club)?.timezone;
+    const day = (time: number) => DateTime.fromMillis(time, { zone }).toISODate();
+    return day(one) === day(other);
+  }
+
+  /** Whether the event waits for somebody's answer, or for another one since it was moved. */
+  owesAnswer(event: KeptEvent, place: EventUser): boolean {
+    return owesAnswer(event, this.answeredFor(event, place) ? { ...place, responseType: null } : place);
   }
 
   /** Asks somebody who came onto a team to what it has planned already. */
@@ -275,8 +303,8 @@ export function withThoseBelow({ world, club }: Place, teamIds: readonly number[
   return [...found];
 }
 
-/** Whether the event waits for somebody's answer: not from who only brings a child, nor from who is in the team. */
-export function owesAnswer({ eventType }: KeptEvent, place: EventUser): boolean {
+/** Not who only brings a child, nor who is in the team. */
+function owesAnswer({ eventType }: KeptEvent, place: EventUser): boolean {
   if (place.responseType) return false;
   const bringsChild = place.roleInTeam === 'Guardian' && !place.userType;
   return eventType === 'Social' || !(bringsChild || (eventType === 'Fixture' && isSelected(place)));

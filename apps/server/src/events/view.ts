@@ -138,8 +138,13 @@ export class EventView {
     return { ...told({ ...plainEvent, ...known }), contactLabelIds: [], deletedDate: editedDate };
   }
 
-  /** Somebody's place, with what was paid for it where that is the business of who asks. */
-  withPayment(event: KeptEvent, place: EventUser): EventUser {
+  /**
+   * Somebody's place, with the day for which they answered if it is another one now, and what was paid for it where that is
+   * the business of who asks.
+   */
+  withPayment(event: KeptEvent, kept: EventUser): EventUser {
+    const answeredFor = this.calendar.answeredFor(event, kept);
+    const place = answeredFor ? { ...kept, answeredFor } : kept;
     const paid = this.session.speaksFor(place.userAccountId)
       ? this.salesOf(event)?.paid.get(place.userAccountId)
       : undefined;

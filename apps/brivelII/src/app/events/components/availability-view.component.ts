@@ -18,6 +18,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -43,7 +44,7 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
 /** One person's answer to one event: the question, the answer that stands, or the place in the team to confirm. */
 @Component({
   selector: 'app-availability-view',
-  imports: [ionic, NgTemplateOutlet, TranslatePipe, UserImageComponent],
+  imports: [ionic, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
   templateUrl: './availability-view.component.html',
   styleUrl: './availability-view.component.css',
   host: {
@@ -97,6 +98,10 @@ export class AvailabilityViewComponent {
     return invited ?? (this.isMe() ? (eventUserStatus ?? undefined) : undefined);
   });
   protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
+  /** The day for which that was said, if it is on another one now: then the person is asked anew. */
+  protected readonly answeredFor = computed(() =>
+    this.answer() && !this.isOver() && !this.cancelled() ? this.place()?.answeredFor : undefined,
+  );
   protected readonly eventFull = computed(() => freePlacesLeft(this.event()) === 0);
   protected readonly options = computed(() => answers[this.event().eventType]);
   protected readonly inTeam = computed(
@@ -137,7 +142,11 @@ export class AvailabilityViewComponent {
   protected readonly showsAnswers = computed(
     () =>
       !this.isClosed() &&
-      (this.needResponse() || (this.inOpenEvent() && !!this.answer() && !this.inTeam() && !this.isOver())),
+      (this.needResponse() ||
+        ((this.inOpenEvent() || !!this.answeredFor()) &&
+          !!this.answer() &&
+          !this.inTeam() &&
+          !this.isOver())),
   );
   /** What the person said is on its way: until then the question keeps its place. */
   protected readonly isAwaited = computed(() => {
@@ -172,7 +181,7 @@ export class AvailabilityViewComponent {
   }
 
   protected async respondToEvent(tap: Event, responseType: ResponseType): Promise<void> {
-    const answer = this.answer();
+    const answer = this.answeredFor() ? undefined : this.answer();
     if (answer) return this.changeStatus(tap, answer === responseType ? null : responseType);
     keepFromCard(tap);
     const place = this.place();

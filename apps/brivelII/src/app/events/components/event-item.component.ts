@@ -23,6 +23,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import {
+  answerNow,
   answersUntil,
   deadlinePassed,
   freePlacesLeft,
@@ -135,7 +136,7 @@ export class EventItemComponent {
     return this.people().map((person) => {
       const place = places.get(person.userAccountId);
       // Who has a ticket comes.
-      const answer = place?.responseType ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
+      const answer = answerNow(place) ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
       const inTeam = eventType === 'Fixture' && isSelected(place);
       const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
       return {
@@ -161,7 +162,7 @@ export class EventItemComponent {
     const isAsked = this.family().some(({ person, answer }) => {
       const mine = this.isMe(person) ? eventUserStatus : undefined;
       const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
-      const response = answer ?? mine?.responseType;
+      const response = answer ?? answerNow(mine);
       // Who never answered can't any more once it is full.
       return (response === 'Maybe' || (!response && freePlacesLeft(event) !== 0)) && !isSelected(user);
     });

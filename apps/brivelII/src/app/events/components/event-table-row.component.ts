@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
+import { answerNow, calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
@@ -70,7 +70,7 @@ export class EventTableRowComponent {
     const place = person
       ? eventUsersData?.data.find(({ userAccountId }) => userAccountId === person.userAccountId)
       : eventUserStatus;
-    return place?.responseType ?? undefined;
+    return answerNow(place);
   });
   protected readonly marks = marks;
 

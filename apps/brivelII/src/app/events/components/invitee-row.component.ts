@@ -2,6 +2,7 @@ import { booleanAttribute, Component, computed, inject, input } from '@angular/c
 import { toSignal } from '@angular/core/rxjs-interop';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { MemberRequirements } from '@app/payments/invoices/data/team-requirements.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -22,7 +23,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 /** One invited person: the answer on the portrait, the name, and what managers need to know. */
 @Component({
   selector: 'app-invitee-row',
-  imports: [ionic, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, DateTimePipe, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './invitee-row.component.html',
   styleUrl: './invitee-row.component.css',
   host: { '[class.nonPlayer]': 'row().eventUser.player === false' },

@@ -1,6 +1,17 @@
-import { Component, computed, type ElementRef, inject, input, model, output, viewChild } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  model,
+  output,
+  viewChild,
+} from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -52,6 +63,7 @@ const PERSON = 56;
     ionic,
     AttendanceSummaryComponent,
     ContactLabelIconComponent,
+    DateTimePipe,
     NotLoadedComponent,
     TranslatePipe,
     UserImageComponent,
@@ -130,6 +142,18 @@ export class SelectionColumnComponent {
     scroller: this.scroller,
     body: this.body,
   });
+
+  private shownPending: ReadonlySet<number> = new Set();
+
+  constructor() {
+    // The list stays where it was, and who was just moved here may stand above that.
+    afterRenderEffect(() => {
+      const pending = this.pending();
+      const [moved] = [...pending].filter((id) => !this.shownPending.has(id));
+      this.shownPending = pending;
+      if (moved) void this.list.show(`${moved}`, { margin: HEADING });
+    });
+  }
 
   protected readonly moveButtons = ['selectForEvent', 'addToEvent', 'makeAvailable'] as const;
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;

@@ -32,7 +32,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { watchWhole } from '@app/shared/whole-in-sight';
-import { isLiveEvent, startOf } from '@common/events';
+import { answerNow, isLiveEvent, startOf } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -271,7 +271,7 @@ export class UpcomingEventsComponent {
 
   /** The answer of the first of the family who is asked. */
   protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
-    const answer = people[0]?.place?.responseType;
+    const answer = answerNow(people[0]?.place);
     return answer === 'Yes' ? 'yes' : answer === 'No' ? 'no' : 'maybe';
   }
 

@@ -12,7 +12,7 @@ import { isResultChange, type ResultChange, withChange } from './match-result';
 /** What is sent, and what it changes in somebody's place at the event. */
 const changes = {
   respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
-    ...{ responseType, responseMessage, respondedDate: time },
+    ...{ responseType, responseMessage, respondedDate: time, answeredFor: undefined },
   }),
   acknowledgeSelection: (_: unknown, time: number) => ({ acknowledgedSelection: time }),
   selectForEvent: (_: unknown, time: number) => ({ selected: time, draftSelection: -1 }),

@@ -1,4 +1,4 @@
-import { freePlacesLeft, isAhead, isCancelled, isOver, isSelected, startOf } from '@common/events';
+import { answerNow, freePlacesLeft, isAhead, isCancelled, isOver, isSelected, startOf } from '@common/events';
 import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -84,7 +84,7 @@ export function familyEvent(
   const isSettled =
     isCancelled(event) ||
     // Of whom nobody knows yet what they said, most have to answer.
-    invited.every(({ place }) => (place?.responseType || isSelected(place) || isFull) && !toConfirm(place));
+    invited.every(({ place }) => (answerNow(place) || isSelected(place) || isFull) && !toConfirm(place));
   return { event, people: invited, isSettled };
 }
 

@@ -6,6 +6,7 @@ import {
   inject,
   input,
   linkedSignal,
+  resource,
   signal,
   viewChild,
 } from '@angular/core';
@@ -27,6 +28,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
@@ -70,6 +72,7 @@ import {
   isReady,
   matchKey,
   movedFields,
+  movedTwins,
   platformKey,
   teamOf,
 } from '../data/import/imported-fixture';
@@ -84,6 +87,23 @@ const BEFORE_NEXT = 500;
 const SPOTLIGHT = 2000;
 /** More would only repeat the table. */
 const SHOWN = 10;
+
+/** So many matches are named in a question. */
+const MOST_LINES = 5;
+
+interface Reach {
+  from: number;
+  to: number;
+  /** Their ids. */
+  teams: string;
+}
+
+/** The days around these matches, some of which may have been moved since they were brought in. */
+function reachOf(events: readonly EventFixture[]): Reach {
+  const days = events.map(({ startDate }) => startDate);
+  const teams = [...new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds))];
+  return { from: Math.min(...days) - MOVED, to: Math.max(...days) + MOVED + DAY, teams: teams.join(' ') };
+}
 
 /** What is to be done next, and where. */
 export interface NextStep {
@@ -229,6 +249,35 @@ export class ImportFixturesPage {
     const settings = this.settings();
     if (!row || !settings) return undefined;
     return row.event ?? fixtureOf(row, this.columns(), settings);
+  });
+
+  private readonly drafts = computed(() => {
+    const settings = this.settings();
+    return settings ? this.draftsOf(this.ready(), settings) : [];
+  });
+  /** The calendar around the matches of the table. */
+  private readonly calendar = resource({
+    params: stable(() => {
+      const events = this.drafts().map(({ event }) => event);
+      return events.length && !events.every(platformKey) ? reachOf(events) : undefined;
+    }),
+    loader: ({ params }) => this.calendarIn(params),
+  });
+  /** By row: what may be the same match, on another day. */
+  private readonly twins = computed(() => {
+    const drafts = this.drafts();
+    const events = drafts.map(({ event }) => event);
+    const known = this.calendar.hasValue() ? this.calendar.value() : [];
+    const twins = movedTwins(events, known, this.reading());
+    return new Map(drafts.map(({ row, event }) => [row.key, twins.get(event)]));
+  });
+  protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
+    return event ? undefined : this.twins().get(key);
+  }
+  protected readonly twinCount = computed(() => [...this.twins().values()].filter((twin) => !!twin).length);
+  protected readonly previewedTwin = computed(() => {
+    const row = this.fixsData().find(({ key }) => key === this.previewed());
+    return row && this.twinOf(row);
   });
 
   protected readonly next = computed<NextStep | undefined>(() => {
@@ -530,18 +579,20 @@ export class ImportFixturesPage {
     if (isMissing && !(await this.chooseTeam())) return;
     const settings = this.settings();
     if (!settings) return;
-    const drafts = ready.flatMap((row) => {
-      const event = fixtureOf(row, this.columns(), settings);
-      return event ? { row, event } : [];
-    });
-    const known = await this.alreadyThere(drafts.map(({ event }) => event));
-    if (!known) return;
+    const drafts = this.draftsOf(ready, settings);
+    if (!drafts.length) return;
+    const events = drafts.map(({ event }) => event);
+    const calendar = await this.calendarIn(reachOf(events));
+    if (!calendar) return;
+    const known = this.byKey(calendar);
+    const twins = await this.askAboutTwins(events, calendar);
+    if (!twins) return;
     // A match that stands in the table twice is made once.
     const fresh = new Map<string, { event: EventFixture; rows: ImportRow[] }>();
     const moves = new Map<ImportRow, Change>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
-      const linked = known.get(platformKey(event) ?? '');
+      const linked = known.get(platformKey(event) ?? '') ?? twins.get(event);
       const there = linked ?? known.get(key);
       const updateFields = linked && movedFields(linked, event, this.dates);
       const twin = fresh.get(key);
@@ -592,28 +643,54 @@ export class ImportFixturesPage {
     void this.toasts.presentToast(this.text(key, values));
   }
 
-  /** The club's matches on the days of these, by what makes two the same. Nothing when that can't be known. */
-  private async alreadyThere(events: EventFixture[]): Promise<Map<string, EventFixture> | undefined> {
-    const days = events.map(({ startDate }) => startDate);
-    const teams = [...new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds))];
-    // The league may have moved some of them since they were brought in.
-    const reach = events.some(platformKey) ? MOVED : DAY;
-    const [from, to] = [Math.min(...days) - reach, Math.max(...days) + reach + DAY];
-    const found = await this.events.findClubEvents(from, to, ['Fixture'], teams);
-    return found
-      ? new Map(
-          found.flatMap((event) =>
-            [
-              ...event.contactLabelIds.map((id) =>
-                matchKey({ ...event, contactLabelIds: [id] }, this.reading()),
-              ),
-              platformKey(event) ?? [],
-            ]
-              .flat()
-              .map((key) => [key, event] as const),
-          ),
-        )
-      : undefined;
+  private draftsOf(rows: readonly ImportRow[], settings: ImportSettings) {
+    return rows.flatMap((row) => {
+      const event = fixtureOf(row, this.columns(), settings);
+      return event ? { row, event } : [];
+    });
+  }
+
+  /** Those that are moved, not made. Nothing when the person turns back. */
+  private async askAboutTwins(
+    events: readonly EventFixture[],
+    calendar: readonly EventFixture[],
+  ): Promise<ReadonlyMap<EventFixture, EventFixture> | undefined> {
+    // Each row counts, also when only one of them is saved.
+    const all = this.drafts().map(({ event }) => event);
+    const keys = new Set(events.map((event) => matchKey(event, this.reading())));
+    const others = all.filter((event) => !keys.has(matchKey(event, this.reading())));
+    const twins = movedTwins([...events, ...others], calendar, this.reading());
+    const own = new Map([...twins].filter(([event]) => events.includes(event)));
+    if (!own.size) return own;
+    const day = ({ startDate }: EventFixture) => this.dates.toFormat(startDate, 'ccc d LLL');
+    const lines = [...own].map(([event, twin]) => `${event.opponent}: ${day(twin)} → ${day(event)}`);
+    const more = lines.length > MOST_LINES ? ['…'] : [];
+    const message = [this.text('twins.text', { count: own.size }), ...lines.slice(0, MOST_LINES), ...more];
+    const way = await this.alerts.ask('fixtures.twins.title', message.join('\n'), {
+      move: 'fixtures.twins.move',
+      add: 'fixtures.twins.add',
+    });
+    return way === 'add' ? new Map() : way && own;
+  }
+
+  /** The club's matches of these days. Nothing when that can't be known. */
+  private async calendarIn({ from, to, teams }: Reach): Promise<EventFixture[] | undefined> {
+    const ids = teams.split(' ').filter(Boolean).map(Number);
+    return (await this.events.findClubEvents(from, to, ['Fixture'], ids)) || undefined;
+  }
+
+  /** By what makes two matches the same. */
+  private byKey(calendar: readonly EventFixture[]): ReadonlyMap<string, EventFixture> {
+    return new Map(
+      calendar.flatMap((event) =>
+        [
+          ...event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, this.reading())),
+          platformKey(event) ?? [],
+        ]
+          .flat()
+          .map((key) => [key, event] as const),
+      ),
+    );
   }
 
   private mark(rows: readonly ImportRow[], event: EventFixture | undefined): void {

@@ -23,10 +23,12 @@ export class ClubSwitchService {
   private readonly toast = inject(ToastService);
 
   async switchTo(club: ClubRecord, target: ClubTarget): Promise<void> {
+    // A page may hold who has something unsaved there.
+    const leaves = await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
+    if (leaves === false) return;
     this.handOver.clubSwitchName = club.club;
     this.handOver.switchClubEventID =
       typeof target === 'object' && 'eventFixtureId' in target ? target.eventFixtureId : 0;
-    await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
     try {
       const changed = await this.loader.withLoader(
         async () => {

@@ -220,7 +220,8 @@ export class SideMenuComponent {
       this.actions.record('BrivelRefreshed');
       // While its file can fail to come, the page stays.
       const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
-      await this.navigation.navigateRoot('/resume');
+      // A page may hold who has something unsaved there.
+      if ((await this.navigation.navigateRoot('/resume')) === false) return;
       const splash = await this.overlays.create({
         component: ResumeSplashComponent,
         cssClass: 'modal-fullscreen',

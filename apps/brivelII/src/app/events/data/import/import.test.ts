@@ -19,7 +19,14 @@ import {
   withHeader,
   withOwnTeam,
 } from './import-table';
-import { fixtureOf, type ImportSettings, isOfOthers, isReady, movedFields } from './imported-fixture';
+import {
+  fixtureOf,
+  type ImportSettings,
+  isOfOthers,
+  isReady,
+  movedFields,
+  movedTwins,
+} from './imported-fixture';
 import { fittingFormat, type Reading, readTime } from './reading';
 
 let reading: Reading;
@@ -212,4 +219,29 @@ test('moves a match with its league, unless it was played', () => {
   expect(moved(sunday)).toEqual(['13 00:00', '13 10:30', '13 09:45']);
   expect(moved({ matchTime: time('2026-09-12T15:00') })).toEqual([0, '12 15:00', '12 14:15']);
   expect(moved(sunday, { ...match, homeScore: '1', awayScore: '0' })).toBeUndefined();
+});
+
+test('finds the match that a list has on another day, unless another row stands for it or it was played', () => {
+  const match = (day: string, opponent: string, more: Partial<EventFixture> = {}) =>
+    ({
+      ...{ startDate: Date.parse(`${day}T00:00Z`), opponent, homeFixture: 'Home', contactLabelIds: [1] },
+      ...more,
+    }) as EventFixture;
+  const calendar = [
+    match('2026-11-07', 'Rovers'),
+    match('2027-02-06', 'Rovers'),
+    match('2026-11-14', 'United', { homeScore: '2', awayScore: '1' }),
+    match('2026-11-21', 'City', { homeFixture: 'Away' }),
+    match('2026-11-28', 'Albion', { contactLabelIds: [2] }),
+    match('2026-12-05', 'Athletic'),
+  ];
+  const list = [
+    match('2026-11-08', 'rovers'),
+    match('2027-02-06', 'Rovers'),
+    match('2026-11-15', 'United'),
+    match('2026-11-22', 'City'),
+    match('2026-11-29', 'Albion'),
+    match('2026-12-06', 'Athletic', { platformData: { platformName: 'fullTime', fixtureId: 7 } }),
+  ];
+  expect([...movedTwins(list, calendar, reading)]).toEqual([[list[0], calendar[0]]]);
 });

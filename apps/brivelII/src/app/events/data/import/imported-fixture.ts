@@ -130,3 +130,40 @@ export function movedFields(
   const moved = isOtherDay ? onDay(known, startDate, dates) : {};
   return { ...moved, ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)) };
 }
+
+/**
+ * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, at the
+ * same place, but on another day. What another row stands for is none of them, nor what has a result.
+ */
+export function movedTwins(
+  events: readonly EventFixture[],
+  calendar: readonly EventFixture[],
+  reading: Pick<Reading, 'dates'>,
+): ReadonlyMap<EventFixture, EventFixture> {
+  const keysOf = (event: EventFixture) =>
+    event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, reading));
+  const listed = new Set(events.map((event) => matchKey(event, reading)));
+  const known = new Set(calendar.flatMap(keysOf));
+  const free = new Set(
+    calendar.filter((event) => !hasScore(event) && !keysOf(event).some((key) => listed.has(key))),
+  );
+  const twins = new Map<EventFixture, EventFixture>();
+  for (const event of events) {
+    const { contactLabelIds, homeFixture, opponent, startDate } = event;
+    if (!opponent || platformKey(event) || known.has(matchKey(event, reading))) continue;
+    const places = new Set([homeFixture, 'Unknown']);
+    const away = (other: EventFixture) => Math.abs(other.startDate - startDate);
+    const [twin] = [...free]
+      .filter(
+        (other) =>
+          contactLabelIds.some((id) => other.contactLabelIds.includes(id)) &&
+          plain(other.opponent) === plain(opponent) &&
+          (homeFixture === 'Unknown' || places.has(other.homeFixture)),
+      )
+      .sort((one, other) => away(one) - away(other));
+    if (!twin) continue;
+    twins.set(event, twin);
+    free.delete(twin);
+  }
+  return twins;
+}
