@@ -80,6 +80,14 @@ test('a post of another network that comes late moves nothing that somebody look
   }).toPass();
   await expect(late).toBeAttached({ timeout: 30_000 });
   expect(Math.abs((await top()) - before)).toBeLessThan(3);
+  // Others make room for it, and stay.
+  const unseen = () =>
+    page
+      .locator('[data-post]')
+      .evaluateAll((posts) =>
+        posts.filter((post) => !+getComputedStyle(post).opacity).map((post) => post.textContent),
+      );
+  await expect.poll(unseen).toEqual([]);
 });
 
 test('more posts come with scrolling, and a post with many pictures opens for all of them', async ({

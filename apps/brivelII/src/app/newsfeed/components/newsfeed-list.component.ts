@@ -2,6 +2,7 @@ import { NgComponentOutlet } from '@angular/common';
 import {
   afterNextRender,
   afterRenderEffect,
+  type AnimationCallbackEvent,
   Component,
   computed,
   DestroyRef,
@@ -208,6 +209,14 @@ export class NewsfeedListComponent {
 
   protected isMembersPost(post: NewsfeedPost): boolean {
     return isMembersPost(post);
+  }
+
+  /** Fades out. What only makes room for another post comes by here, too, and stays. */
+  protected leave({ target, animationComplete }: AnimationCallbackEvent): void {
+    const id = Number((target as HTMLElement).dataset['post']);
+    if (this.cards().some(({ newsfeedPostId }) => newsfeedPostId === id)) return animationComplete();
+    const duration = parseFloat(getComputedStyle(target).getPropertyValue('--move')) || 0;
+    target.animate({ opacity: 0 }, { duration, fill: 'forwards' }).onfinish = () => animationComplete();
   }
 
   protected async loadDataStart({ target }: { target: HTMLIonInfiniteScrollElement }): Promise<void> {
