@@ -111,6 +111,18 @@ it('gets the changes whose answer was lost with the next sync', async () => {
   expect(await book.wsSyncAddressBook(true)).toEqual([]);
 });
 
+it('hears of what changes though the clock of the device is ahead', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device);
+  const { account } = member(device.world, 'Wren Ito');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await book.wsSyncAddressBook(true)).toEqual([]);
+  const serverTime = Date.now() - 30_000;
+  Object.assign(account, { lastName: 'Ito-Marsh', edited: serverTime });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await book.wsSyncAddressBook(true)).toMatchObject([{ lastName: 'Ito-Marsh' }]);
+});
+
 it('asks again for the members of a club until they come', async () => {
   const device = await signIn('Noor Haddad');
   device.trouble('syncAddressBook', { refuse: 'The server is tired' });

@@ -475,8 +475,13 @@ export abstract class AddressBook {
       this.fullReady.next(true);
       this.complete.next(true);
       this.basics.family.next(true);
-      // What changed while the server answered comes with the next sync.
-      await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, sent);
+      // The server's clock counts: a device whose own is ahead would never hear of what changes next.
+      const edited = [...contacts, ...(updatedClub ? [updatedClub] : [])].reduce(
+        (latest, { lastEditedTimestamp }) => Math.max(latest, lastEditedTimestamp),
+        syncTimestamp,
+      );
+      const known = edited > 0 ? Math.min(edited, sent) : sent;
+      await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, known);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
       const isOut = error instanceof RequestError && error.message.includes('no active address link');

@@ -45,8 +45,16 @@ it('keeps the labels on the device, and asks again only once the club has change
   const administrator = await open('Gwenllian Prys-Abercrombie', { world });
   const { contactLabelId } = administrator.labelNamed('Veterans');
   await administrator.labels.updateContactLabel({ contactLabelId, name: 'Masters' });
+  await vi.advanceTimersByTimeAsync(60_000);
   const { labelNamed } = await open('Noor Haddad', { world, store });
   expect(labelNamed('Masters')).toBeDefined();
+
+  // The clock of the device may be ahead of the server's.
+  const later = await open('Gwenllian Prys-Abercrombie', { world });
+  await later.labels.updateContactLabel({ contactLabelId, name: 'Old Masters' });
+  world.clubs.get('saltmarsh')!.lastEditedTimestamp = Date.now() - 30_000;
+  const last = await open('Noor Haddad', { world, store });
+  expect(last.labelNamed('Old Masters')).toBeDefined();
 });
 
 it('knows what a member manages, directly and from above', async () => {

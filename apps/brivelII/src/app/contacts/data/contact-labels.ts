@@ -190,6 +190,7 @@ export abstract class ContactLabels {
 
   private async fetch(): Promise<void> {
     const sent = Date.now();
+    const { lastEditedTimestamp: edited } = this.clubs.getCurrentClub();
     if (!this.stored.list) this.basics.labels.next(undefined);
     const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
     const { contactLabels } = await asked.catch((error) => {
@@ -198,7 +199,9 @@ export abstract class ContactLabels {
     });
     await this.mergeContactLabels(contactLabels);
     this.basics.labels.next(true);
-    await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, sent);
+    // The server's clock counts: that of the device may be ahead, and hide the next new team.
+    const known = edited > 0 ? Math.min(edited, sent) : sent;
+    await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, known);
   }
 
   /** Nothing is wrong when a club was left before an answer came, or when the server had none. */

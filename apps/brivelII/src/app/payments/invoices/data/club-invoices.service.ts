@@ -39,7 +39,8 @@ type Without<Fields> = Omit<Fields, 'livemode'>;
 
 interface KeptReport {
   invoices: Invoice[];
-  asked: number;
+  /** When the latest of them was changed. */
+  edited: number;
 }
 
 const SETTLED = 500;
@@ -416,17 +417,21 @@ export class ClubInvoicesService {
     if (!(await this.requests.isConnected())) return false;
     const key = JSON.stringify(filter);
     const before = full ? undefined : this.reports.value?.get(key);
-    const asked = Date.now();
     const answer = await this.requests.quietly(
       this.wss.request('getMembershipInvoiceReport', {
         ...filter,
-        ...(before && { syncTimestamp: before.asked }),
+        ...(before && { syncTimestamp: before.edited }),
       }),
     );
     if (!answer) return false;
     const invoices = before ? mergedInvoices(before.invoices, answer.stripeInvoices) : answer.stripeInvoices;
     const reports = this.reports.value ?? new Map<string, KeptReport>();
-    reports.set(key, { invoices, asked });
+    // The server's clock counts: a device whose own is ahead would never hear of what is paid next.
+    const edited = answer.stripeInvoices.reduce(
+      (latest, { editedTimestamp }) => Math.max(latest, editedTimestamp),
+      before?.edited ?? -1,
+    );
+    reports.set(key, { invoices, edited });
     if (!this.reports.value) this.reports.next(reports);
     return [...invoices];
   }

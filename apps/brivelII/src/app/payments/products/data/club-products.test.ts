@@ -175,7 +175,10 @@ it('counts what the person is late with, and nothing that is under way', async (
 
 it('reads a report of memberships once, and then what has changed', async () => {
   const paid = { paidTimestamp: 5, paymentType: 'CASH', paidById: 9, refundedTimestamp: -1 };
-  const invoice = (stripeInvoiceId: number, fields: object) => ({ stripeInvoiceId, ...fields });
+  const invoice = (stripeInvoiceId: number, fields: object) => ({
+    ...{ stripeInvoiceId, editedTimestamp: 10 * stripeInvoiceId },
+    ...fields,
+  });
   const { invoices, answers, sent, clubs } = setUp({
     getMembershipInvoiceReport: {
       stripeInvoices: [invoice(1, { ...paid, notes: 'Kept' }), invoice(2, paid), invoice(3, paid)],
@@ -200,12 +203,14 @@ it('reads a report of memberships once, and then what has changed', async () => 
     expect.objectContaining(invoice(2, undone)),
     invoice(4, paid),
   ]);
-  const times = sent('getMembershipInvoiceReport').map(({ syncTimestamp }) => syncTimestamp);
-  expect(times).toEqual([undefined, expect.any(Number), times[1]]);
+  // By the server's clock, since that of the device may be wrong.
+  const times = () => sent('getMembershipInvoiceReport').map(({ syncTimestamp }) => syncTimestamp);
+  expect(times()).toEqual([undefined, 30, 30]);
   answers['deleteStripeInvoice'] = { deletedStripeInvoiceId: 4 };
   await invoices.deleteStripeInvoice(4);
   answers['getMembershipInvoiceReport'] = { stripeInvoices: [] };
   expect(await read()).toHaveLength(2);
+  expect(times().at(-1)).toBe(40);
   clubs.nextCurrentClub('tern');
   expect(await read()).toEqual([]);
 });
