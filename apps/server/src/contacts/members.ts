@@ -447,7 +447,7 @@ function handOver(
   const { userAccountId } = other;
   const isOwn = member.userAccountId === userId;
   const isTheirs = mayChange(session, world.accounts.get(member.userAccountId) as Account);
-  insist(isTheirs, 'Only members themselves can go on with another account');
+  insist(isTheirs, 'Somebody else has this email address');
   const isOwner = world.ownerOf(ownerHash) === userAccountId;
   if (!isOwner && !(password && checkPassword(world, userAccountId, password))) {
     throw new Refusal('Somebody else has this email address', {

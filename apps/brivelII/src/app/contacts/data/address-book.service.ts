@@ -114,7 +114,7 @@ export class AddressBookService extends AddressBook {
       answer = await this.wss.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!error.message.includes('did not seem to be a phone')) {
+      if (!error.said.includes('did not seem to be a phone')) {
         return this.toasts.presentToast(error.message);
       }
       return this.toasts.presentToast(text('noPhone'), text('error'));
@@ -306,23 +306,25 @@ export class AddressBookService extends AddressBook {
     return new Map(known.flatMap(({ email, contact }) => (contact ? [[email, contact] as const] : [])));
   };
 
-  private profileRefused({ message, reason, data }: RequestError): ProfileResult {
+  private profileRefused(error: RequestError): ProfileResult {
+    const { message, reason, data } = error;
     void this.toasts.presentToast(message);
     const { existing, existingUserId } = (data ?? {}) as { existing?: string; existingUserId?: number };
     if (existing) return { existing, existingUserId };
-    if (reason === 'refused') void this.offerSignIn(message);
+    if (reason === 'refused') void this.explainRefusal(error);
     return 'unknownError';
   }
 
-  private async offerSignIn(refusal: string): Promise<void> {
-    const timedOut = refusal.includes('Requested Address is not owned');
+  private async explainRefusal({ message: refusal, said }: RequestError): Promise<void> {
+    const timedOut = said.includes('Requested Address is not owned');
     this.feedback.sendFeedback(
-      timedOut ? `UPDATE PROFILE ERROR HANDLED : ${refusal}` : `UPDATE PROFILE : ${refusal}`,
-      refusal,
+      timedOut ? `UPDATE PROFILE ERROR HANDLED : ${said}` : `UPDATE PROFILE : ${said}`,
+      said,
     );
     const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
     await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
-    await this.leaving.logout();
+    // Whose change was refused for another reason is signed in all the same.
+    if (timedOut) await this.leaving.logout();
   }
 
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {

@@ -1,5 +1,9 @@
 import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { StoreCollection } from '@app/session/data/store/schema';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -123,6 +127,18 @@ it('hears of what changes though the clock of the device is ahead', async () => 
   expect(await book.wsSyncAddressBook(true)).toMatchObject([{ lastName: 'Ito-Marsh' }]);
 });
 
+it('finds out in any language that the person was taken out of the club', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device);
+  const words = ['No hay ningún enlace activo a esta dirección', 'There is no active address link'] as const;
+  const refusal = new RequestError(words[0], 'refused', undefined, words[1]);
+  vi.spyOn(TestBed.inject(WebsocketService), 'request').mockRejectedValue(refusal);
+  const renewed = TestBed.inject(UserAccountService).getFreshUserDetails;
+  expect(renewed).not.toHaveBeenCalled();
+  await book.wsSyncAddressBook(true);
+  expect(renewed).toHaveBeenCalledOnce();
+});
+
 it('asks again for the members of a club until they come', async () => {
   const device = await signIn('Noor Haddad');
   device.trouble('syncAddressBook', { refuse: 'The server is tired' });
@@ -238,6 +254,29 @@ it('blocks everybody whom a person blocks in a row', async () => {
   await vi.advanceTimersByTimeAsync(100);
   expect(await kept).toBe(true);
   expect(account.brivelSettings).toMatchObject({ contactsFilter, recentSearches: {} });
+});
+
+it('signs nobody out because a change of a profile is refused, unless their session is over', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const book = await open(device);
+  vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue();
+  const logout = vi.spyOn(TestBed.inject(LogOutService), 'logout').mockResolvedValue();
+  const { userAccountId, firstName, lastName } = device.world.personNamed('Wren Ito');
+  const { email } = device.world.personNamed('Noor Haddad');
+  const save = async () => {
+    const names = { firstName, lastName, gender: '', occupation: '', dob: null };
+    const fields = { ...names, email, sendConfirmationEmail: false };
+    const saving = book.updateProfile({ ...fields, targetUserAccountId: userAccountId });
+    await vi.advanceTimersByTimeAsync(1000);
+    return saving;
+  };
+  expect(await save()).toBe('unknownError');
+  expect(device.toasts).toHaveBeenCalledWith('Somebody else has this email address');
+  expect(logout).not.toHaveBeenCalled();
+
+  device.trouble('updateProfile', { refuse: 'Requested Address is not owned' });
+  expect(await save()).toBe('unknownError');
+  expect(logout).toHaveBeenCalledOnce();
 });
 
 it('tells of support staff in clubs where they are nobody, too', async () => {

@@ -484,7 +484,7 @@ export abstract class AddressBook {
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, known);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
-      const isOut = error instanceof RequestError && error.message.includes('no active address link');
+      const isOut = error instanceof RequestError && error.said.includes('no active address link');
       if (isOut) this.quietly(this.user.getFreshUserDetails());
       else if (club === this.currentClub.club && !this.complete.value) this.failures.next(club);
       return this.giveUp(error);

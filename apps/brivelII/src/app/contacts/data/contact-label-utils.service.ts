@@ -113,9 +113,9 @@ export class ContactLabelUtilsService {
       return await this.wss.request('getTeamCalendar', fields);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      const notReady = error.message.includes('Team has no ics file');
+      const notReady = error.said.includes('Team has no ics file');
       void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
-      if (!notReady) this.feedback.sendFeedback('ERR r_getTeamCalendar', error.message);
+      if (!notReady) this.feedback.sendFeedback('ERR r_getTeamCalendar', error.said);
       return false;
     }
   }

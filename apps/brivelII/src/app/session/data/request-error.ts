@@ -19,6 +19,8 @@ export class RequestError extends ReadableError {
     readonly reason: Failure = 'refused',
     /** What the server sent along with its refusal. */
     readonly data?: unknown,
+    /** The server's own words: the person reads them in their language, but only these tell which refusal it is. */
+    readonly said = message ?? '',
   ) {
     super(message);
   }
