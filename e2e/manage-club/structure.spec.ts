@@ -49,7 +49,7 @@ test('who plans the first training of a club makes its first team on the way', a
   await page.getByRole('button', { name: 'Add a team', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).fill('First Harriers');
   await page.getByRole('button', { name: 'Create', exact: true }).click();
-  await expect(page.locator('ion-modal.show-modal')).toHaveCount(0, late);
-  await expect(page).toHaveURL(/\/app\/events/);
+  // Then the training itself.
+  await expect(page.locator('app-edit-event')).toBeVisible(late);
   expect(server.world.teamsOf('hollowood').map(({ name }) => name)).toEqual(['First Harriers']);
 });

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -31,6 +32,7 @@ export interface TeamOptions {
 @Injectable({ providedIn: 'root' })
 export class ChooseTeamService {
   private readonly rights = inject(RightsService).rights;
+  private readonly alerts = inject(AlertsService);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
@@ -43,11 +45,11 @@ export class ChooseTeamService {
     options: TeamOptions = {},
     selectMultiple = false,
   ): Promise<ContactLabel[] | undefined> {
-    const offered = await this.offered(user, purpose, options);
+    let offered = await this.offered(user, purpose, options);
     if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
     if (!isChoice(offered, options)) {
-      this.tellNone();
-      return undefined;
+      if (await this.makeFirst()) offered = await this.offered(user, purpose, options);
+      if (!isChoice(offered, options)) return undefined;
     }
     const inputs = {
       myTeams: offered,
@@ -65,20 +67,21 @@ export class ChooseTeamService {
 
   /** Whether there is anybody to invite. Who has no team hears how to get one before they fill in a form. */
   async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
-    const isThere = isChoice(await this.offered(user, 'event', { eventType }), { eventType });
-    if (!isThere) this.tellNone();
-    return isThere;
+    const isThere = async () => isChoice(await this.offered(user, 'event', { eventType }), { eventType });
+    return (await isThere()) || ((await this.makeFirst()) && isThere());
   }
 
-  private tellNone(): void {
+  /** Says that there are no teams, and lets who sets up the club make one. */
+  private async makeFirst(): Promise<boolean> {
     const { clubAdmin, setsUpClub } = this.rights();
-    const way = setsUpClub ? { text: 'chooseTeam.add', go: () => this.addTeam() } : undefined;
-    void this.toasts.presentToast(clubAdmin ? 'chooseTeam.noneInClub' : 'chooseTeam.none', undefined, way);
-  }
-
-  private async addTeam(): Promise<void> {
+    if (!setsUpClub) {
+      void this.toasts.presentToast(clubAdmin ? 'chooseTeam.noneInClub' : 'chooseTeam.none');
+      return false;
+    }
+    if (!(await this.alerts.confirm('chooseTeam.noneInClub', undefined, 'chooseTeam.add'))) return false;
     const { createTeam } = await import('@app/manage-club/manage-club.screens');
     await this.modals.open(createTeam, { contactLabelId: 'new', createTeamModal: true });
+    return true;
   }
 
   /** The team for which somebody can make events, when there is just one: then nobody needs to be asked. */
