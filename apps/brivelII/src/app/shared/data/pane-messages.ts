@@ -46,10 +46,8 @@ export type MembersCenterAction =
 export type MembershipFilter = 'showDeleted' | 'excludeManagers' | 'excludeGuardians';
 
 /** From a table to the page in the pane beside it. */
-export interface MainWindowEvent {
-  action: 'subTotals';
-  value: boolean;
-}
+export type MainWindowEvent =
+  { action: 'subTotals'; value: boolean } | { action: 'narrow'; by: MembershipFilter; value: boolean };
 
 /** From the table in which teams are picked to the page beside it. */
 export type SelectionManagerMessage =

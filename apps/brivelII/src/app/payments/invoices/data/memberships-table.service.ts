@@ -150,6 +150,11 @@ export class MembershipsTableService {
     if (chosen.length || this.rights().keepsMoney) return chosen;
     return [...treasurerLabelIds(this.me().addressLabels, this.labels())];
   });
+  /** Others may be in the club when nobody is left. */
+  readonly isNarrowed = computed(
+    () =>
+      this.sectionIds().length + this.centre.regExclusionGroups.length > 0 || this.filters().excludeManagers,
+  );
   private readonly inScope = computed(() => {
     const [labels, club] = [this.labels(), this.club()];
     const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);

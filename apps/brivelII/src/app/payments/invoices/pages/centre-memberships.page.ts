@@ -85,6 +85,7 @@ export class PaymentCentreMembershipsPage {
   private readonly loader = inject(LoaderService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
+  private readonly paneMessages = inject(PaneMessagesService);
   protected readonly rights = inject(RightsService).rights;
   private readonly seasonSettings = inject(SeasonSettingsService);
   private readonly settlements = inject(AutoPayUtilsService);
@@ -148,12 +149,10 @@ export class PaymentCentreMembershipsPage {
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => void table.refresh());
-    inject(PaneMessagesService)
-      .rightBarMessages.pipe(takeUntilDestroyed())
-      .subscribe((message) => {
-        // Behind another page it may lie with a table of its own.
-        if (this.isInSight()) void this.hear(message);
-      });
+    this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
+      // Behind another page it may lie with a table of its own.
+      if (this.isInSight()) void this.hear(message);
+    });
   }
 
   readonly canDeactivate = asksBeforeNextTable();
@@ -231,6 +230,13 @@ export class PaymentCentreMembershipsPage {
     params: stable(() => this.table.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
+
+  /** The switch beside the table follows. */
+  protected showLeftOut(): void {
+    const change = { by: 'showDeleted', value: true } as const;
+    this.table.narrow(change.by, change.value);
+    this.paneMessages.mainWindowEvents.next({ action: 'narrow', ...change });
+  }
 
   protected chooseSections(): Promise<boolean> {
     return this.centre.clubSectionMenu(true);

@@ -1,7 +1,8 @@
-import { Component, computed, inject, resource } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, computed, inject, resource, signal } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
+import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -40,17 +41,9 @@ import { membershipTools } from '../data/membership-tools';
         }
         @for (filter of filters; track filter) {
           <ion-item>
-            <ion-toggle
-              [checked]="filter === 'excludeGuardians'"
-              (ionChange)="
-                paneMessages.rightBarMessages.next({
-                  action: 'narrow',
-                  by: filter,
-                  value: $event.detail.checked,
-                })
-              "
-              >{{ 'paymentCentre.tools.' + filter | translate }}</ion-toggle
-            >
+            <ion-toggle [checked]="narrowed()[filter]" (ionChange)="narrow(filter, $event.detail.checked)">{{
+              'paymentCentre.tools.' + filter | translate
+            }}</ion-toggle>
           </ion-item>
         }
       </ion-list>
@@ -63,6 +56,9 @@ export class MembershipRightPage {
     initialValue: [],
   });
   protected readonly filters = ['showDeleted', 'excludeManagers', 'excludeGuardians'] as const;
+  protected readonly narrowed = signal<Record<MembershipFilter, boolean>>({
+    ...{ showDeleted: false, excludeManagers: false, excludeGuardians: true },
+  });
   private readonly rights = inject(RightsService).rights;
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -75,4 +71,17 @@ export class MembershipRightPage {
     const checks = this.isAdministrator() && this.collects.hasValue() && this.collects.value();
     return membershipTools.filter(({ action }) => action !== 'checkAutoPay' || checks);
   });
+
+  constructor() {
+    this.paneMessages.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
+      if (event?.action !== 'narrow') return;
+      this.narrowed.update((narrowed) => ({ ...narrowed, [event.by]: event.value }));
+      this.paneMessages.mainWindowEvents.next(undefined);
+    });
+  }
+
+  protected narrow(by: MembershipFilter, value: boolean): void {
+    this.narrowed.update((narrowed) => ({ ...narrowed, [by]: value }));
+    this.paneMessages.rightBarMessages.next({ action: 'narrow', by, value });
+  }
 }

@@ -166,6 +166,10 @@ export class TeamPaymentsIndividualsPage {
     if (this.feeType() === 'individuals') return [];
     return this.feeType() === 'fixed' ? ['Outstanding', 'Settled', 'Fulfilled'] : ['Outstanding', 'Settled'];
   });
+  /** What isn't listed may still be owed. */
+  protected readonly isNarrowed = computed(() =>
+    this.sections().length ? this.productFilter().length > 0 : this.currentFilter() !== 'all',
+  );
   /** How many rows each holds, so that nobody has to look through them. */
   protected readonly counts = computed(() =>
     Object.fromEntries(this.sections().map((section) => [section, this.rowsOf(section).length])),
@@ -273,6 +277,11 @@ export class TeamPaymentsIndividualsPage {
     if (!review) this.teamPayments.paymentType.set(choice as FeeFilter);
     const kind = review ?? 'individuals';
     if (kind !== this.feeType()) await this.teamPayments.changeTeam(kind, this.team());
+  }
+
+  protected showAll(): void {
+    this.productFilter.set([]);
+    this.teamPayments.paymentType.set('all');
   }
 
   protected startChoosing(): void {
