@@ -33,6 +33,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { isAsked } from '../data/invited';
 import { availabilityPopover, eventManagers } from '../events.screens';
 
 const answers: Record<EventFixture['eventType'], ResponseType[]> = {
@@ -290,8 +291,7 @@ export class AvailabilityViewComponent {
       showGuardians: true,
     });
     const me = this.rights.currentUser().userAccountId;
-    const mayHelp = ({ userAccountId, roleInTeam = '', userType }: EventUser) =>
-      userAccountId !== me && /manager|captain|coach/i.test(`${roleInTeam} ${userType}`);
+    const mayHelp = (user: EventUser) => user.userAccountId !== me && isAsked(event, user);
     const strangers = missing.filter(mayHelp).map(async (user) => {
       const [contact] = await this.book.getMissingContact(user.userAccountId);
       return contact ? [{ ...user, contact }] : [];

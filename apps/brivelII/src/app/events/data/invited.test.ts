@@ -2,7 +2,7 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { withInvited, withPayments } from './invited';
+import { isAsked, withInvited, withPayments } from './invited';
 
 const [parent, child] = [1, 2];
 
@@ -48,4 +48,15 @@ it('goes on saying what people are picked for elsewhere when somebody else picks
   };
   const { data } = withInvited({ eventUsersData } as unknown as EventFixture, users, parent).eventUsersData!;
   expect(data.map(({ otherSelections }) => otherSelections)).toEqual([[], ['Oxley @ 3:00 PM']]);
+});
+
+it.each([
+  ['Entrenadora', 12, true, true],
+  ['Entrenadora', 13, true, false],
+  ['Jugador', 12, false, false],
+  ['Captain', 12, false, true],
+])('has people ask a %s of team %i, who manages it (%s): %s', (name, contactLabelId, isManager, isFound) => {
+  const addressLabels = [{ contactLabelId, deletedTimestamp: -1, clubRole: { name, isManager } }];
+  const user = { roleInTeam: name, contact: { addressLabels } } as unknown as EventUser;
+  expect(isAsked({ contactLabelIds: [12] }, user)).toBe(isFound);
 });

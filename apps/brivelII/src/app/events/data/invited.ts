@@ -1,5 +1,6 @@
 import { sellsPlaces } from '@common/events';
 import { isCredit } from '@common/invoices';
+import { managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
@@ -53,6 +54,16 @@ export function invitedAmong<Person extends { userAccountId: number }>(
   return people.filter(
     ({ userAccountId }) => invited.has(userAccountId) || eventUserStatus?.userAccountId === userAccountId,
   );
+}
+
+/** Whom people ask when they can't answer themselves any more. Clubs have names of their own for who manages a team. */
+export function isAsked(
+  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+  { roleInTeam = '', userType, contact }: Pick<EventUser, 'roleInTeam' | 'userType' | 'contact'>,
+): boolean {
+  const managed = managerLabelIds(contact?.addressLabels);
+  const isManager = contactLabelIds.some((id) => managed.has(id));
+  return isManager || /manager|captain|coach/i.test(`${roleInTeam} ${userType}`);
 }
 
 /** The place of somebody whom the server hasn't invited yet. */
