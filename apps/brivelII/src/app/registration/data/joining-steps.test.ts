@@ -228,6 +228,22 @@ it('leaves a mother the address by which her child began, and the account that b
   expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([undefined, 5]);
 });
 
+it('has a mother prove the number of her own account, though her child is signed in by her address', async () => {
+  const hers = { by: 'mobile' as const, userAccountId: 5, userHash: 'hers', firstName: 'Ana' };
+  const { steps, ask } = begin({
+    registered: 'myself',
+    prove: vi.fn(async (person: RegistrationPerson) => (person.mobileNumber ? hers : {})),
+  });
+  steps.prefill({ userAccountId: 7, userHash: 'seven', firstName: 'Leo', lastName: 'Ruiz', email });
+  await type(steps, { dob: child, registrationLabelIds: [7] });
+  steps.editUser('guardians', -1);
+  await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
+
+  expect(ask.prove).toHaveBeenCalledOnce();
+  const { players, guardians } = steps.registration();
+  expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([7, 5]);
+});
+
 it('asks whether somebody is a guardian once, and never while they are changed', async () => {
   const { steps, ask } = begin({ registered: 'myself' });
   await type(steps, { firstName: 'Ana', email });

@@ -505,7 +505,7 @@ export class JoiningSteps {
     others: RegistrationPerson[],
   ): Promise<RegistrationPerson | undefined> {
     const { mobileNumber, email } = person;
-    if (this.proofs.get(mobileNumber)?.userAccountId || this.proofs.get(email)?.userAccountId) return person;
+    if (contacts.some((name) => this.accountBy(name, person))) return person;
     const isOpen = (name: Contact) =>
       !!person[name] &&
       !this.proofs.has(person[name]) &&
@@ -535,6 +535,19 @@ export class JoiningSteps {
     if (asked.email && by !== 'mobile') this.proofs.set(email, known);
     if (isNamed) return person;
     return { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) };
+  }
+
+  /** The proven account to which a number or address leads, unless it is a child's, to whom a parent lent it. */
+  private accountBy(name: Contact, person: RegistrationPerson): (Proof & Named) | undefined {
+    const known = this.proofs.get(person[name]);
+    const isChilds = this.players().some(
+      (player) =>
+        player !== person &&
+        isJunior(player) &&
+        (player.userAccountId === known?.userAccountId ||
+          (isNamed(player, known) && !isNamed(player, person))),
+    );
+    return known?.userAccountId && !isChilds ? known : undefined;
   }
 
   /** Whoever came back after a reload proves once more who they are, before anything is sent. */
@@ -597,12 +610,10 @@ export class JoiningSteps {
     const keep = (person: RegistrationPerson): RegistrationPerson => {
       const isOwn = (name: Contact) => this.owner(name, person[name]) === person;
       // A child whom the club knows by the address of a parent keeps the account, and the parent gets the address.
-      const isChilds = (id?: number) =>
-        players.some((player) => player !== person && player.userAccountId === id && isJunior(player));
       const proof =
         contacts
-          .map((name) => (isOwn(name) ? this.proofs.get(person[name]) : undefined))
-          .find((known) => known?.userAccountId && !isChilds(known.userAccountId)) ??
+          .map((name) => ({ isOwn: isOwn(name), known: this.accountBy(name, person) }))
+          .find(({ isOwn, known }) => known && (isOwn || isNamed(person, known)))?.known ??
         this.lent.find(({ name }) => name === firstWord(person.firstName));
       return {
         ...person,
@@ -635,6 +646,9 @@ export class JoiningSteps {
 
 /** By which people are called, however many others they have. */
 const firstWord = (name: string) => foldText(name.trim().split(/\s/)[0]!);
+
+const isNamed = ({ firstName }: RegistrationPerson, other?: Named) =>
+  !!other?.firstName && firstWord(other.firstName) === firstWord(firstName);
 
 const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
 
