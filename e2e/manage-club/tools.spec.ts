@@ -8,10 +8,14 @@ const late = { timeout: 30_000 };
 test('an administrator changes the club’s details, and a refusal keeps them on the page', async ({
   page,
   server,
+  isMobile,
 }) => {
   await page.goto('/app/manage');
   await page.getByText('Club details', { exact: true }).click(late);
   await page.getByRole('switch', { name: 'Photo consent', exact: true }).click(late);
+  // The other tools stay in sight where there is room for them.
+  const others = page.locator('app-manage-panes').getByText('Club structure', { exact: true });
+  await expect(others).toHaveCount(isMobile ? 0 : 1);
   const save = page.getByRole('button', { name: /^(Done|Save)$/ });
   const question = page.getByRole('alertdialog');
   server.trouble('updateClub', { refuse: 'Not today' });

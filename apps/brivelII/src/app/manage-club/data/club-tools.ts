@@ -148,6 +148,13 @@ export const clubTools: ClubTool[] = [
 export const opensPeople = ({ isTreasurer, editsProducts, setsUpClub }: Rights): boolean =>
   !isTreasurer && !(editsProducts && setsUpClub);
 
+/** The one that stands beside the others at an address. */
+export function toolAt(url: string): ToolName | undefined {
+  const root = /\/md\/([^/?#]+)/.exec(url)?.[1];
+  if (root === 'editTeam') return 'editTeams';
+  return clubTools.find(({ link }) => link?.desktopPath?.split('/')[4] === root)?.name;
+}
+
 export const mayUse = (name: ToolName, rights: Rights): boolean =>
   !!clubTools.find((one) => one.name === name)?.shown(rights);
 

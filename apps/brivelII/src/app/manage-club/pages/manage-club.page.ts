@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ArticlesService } from '@app/club/data/articles.service';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
@@ -14,6 +14,8 @@ import { oldEntrance } from '@app/settings/data/old-login-form';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
+import { SkipListComponent } from '@app/shared/components/skip-list.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import type { Reel } from '@app/shared/data/media/reels.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -56,6 +58,8 @@ const BEFORE_PEOPLE = 1000;
     NgTemplateOutlet,
     ReelsPlayerComponent,
     RewardsBannerComponent,
+    SkipListComponent,
+    StandardHeaderComponent,
     ToolTipsComponent,
     TranslatePipe,
   ],
@@ -74,6 +78,9 @@ export class ManageClubPage {
   private readonly products = inject(ClubProductsService);
   private readonly share = inject(ShareService);
   private readonly user = inject(UserAccountService);
+
+  /** The tool that stands beside it, on a wide window. */
+  readonly child = input<ToolName>();
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
@@ -99,7 +106,7 @@ export class ManageClubPage {
   });
   protected readonly showsOverview = computed(() => {
     const { clubAdmin, isTreasurer } = this.rights() ?? {};
-    return this.isLarge() && !!(clubAdmin || isTreasurer);
+    return this.isLarge() && !this.child() && !!(clubAdmin || isTreasurer);
   });
   /** The tools that are there, whatever their group. */
   protected readonly tools = computed<ReadonlySet<ToolName>>(
@@ -125,7 +132,7 @@ export class ManageClubPage {
   private opening?: ReturnType<typeof setTimeout>;
 
   ionViewWillEnter(): void {
-    this.manage.setChildOpen('');
+    if (!this.child()) this.manage.setChildOpen('');
     void this.products.getCurrentClubSeason().then((season) => this.currentSeason.set(season));
     this.opening = setTimeout(() => {
       const rights = this.rights();

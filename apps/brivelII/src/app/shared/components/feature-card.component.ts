@@ -24,6 +24,8 @@ export class FeatureCardComponent {
   readonly img = input('');
   readonly routerLink = input<string>();
   readonly clickable = input(false, { transform: booleanAttribute });
+  /** What it leads to stands beside it. */
+  readonly current = input(false);
   readonly desktopOnly = input(false);
   /** Until when a badge shows. */
   readonly updated = input(0);

@@ -1,0 +1,83 @@
+import { Component, computed, effect, inject, untracked, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { ionic } from '@app/shared/ionic';
+import { administrationRights } from '@common/rights';
+import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
+import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
+import { filter, map, startWith } from 'rxjs';
+import { toolAt } from '../data/club-tools';
+import { ManageClubPage } from './manage-club.page';
+
+/** One of the club's tools, beside all the others where there is room for both. */
+@Component({
+  selector: 'app-manage-panes',
+  imports: [ionic, ManageClubPage],
+  template: `
+    <div class="panes open" [class.alone]="!hasTools()">
+      <div>
+        @if (hasTools()) {
+          <app-manage-club class="ion-page" [child]="child()" />
+        }
+      </div>
+      <ion-router-outlet [animated]="false" />
+    </div>
+  `,
+  styles: `
+    .alone > :first-child {
+      display: none;
+    }
+  `,
+})
+export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
+  private readonly router = inject(Router);
+
+  private readonly outlet = viewChild(IonRouterOutlet);
+  private readonly tools = viewChild(ManageClubPage);
+
+  private readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  private readonly rights = toSignal(inject(RightsService).known);
+  /** Managers write to their team, and administer nothing else. */
+  protected readonly hasTools = computed(() => {
+    const rights = this.rights();
+    return !this.isCramped() && !!rights && administrationRights.some((right) => rights[right]);
+  });
+  protected readonly child = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects: url }) => url),
+      startWith(this.router.url),
+      filter((url) => url.includes('/md/')),
+      map(toolAt),
+    ),
+  );
+  private wasLeft = false;
+
+  constructor() {
+    effect(() => {
+      const tools = this.tools();
+      untracked(() => tools?.ionViewWillEnter());
+    });
+  }
+
+  ionViewWillEnter(): void {
+    if (!this.wasLeft) return;
+    this.wasLeft = false;
+    this.tools()?.ionViewWillEnter();
+    this.tool()?.ionViewWillEnter?.();
+  }
+
+  ionViewWillLeave(): void {
+    this.wasLeft = true;
+    this.tools()?.ionViewWillLeave();
+    this.tool()?.ionViewWillLeave?.();
+  }
+
+  /** It only hears of what happens within its pane. */
+  private tool() {
+    const outlet = this.outlet();
+    return outlet?.isActivated ? (outlet.component as Partial<ViewWillEnter & ViewWillLeave>) : undefined;
+  }
+}
