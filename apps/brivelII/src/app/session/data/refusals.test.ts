@@ -12,6 +12,7 @@ it.each([
     '“Cup.final.png” can’t be read. Please choose another picture.',
     '“Cup.final.png” no se puede leer. Elige otra imagen.',
   ],
+  ['Your card was declined.', 'Tu tarjeta ha sido rechazada.'],
   ['There is no such dragon', 'No se ha encontrado'],
   ['Come back on Monday, {name}', 'Come back on Monday, {name}'],
 ])('says in Spanish that “%s”', (sentence, spanish) => {

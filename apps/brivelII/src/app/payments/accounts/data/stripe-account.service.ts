@@ -113,10 +113,7 @@ export class StripeAccountService {
       return (await request).stripeCustomer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToastWithOptions(
-        cardError(error.message),
-        'payments.stripeService.stripeError',
-      );
+      void this.toasts.presentToastWithOptions(cardError(error), 'payments.stripeService.stripeError');
       return undefined;
     }
   }
@@ -451,9 +448,9 @@ export function expiryOf({ expMonth, expYear }: { expMonth: number; expYear: num
   return `${String(expMonth).padStart(2, '0')}/${expYear}`;
 }
 
-function cardError(message: string): string {
-  if (message.includes('card') && message.includes('declined')) {
+function cardError({ message, said }: RequestError): string {
+  if (said.includes('card') && said.includes('declined')) {
     return 'payments.stripeService.payError.cardDeclined';
   }
-  return message.includes('request-id:') ? 'payments.stripeService.payError.getSupport' : message;
+  return said.includes('request-id:') ? 'payments.stripeService.payError.getSupport' : message;
 }
