@@ -317,10 +317,12 @@ export abstract class NewsfeedSync {
       if (isWaiting(this.user.getCurrentUser())) return this.heard.next(true);
       const asked = Date.now();
       const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
-      const lastNewsfeedPostId = this.posts.find(isMembersPost)?.newsfeedPostId;
+      const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
+      // The clock of the device may be ahead.
+      const since = last && posted > 0 ? Math.min(last, posted) : last;
       const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
         'syncNewsfeed',
-        { syncTimestamp: last ?? -1, lastNewsfeedPostId },
+        { syncTimestamp: since ?? -1, lastNewsfeedPostId },
         { noDuplicates: true },
       );
       this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { feedOf } from '../../../../../server/src/newsfeed/feed';
@@ -45,6 +45,19 @@ it('fetches all at first, shows it at once after a restart, and then only asks f
   expect(gone?.deleted).toBeGreaterThan(0);
   await later.service.doFetchChecks();
   expect(second.asked('syncNewsfeed')).toHaveLength(1);
+});
+
+it('hears of new posts though the clock of the device is ahead', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, shown } = await open(device);
+  const feed = feedOf(device.world);
+  const [known] = shown().filter(({ userAccountId }) => userAccountId > 0);
+  await device.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, Date.now() + 20 * MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  const post = { ...feed.get(known!.newsfeedPostId)!.post, newsfeedPostId: 987_654, posted: Date.now() };
+  feed.set(post.newsfeedPostId, { post, reactions: [], edited: Date.now() });
+  await service.refreshNewsFeed();
+  expect(shown().some(({ newsfeedPostId }) => newsfeedPostId === post.newsfeedPostId)).toBe(true);
 });
 
 it('shows nothing of another club, and no news that arrive after a switch', async () => {
