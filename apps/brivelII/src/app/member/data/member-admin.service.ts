@@ -106,7 +106,12 @@ export class MemberAdminService {
     const names = { guardian: fullName(guardian), child: fullName(child) };
     const text = (key: string) => this.language.text(`contactDetail.deleteMem.${key}`, names);
     const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
-    if (sure) await this.deleteGuardian(guardian);
+    if (!sure) return;
+    // They may be the one who pays for the family.
+    const due = await this.invoices.getPaymentsDue(guardian.userAccountId);
+    if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
+      await this.deleteGuardian(guardian);
+    }
   }
 
   private async deleteGuardian(guardian: Contact): Promise<void> {

@@ -1,0 +1,34 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { MemberAdminService } from './member-admin.service';
+import { leftWithoutChildren } from './member-page';
+
+beforeEach(() => vi.useFakeTimers());
+
+it('asks before a guardian who still owes something is deleted along with their child', async () => {
+  const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
+  const book = TestBed.inject(AddressBookService);
+  enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const [[child, guardian] = []] = book.getViewAddressBook().flatMap((member) => {
+    const [only, ...others] = leftWithoutChildren(member, (id) => book.getContactSync(id));
+    return only && !others.length ? [[member, only] as const] : [];
+  });
+  vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockImplementation(async (who) =>
+    who === guardian!.userAccountId ? [{} as Invoice] : [],
+  );
+  const ask = vi
+    .spyOn(TestBed.inject(AlertsService), 'confirm')
+    .mockImplementation(async (header = '') => !header.endsWith('unpaid'));
+  const isGone = TestBed.inject(MemberAdminService).deleteMember(child!, []);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await isGone).toBe(true);
+  expect(ask).toHaveBeenCalledTimes(3);
+  const isThere = [child!, guardian!].map((one) => !!world.membership('saltmarsh', one.userAccountId));
+  expect(isThere).toEqual([false, true]);
+});
