@@ -41,8 +41,12 @@ export class XeroApiService {
     }
   }
 
+  /** False when it stays, which the person was told. */
   async deletePartnerAccountCode(partnerAccountCodeId: number): Promise<boolean> {
-    return !!(await this.quietly(this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId })));
+    return !!(await told(
+      this.toasts,
+      this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId }),
+    ));
   }
 
   /** With `promptReconnect` it offers to renew a link that has run out. There are none before that is done. */
