@@ -168,6 +168,8 @@ export class PaymentsDueComponent {
     this.hasFailed.set(!summary);
     if (!summary) return;
     this.summary.set(summary);
+    // Who waits for this list goes on with it.
+    this.hasPaymentsDue.emit(this.openCount());
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
     const club = this.currentClub();
     // The club may have got its first account since the app was started.
