@@ -96,6 +96,12 @@ export class LazyImageComponent {
     });
   }
 
+  /** A film's first picture tells its shape before it plays. */
+  protected measure({ target }: Event): void {
+    const { naturalHeight, naturalWidth } = target as HTMLImageElement;
+    this.isPortrait.set(this.startsHere() && naturalHeight > naturalWidth);
+  }
+
   protected failed(): void {
     if (this.lacksSizes()) return this.errorOccurred.set(true);
     const asked = this.picture();
