@@ -592,8 +592,8 @@ export class ImportFixturesPage {
     const moves = new Map<ImportRow, Change>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
-      const linked = known.get(platformKey(event) ?? '') ?? twins.get(event);
-      const there = linked ?? known.get(key);
+      const linked = known.get(platformKey(event) ?? '') ?? twins.moved.get(event);
+      const there = linked ?? twins.kept.get(event) ?? known.get(key);
       const updateFields = linked && movedFields(linked, event, this.dates);
       const twin = fresh.get(key);
       if (linked && updateFields) {
@@ -650,27 +650,29 @@ export class ImportFixturesPage {
     });
   }
 
-  /** Those that are moved, not made. Nothing when the person turns back. */
+  /** Those that aren't made, since they are there: on their right day, or to be moved. Nothing when the person turns back. */
   private async askAboutTwins(
     events: readonly EventFixture[],
     calendar: readonly EventFixture[],
-  ): Promise<ReadonlyMap<EventFixture, EventFixture> | undefined> {
+  ): Promise<Record<'moved' | 'kept', ReadonlyMap<EventFixture, EventFixture>> | undefined> {
     // Each row counts, also when only one of them is saved.
     const all = this.drafts().map(({ event }) => event);
     const keys = new Set(events.map((event) => matchKey(event, this.reading())));
     const others = all.filter((event) => !keys.has(matchKey(event, this.reading())));
     const twins = movedTwins([...events, ...others], calendar, this.reading());
     const own = new Map([...twins].filter(([event]) => events.includes(event)));
-    if (!own.size) return own;
+    const none = new Map<EventFixture, EventFixture>();
+    if (!own.size) return { moved: none, kept: none };
     const day = ({ startDate }: EventFixture) => this.dates.toFormat(startDate, 'ccc d LLL');
     const lines = [...own].map(([event, twin]) => `${event.opponent}: ${day(twin)} → ${day(event)}`);
     const more = lines.length > MOST_LINES ? ['…'] : [];
     const message = [this.text('twins.text', { count: own.size }), ...lines.slice(0, MOST_LINES), ...more];
     const way = await this.alerts.ask('fixtures.twins.title', message.join('\n'), {
+      keep: 'fixtures.twins.keep',
       move: 'fixtures.twins.move',
       add: 'fixtures.twins.add',
     });
-    return way === 'add' ? new Map() : way && own;
+    return way && { moved: way === 'move' ? own : none, kept: way === 'keep' ? own : none };
   }
 
   /** The club's matches of these days. Nothing when that can't be known. */
