@@ -105,6 +105,22 @@ test('the link in the mail signs its reader in, once', async ({ page, server }) 
   await expect(page.getByLabel('Email')).toBeVisible();
 });
 
+test('the link in the mail leads on to what somebody came for, and so does the tab that waits', async ({
+  page,
+  context,
+  server,
+}) => {
+  await page.goto('/app/chats');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('Email').fill(noor);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  const other = await context.newPage();
+  await other.goto(linkTo(server, noor));
+  for (const tab of [other, page]) await expect(tab).toHaveURL(/\/app\/chats/);
+});
+
 test.describe('in Spanish', () => {
   test.use({ locale: 'es-ES' });
 

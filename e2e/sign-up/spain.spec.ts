@@ -72,6 +72,7 @@ test('a founder signs up, and her club is Spanish', async ({ page, server }) => 
   await page.getByRole('button', { name: /^País/ }).click();
   await page.getByRole('searchbox', { name: 'Buscar' }).fill('Esp');
   await page.getByRole('button', { name: 'España' }).click();
+  await expect(page.locator('app-phone-input select')).toHaveValue('ES');
   await page.getByRole('textbox', { name: 'Teléfono' }).fill('612 345 678');
   const next = page.getByRole('button', { name: 'Siguiente', exact: true });
   await next.click();

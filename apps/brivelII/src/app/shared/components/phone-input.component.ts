@@ -65,6 +65,10 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly preferred = computed(() =>
     this.preferredCountries().map((code) => this.named(code.toUpperCase())),
   );
+  /** It stands twice in the list then, and is chosen where it leads. */
+  protected readonly isPreferred = computed(() =>
+    this.preferred().some(({ code }) => code === this.country()),
+  );
   protected readonly countries = computed(() => {
     const codes = this.onlyCountries().map((code) => code.toUpperCase());
     return (codes.length ? codes : getCountries())

@@ -20,6 +20,9 @@ import { CustomiseClubComponent } from './customise-club.component';
 import { FoundClubComponent } from './found-club.component';
 import { NewClubStepComponent } from './new-club-step.component';
 
+/** The sports of most clubs lead the list. */
+const FEW = 6;
+
 /** The steps of making a club, one after the other. */
 @Component({
   selector: 'app-create-club',
@@ -67,7 +70,10 @@ export class CreateClubComponent {
   ];
 
   // Step 3
-  protected readonly showSports = signal(6);
+  private readonly chosenBefore = allSports.findIndex(
+    ({ sportCodeId }) => sportCodeId === this.creation.selectedSports()?.sportCodeId,
+  );
+  protected readonly showSports = signal(this.chosenBefore < FEW ? FEW : allSports.length);
   protected readonly sports = computed(() => allSports.slice(0, this.showSports()));
   protected readonly hasMoreSports = computed(() => this.showSports() < allSports.length);
   protected readonly clubMissing = computed(() => {

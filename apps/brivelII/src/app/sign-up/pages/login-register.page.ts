@@ -7,6 +7,7 @@ import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OneTimeCodeService } from '../data/one-time-code.service';
+import { SignInWayService } from '../data/sign-in-way.service';
 
 /** Where the link in the mail leads: signs its owner in, and whoever was signed in out. */
 @Component({
@@ -19,11 +20,13 @@ export class LoginRegisterPage implements OnInit {
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
   private readonly session = inject(UserAccountService);
+  private readonly way = inject(SignInWayService);
 
   readonly otc = input('');
 
   protected readonly signIn = new Task(async () => {
     await this.session.logout(true, false);
+    await this.way.take();
     const hasClub = await this.codes.signIn(this.otc(), true);
     // The address holds the code, so nothing leads back to it.
     if (!hasClub) await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });

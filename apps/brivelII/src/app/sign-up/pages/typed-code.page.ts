@@ -1,9 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { StoredLoginService } from '@app/session/data/stored-login.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -11,7 +12,9 @@ import { Task } from '@app/shared/task';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter } from 'rxjs';
 import { OneTimeCodeService } from '../data/one-time-code.service';
+import { SignInWayService } from '../data/sign-in-way.service';
 
 /** Here a person types the code that came by e-mail. */
 @Component({
@@ -25,6 +28,7 @@ export class TypedCodePage implements ViewDidEnter {
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
   private readonly toast = inject(ToastService);
+  private readonly way = inject(SignInWayService);
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
@@ -50,7 +54,15 @@ export class TypedCodePage implements ViewDidEnter {
     await this.toast.presentToast('signUp.code.sentAgain');
   });
 
+  constructor() {
+    // The link in the mail signed the person in, in another tab.
+    inject(StoredLoginService)
+      .changedElsewhere.pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => location.replace(this.way.returnUrl ?? '/'));
+  }
+
   async ionViewDidEnter(): Promise<void> {
+    void this.way.keep();
     // The alert about the mail stands over this page and keeps the cursor until it is closed.
     await (await this.alerts.getTop())?.onDidDismiss();
     this.boxes().focus();
