@@ -179,10 +179,11 @@ export class MemberViewService {
     const sections = sectionsOf(contact, questions, this.currentLabels() ?? []);
     const of = (ageGroup: RegistrationAgeGroup) =>
       filterQuestions(questions, { ageGroup, live: true, sections, club });
-    const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole.name);
+    const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
     if (isMinor(ageOf(contact.dob, club.registrationSettings?.juniorCutOffDate))) return of('JUNIORS');
-    if (!roles.includes('Guardian')) return of('ADULTS');
-    const both = [...of('GUARDIANS'), ...(roles.includes('Player') ? of('ADULTS') : [])];
+    if (!roles.some(({ name }) => name === 'Guardian')) return of('ADULTS');
+    // Clubs have names of their own for those who play.
+    const both = [...of('GUARDIANS'), ...(roles.some(({ isPlayer }) => isPlayer) ? of('ADULTS') : [])];
     return [...new Map(both.map((question) => [question.registrationOptionId, question])).values()];
   });
   readonly contactWithAnswers = computed(() => {

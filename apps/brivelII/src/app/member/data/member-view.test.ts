@@ -4,16 +4,17 @@ import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MemberViewService } from './member-view.service';
 
+const passes = async (time: number) => {
+  await vi.advanceTimersByTimeAsync(time);
+  TestBed.tick();
+  await vi.advanceTimersByTimeAsync(100);
+  TestBed.tick();
+};
+
 it('asks for a member’s answers again once the club changed its questions, not with all else', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   TestBed.inject(AddressBookService);
-  const passes = async (time: number) => {
-    await vi.advanceTimersByTimeAsync(time);
-    TestBed.tick();
-    await vi.advanceTimersByTimeAsync(100);
-    TestBed.tick();
-  };
   device.enter('saltmarsh');
   await passes(6000);
   const view = TestBed.runInInjectionContext(() => new MemberViewService());
@@ -33,4 +34,21 @@ it('asks for a member’s answers again once the club changed its questions, not
   device.enter('saltmarsh');
   await passes(100);
   expect(device.asked('clubRegistrationOptions').length).toBeGreaterThan(asked);
+});
+
+it('shows what a parent answered as a player, whatever the club calls those', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const { userAccountId } = device.world.personNamed('Noor Haddad');
+  const { roles } = device.world.membership('saltmarsh', userAccountId)!;
+  expect(roles.map(({ name }) => name).sort()).toEqual(['Guardian', 'Player']);
+  for (const role of roles) if (role.isPlayer) role.name = 'Jugadora';
+  TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await passes(6000);
+  const view = TestBed.runInInjectionContext(() => new MemberViewService());
+  view.contactId.set(userAccountId);
+  await passes(100);
+  await passes(100);
+  expect(view.hasEmergency()).toBe(true);
 });

@@ -19,7 +19,7 @@ const labels = labelsById([
 let next = 100;
 const place = (contactLabelId: number, name = 'Player', deletedTimestamp = -1) => ({
   ...{ contactLabelId, deletedTimestamp },
-  clubRole: { name, isPlayer: ['Player', 'Captain'].includes(name), isManager: name === 'Coach' },
+  clubRole: { name, isPlayer: ['Player', 'Captain', 'Portera'].includes(name), isManager: name === 'Coach' },
 });
 function member(firstName: string, places: ReturnType<typeof place>[], more: object = {}): Contact {
   return {
@@ -65,8 +65,9 @@ describe('who is in the table of members', () => {
 
   it('leaves out who is there for somebody else only', () => {
     const parent = member('Parent', [place(OTTERS, 'Guardian')]);
-    expect(names([...club, parent].filter((one) => hasOwnRole(one, juniors)))).toEqual([
-      ...['Child', 'Coach', 'CoachWhoPlays', 'Gone'],
+    const keeper = member('Keeper', [place(OTTERS, 'Portera')]);
+    expect(names([...club, parent, keeper].filter((one) => hasOwnRole(one, juniors)))).toEqual([
+      ...['Child', 'Coach', 'CoachWhoPlays', 'Gone', 'Keeper'],
     ]);
   });
 

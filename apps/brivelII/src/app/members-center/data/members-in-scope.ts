@@ -65,11 +65,12 @@ function isIn({ contactLabelId }: AddressLabel, ids: ReadonlySet<number>, labels
 
 const ownRoles = ['Player', 'Manager', 'Supporter', 'Coach', 'Captain'];
 
-/** Whether a member plays, coaches or supports there; most guardians don't. */
+/** Whether a member plays, coaches or supports there, whatever the club calls that; most guardians don't. */
 export function hasOwnRole({ addressLabels }: Contact, { labels, sectionIds }: MembersScope): boolean {
   return livePlaces(addressLabels, labels).some(
     ({ contactLabelId, clubRole }) =>
-      ownRoles.includes(clubRole.name) && (!sectionIds.size || sectionIds.has(contactLabelId)),
+      (clubRole.isPlayer || clubRole.isManager || ownRoles.includes(clubRole.name)) &&
+      (!sectionIds.size || sectionIds.has(contactLabelId)),
   );
 }
 
