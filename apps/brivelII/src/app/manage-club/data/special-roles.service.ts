@@ -8,7 +8,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { fullName, isDeletedMember } from '@common/members';
 import { setsUpClub } from '@common/rights';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
 
 /** Gives members posts in the club, with the rights that belong to them. */
@@ -35,17 +35,19 @@ export class SpecialRolesService {
     const role = specialRoles.find(({ ref }) => ref === choice.specialRole);
     const makesAdmin = role?.makesAdmin;
     const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;
-    if (changes && !(await (makesAdmin ? this.makeAdmin(contact, choice) : this.revokeAdmin(contact)))) {
+    const promotes = changes && makesAdmin;
+    if (changes && !(await (promotes ? this.mayPromote(contact, choice) : this.revokeAdmin(contact)))) {
       return undefined;
     }
     const isLimited = !changes && setsUpClub(contact) && !!role?.access?.noClubAdmin;
     if (isLimited && !(await this.mayLimit(contact, role.ref))) return undefined;
     const saved = await this.finishSave(contact, choice, isWebmaster);
-    if (saved) return saved;
-    // An officer whose limits were not saved would be a full administrator.
-    if (changes && makesAdmin) await this.book.clubAdmin(contact.userAccountId, 'remove');
-    await this.toasts.presentToast('clubTools.roles.wrong');
-    return undefined;
+    if (!saved) {
+      await this.toasts.presentToast('clubTools.roles.wrong');
+      return undefined;
+    }
+    // Only now, whatever becomes of the connection: an officer without their limits would be a full administrator.
+    return promotes ? this.makeAdmin(contact) : saved;
   }
 
   /** Takes the post and all that belongs to it. */
@@ -73,15 +75,25 @@ export class SpecialRolesService {
     return undefined;
   }
 
-  private async makeAdmin(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
+  private mayPromote(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
     const name = fullName(contact);
     const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
     const role = markup`<strong>${text(`refs.${specialRole}.title`)}</strong>`;
     const message = specialRole === 'brivelAdmin' ? markup`${text('makeAdminAll')}<br><br>${role}` : role;
-    const sure = await this.ask('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
-    if (!sure || !(await this.change(contact.userAccountId, 'add'))) return false;
-    void this.toasts.presentToast(text('isAdmin', { name }));
-    return true;
+    return this.ask('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
+  }
+
+  /** After a refusal the member has what they had before. */
+  private async makeAdmin(contact: Contact): Promise<Contact | undefined> {
+    const { address, userAccountId } = contact;
+    if (!(await this.change(userAccountId, 'add'))) {
+      const { clubAccesses = { access: {} }, isWebmaster = false } = address;
+      await this.write(contact, { clubAccesses, isWebmaster });
+      return undefined;
+    }
+    const isAdmin = this.language.text('clubTools.roles.isAdmin', { name: fullName(contact) });
+    void this.toasts.presentToast(isAdmin);
+    return this.book.getContactSync(userAccountId);
   }
 
   private async revokeAdmin(contact: Contact): Promise<boolean> {
@@ -116,16 +128,22 @@ export class SpecialRolesService {
     return !!(await this.loader.withLoader(() => this.book.clubAdmin(userAccountId, action)));
   }
 
-  private async finishSave(
-    { address, userAccountId, addressBookId }: Contact,
+  private finishSave(
+    contact: Contact,
     choice: RoleChoice,
     isWebmaster: boolean,
   ): Promise<Contact | undefined> {
+    return this.write(contact, { isWebmaster, clubAccesses: accessesOf(choice) });
+  }
+
+  private async write(
+    { address: { addressId }, userAccountId, addressBookId }: Contact,
+    address: Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>,
+  ): Promise<Contact | undefined> {
     const update = {
-      addressId: address.addressId,
-      addressBookId,
+      ...{ addressId, addressBookId },
       targetUserAccountId: userAccountId,
-      updateFields: { address: { isWebmaster, clubAccesses: accessesOf(choice) } },
+      updateFields: { address },
     };
     const contacts = await this.loader.withLoader(() => this.book.updateProfileFields(update));
     return (contacts || []).find((one) => one.userAccountId === userAccountId);
