@@ -11,10 +11,14 @@ import type { Delivery, Order } from './worker';
 
 const thread = join(dirname(fileURLToPath(import.meta.url)), 'thread.js');
 
+/** No film takes so long: the thread hangs, and whatever waits behind it would, too. */
+const LONGEST = 10 * 60_000;
+
 /** A thread that draws, so that the server goes on answering. It ends with the server. */
 class Press {
   private worker?: Worker;
   private lastId = 0;
+  private timer?: NodeJS.Timeout;
   private readonly open = new Map<
     number,
     { done: (content: Uint8Array) => void; failed: (e: Error) => void }
@@ -23,6 +27,7 @@ class Press {
   draw(job: RenderJob): Promise<Uint8Array> {
     const id = ++this.lastId;
     const worker = this.start();
+    if (!this.open.size) this.watch(worker);
     return new Promise((done, failed) => {
       this.open.set(id, { done, failed });
       worker.ref();
@@ -36,16 +41,30 @@ class Press {
     worker.on('message', ({ id, content, error }: Delivery) => {
       const order = this.open.get(id);
       this.open.delete(id);
+      this.watch(worker);
       if (!this.open.size) worker.unref();
       if (content) order?.done(content);
       else order?.failed(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
     });
-    worker.on('error', (error) => {
-      this.worker = undefined;
-      for (const { failed } of this.open.values()) failed(error);
-      this.open.clear();
-    });
+    worker.on('error', (error) => this.fail(error));
     return (this.worker = worker);
+  }
+
+  /** Until it has drawn the next one. */
+  private watch(worker: Worker): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      if (!this.open.size) return;
+      void worker.terminate();
+      this.fail(new Error('The thread that draws didn’t answer'));
+    }, LONGEST);
+    this.timer.unref();
+  }
+
+  private fail(error: Error): void {
+    this.worker = undefined;
+    for (const { failed } of this.open.values()) failed(error);
+    this.open.clear();
   }
 }
 

@@ -71,7 +71,9 @@ export class RenderingService {
   }
 
   /** Counts what the server makes until it is there. The word of that may get lost with the connection. */
-  follow({ vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId }: VimblyPost): void {
+  follow(post: VimblyPost): void {
+    const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = post;
+    this.posts.keep(post);
     this.progress.incrementProgress(vimblyPostId);
     const begun = Date.now();
     // What was made of it before says nothing about this time.

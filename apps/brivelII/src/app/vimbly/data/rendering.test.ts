@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
 import { firstValueFrom } from 'rxjs';
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { postsOf } from '../../../../../server/src/vimbly/posts';
 import { NewPostService } from './new-post.service';
@@ -10,8 +10,8 @@ import { RenderingService } from './rendering.service';
 import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
-it('tells of a picture that was made while there was no connection', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+/** A picture that can be made, with the list that shows it. */
+async function start() {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
@@ -21,9 +21,29 @@ it('tells of a picture that was made while there was no connection', async () =>
     ...post,
     playMode: 'imagePause',
   });
+  const list = TestBed.inject(VimblyPostsService).allSocialPostsSub(
+    device.userAccountId,
+    club.dravoVoucherId,
+  );
+  await firstKnown(list);
+  return { device, club, vimblyPost, list };
+}
+
+afterEach(() => vi.useRealTimers());
+
+it('shows in the list that a picture is made anew, and then that it is there', async () => {
+  const { club, vimblyPost, list } = await start();
+  const status = async () =>
+    (await firstKnown(list)).find((post) => post.vimblyPostId === vimblyPost.vimblyPostId)?.status;
+  await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
+  expect(await status()).toBe('Generating');
+  await expect.poll(status, { timeout: 15_000 }).toBe('Generated');
+});
+
+it('tells of a picture that was made while there was no connection', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   // The list that the device has is from before.
-  const own = TestBed.inject(VimblyPostsService);
-  await firstKnown(own.allSocialPostsSub(device.userAccountId, club.dravoVoucherId));
+  const { device, club, vimblyPost } = await start();
   const progress = TestBed.inject(VimblyProgressService);
   const told = firstValueFrom(progress.missed);
 

@@ -44,6 +44,7 @@ export class VimblyPostsService {
     inject(ClubService).switching.subscribe(() => {
       for (const list of this.lists.values()) list.next(undefined);
     });
+    this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
   }
 
   /** The posts of an author in a club, -1 and -1 for all. With `refresh` they are asked for at once. */
@@ -224,8 +225,8 @@ export class VimblyPostsService {
     return list;
   }
 
-  /** The lists show what was saved without being asked for again. */
-  private keep(post: VimblyPost): void {
+  /** The lists show what the server said of a post without being asked for again. */
+  keep(post: VimblyPost): void {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
     for (const [key, list] of this.lists) {
       const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);

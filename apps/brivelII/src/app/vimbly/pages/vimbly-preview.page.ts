@@ -88,6 +88,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected readonly isOld = computed(
     () => this.vimblyPost()?.status === 'Draft' && !!this.vimblyPost()?.generatedClubMedia,
   );
+  protected readonly isMadeAnew = computed(() => this.vimblyPost()?.status === 'Generating');
   protected readonly isVideo = computed(() => {
     const item = this.media();
     return item ? isVideoItem(item) : !!this.videoData();

@@ -43,7 +43,7 @@ import {
   teamTask,
 } from './publish-routes';
 import { RedirectsService } from './redirects.service';
-import { RoPublishService } from './ro-publish.service';
+import { NO_ANSWER, RoPublishService } from './ro-publish.service';
 import { SiteFilesService } from './site-files.service';
 import { liveAddress } from './site-links';
 import { SiteWriter } from './site-writer';
@@ -286,13 +286,16 @@ export class PublishService {
     if (!isQuiet) void show();
     this.runs.next(this.runs.value + 1);
     const { club } = this.clubs.getCurrentClub();
+    let isSilent = false;
     try {
       if (tasks.some(({ contactLabel }) => contactLabel)) await this.labels.refresh();
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
         // It isn't there to be built.
         if (task.status === false) continue;
-        const reason = await this.tryTask(task, isBackground);
+        const reason: string = isSilent ? NO_ANSWER : await this.tryTask(task, isBackground);
+        // It may only be slow with this page. Else each of the others would wait for minutes, too.
+        isSilent ||= reason === NO_ANSWER && !(await this.sites.isAnswering(club));
         const status = !reason;
         const built = status ? await this.publishedPage(task).catch(() => []) : [];
         // At once: who edits it from now on has something to publish again.
@@ -360,7 +363,7 @@ export class PublishService {
     const run = () =>
       this.runTask(task, isBackground).catch((error: unknown) => {
         console.warn(`${task.taskTitle} was not published`, error);
-        return 'website.publish.noAnswer';
+        return NO_ANSWER;
       });
     const reason = await run();
     if (!reason || this.network.isConnected) return reason;

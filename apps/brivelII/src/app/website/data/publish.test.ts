@@ -27,14 +27,17 @@ function publishing(
   pages: SitePage[],
   menu: Observable<SiteMenu | undefined>,
   stored = async (one: SitePage): Promise<SitePage | false> => one,
+  sites: { build?: () => Promise<string>; isAnswering?: () => Promise<boolean> } = {},
 ) {
   const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
     providers: [
-      ...[ClubService, GeneralUtilsService, ModalService, NetworkService, PlatformService].map((one) =>
-        provide(one),
-      ),
-      ...[RedirectsService, RoPublishService, SiteFilesService, SiteWriter].map((one) => provide(one)),
+      ...[GeneralUtilsService, PlatformService, RedirectsService, SiteWriter].map((one) => provide(one)),
+      provide(ClubService, { getCurrentClub: () => ({ club: 'otters' }) }),
+      provide(ModalService, { open: later }),
+      provide(NetworkService, { isConnected: true }),
+      provide(RoPublishService, sites),
+      provide(SiteFilesService, sites),
       provide(SponsorsService, { getViewAllSponsors: () => of({}), editedAt: later }),
       provide(ToastService),
       provide(ContactLabelService, {
@@ -45,9 +48,11 @@ function publishing(
       provide(WebPagesService, { getViewAllPages: () => of(pages), loadPages: later, stored }),
     ],
   });
-  const service = TestBed.inject(PublishService);
-  return { service, publisher: vi.spyOn(service, 'publisher').mockResolvedValue(true) };
+  return TestBed.inject(PublishService);
 }
+
+/** Publishes nothing, and tells what it would have. */
+const asked = (service: PublishService) => vi.spyOn(service, 'publisher').mockResolvedValue(true);
 
 const links = { menuLinks: [], colOneLinks: [], colTwoLinks: [], joinLink: { page: '' } };
 const site = { mainMenu: [{ page: 'history' }], header: links, footer: links } as unknown as SiteMenu;
@@ -55,10 +60,8 @@ const site = { mainMenu: [{ page: 'history' }], header: links, footer: links } a
 it('waits for the menu before the first article of a site goes online, and brings its pages along', async () => {
   const article = page('news/mud', 'News article');
   const menu = new BehaviorSubject<SiteMenu | undefined>(undefined);
-  const { service, publisher } = publishing(
-    [page('/', 'home'), page('history', 'Information'), article],
-    menu,
-  );
+  const service = publishing([page('/', 'home'), page('history', 'Information'), article], menu);
+  const publisher = asked(service);
   const published = service.publishRelative(article);
   await new Promise((later) => setTimeout(later));
   menu.next(site);
@@ -69,11 +72,26 @@ it('waits for the menu before the first article of a site goes online, and bring
 
 it('lists a page that could not be stored as not published', async () => {
   const refused = page('history', 'Information');
-  const { service, publisher } = publishing([page('/', 'home'), refused], of(site), async (one) =>
+  const service = publishing([page('/', 'home'), refused], of(site), async (one) =>
     one === refused ? false : one,
   );
+  const publisher = asked(service);
   await service.publishAll(true);
   const tasks = publisher.mock.calls[0]?.[0] ?? [];
   const failed = tasks.filter(({ status }) => status === false).map((task) => task.page?.url);
   expect(failed).toEqual(['history']);
 });
+
+it.each([
+  [false, 1],
+  [true, 2],
+])(
+  'asks for the next page after one without an answer if the server is there: %s',
+  async (isThere, times) => {
+    const build = vi.fn(async () => 'website.publish.noAnswer');
+    const service = publishing([], of(site), undefined, { build, isAnswering: async () => isThere });
+    const tasks = ['history', 'joining'].map((path) => ({ taskTitle: path, pages: [`page=${path}`], path }));
+    expect(await service.publisher(tasks)).toBe(false);
+    expect(build).toHaveBeenCalledTimes(times);
+  },
+);

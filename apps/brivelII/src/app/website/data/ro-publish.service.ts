@@ -14,6 +14,9 @@ import { everything } from './sites-pages.service';
 /** Screens that are opened one after another share the list. */
 const SHARED = 30_000;
 
+/** Why nothing was built when the sites server says nothing. */
+export const NO_ANSWER = 'website.publish.noAnswer';
+
 /** Looks up pages of a club's website for who only reads them, and has the sites server build them. */
 @Injectable({ providedIn: 'root' })
 export class RoPublishService {
@@ -77,7 +80,7 @@ export class RoPublishService {
       const text = typeof error === 'string' ? error : '';
       if (routes.length === 1 && text.includes('SyntaxError')) return '';
       // A gateway before it answers with a page of its own.
-      return text && !/<\w/.test(text) ? text : 'website.publish.noAnswer';
+      return text && !/<\w/.test(text) ? text : NO_ANSWER;
     }
   }
 

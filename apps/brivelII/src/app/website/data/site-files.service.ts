@@ -63,6 +63,14 @@ export class SiteFilesService {
     }
   }
 
+  /** Whether the sites server is there at all. */
+  async isAnswering(club: string): Promise<boolean> {
+    return this.getTraffic(club).then(
+      () => true,
+      () => false,
+    );
+  }
+
   /** Fails when the sites server doesn't do it. */
   async post(club: string, name: string, record: object): Promise<string> {
     const pass = await this.passFor(club);

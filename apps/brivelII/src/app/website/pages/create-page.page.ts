@@ -29,6 +29,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { NoAddressComponent } from '../components/no-address.component';
 import { addressOf, folderOf, isTaken } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { templateIcons } from '../data/template-choice';
@@ -43,7 +44,7 @@ const written = ['Information', 'News article'];
 /** The name, the address and the kind of a page. */
 @Component({
   selector: 'app-create-page',
-  imports: [ionic, DndDirective, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, DndDirective, KnownComponent, ModalHeadComponent, NoAddressComponent, TranslatePipe],
   templateUrl: './create-page.page.html',
   styleUrl: './create-page.page.css',
 })

@@ -9,6 +9,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
+import { NoAddressComponent } from '../components/no-address.component';
 import { SiteSettingsService } from '../data/site-settings.service';
 
 const names = ['settingUp', 'relax', 'nameservers'] as const;
@@ -16,7 +17,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
 /** The way of the site to the club's own domain. */
 @Component({
   selector: 'app-launch-progress',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NoAddressComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'website.launch.makeLive' | translate" />
     <ion-content>
@@ -24,6 +25,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
         {{ 'website.launch.step' | translate: { step: step() + 1 } }} ·
         {{ 'website.launch.' + names[step()] | translate }}
       </h2>
+      <app-no-address />
       @switch (step()) {
         @case (0) {
           <p>{{ 'website.launch.confirm' | translate }}</p>

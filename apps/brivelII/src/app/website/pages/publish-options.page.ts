@@ -2,14 +2,16 @@ import { Component, computed, input } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { NoAddressComponent } from '../components/no-address.component';
 import type { PublishChoice } from '../data/publish.service';
 
 /** The ways to publish the club's website. */
 @Component({
   selector: 'app-publish-options-menu',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, NoAddressComponent, TranslatePipe],
   template: `
     <ion-content>
+      <app-no-address />
       <ion-list>
         @for (choice of choices(); track choice) {
           <ion-item

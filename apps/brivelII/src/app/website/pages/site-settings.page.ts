@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
+import { ActivatedRoute } from '@angular/router';
 import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -96,6 +97,9 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly savers = [this.file, this.emails, this.content, this.colouring];
   protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
 
+  private readonly contacts = viewChild<ElementRef<HTMLElement>>('contacts');
+  private readonly isEntered = signal(false);
+
   /** What the person began with; a form with changes doesn't follow what others save. */
   private readonly before = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
     source: () => this.stored(),
@@ -177,6 +181,26 @@ export class SiteSettingsPage implements OnDestroy {
       isShown ||= this.hasPending();
       if (settings && isShown) this.draft.show({ settings, sitesData });
     });
+    // Who was told that nobody gets the visitors' messages writes down an address at once.
+    const { fragment } = inject(ActivatedRoute).snapshot;
+    const leading = effect(() => {
+      const section = this.contacts()?.nativeElement;
+      if (fragment !== 'contacts' || !this.isEntered() || !section) return;
+      leading.destroy();
+      void this.write(section);
+    });
+  }
+
+  /** In the last field of a section, once it is drawn. */
+  private async write(section: HTMLElement): Promise<void> {
+    const field = [...section.querySelectorAll('ion-input')].at(-1);
+    await field?.getInputElement();
+    await field?.setFocus();
+    section.scrollIntoView({ block: 'center' });
+  }
+
+  protected ionViewDidEnter(): void {
+    this.isEntered.set(true);
   }
 
   /** Nothing of the lists is saved while an address is wrong. */
