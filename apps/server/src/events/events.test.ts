@@ -425,14 +425,14 @@ it('leaves out a manager who wants no messages to all people of a team’s event
 it('asks anew who answered for another day, until they answer or the match is back on it', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   try {
-    const { ask, id, next } = setUp();
+    const { ask, id, next, world } = setUp();
     const match = next('Women’s 2nds');
     const { eventFixtureId, startDate } = match;
     const nextDay = startDate + 86_400_000;
     const later = () => vi.setSystemTime(Date.now() + 1000);
     const move = async (day: number) => {
       later();
-      const change = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { startDate: day } };
+      const change = { eventFixtureId, localId: 1, sendPrompts: true, updateFields: { startDate: day } };
       await ask(manager, 'saveEvent', change);
       later();
     };
@@ -444,6 +444,7 @@ it('asks anew who answered for another day, until they answer or the match is ba
     for (const name of [player, 'Wren Ito']) await ask(manager, 'respondToEvent', answer(match, id(name)));
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);
+    expect(world.outbox.letters.at(-1)?.text).toContain('whether your answer still holds');
     await ask(player, 'respondToEvent', answer(match, id(player)));
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);

@@ -9,6 +9,8 @@ export interface About extends Addressed, Pick<EventFixture, 'title'> {
   reason?: string;
   /** The money that somebody paid for what is called off. */
   paid?: string;
+  /** They answered for another day. */
+  isAskedAnew?: boolean;
 }
 
 const refund: Record<Language, (paid: string) => string> = {
@@ -16,14 +18,25 @@ const refund: Record<Language, (paid: string) => string> = {
   es: (paid) => `El club te dirá cómo recuperas tus ${paid}.`,
 };
 
+const askedAnew: Record<Language, string> = {
+  en: 'Please say in the app whether your answer still holds.',
+  es: 'Di en la app si tu respuesta sigue valiendo, por favor.',
+};
+
 /** The line that begins it, and what somebody added. */
 type Lines = string | [string, string | undefined];
 
 function saying(lines: Record<Language, (about: About) => Lines>): Letter<About> {
   const write = (language: Language) => (about: About) => {
-    const { title, events, paid } = about;
+    const { title, events, paid, isAskedAnew } = about;
     const [first, added] = [lines[language](about)].flat();
-    const text = [first, ...events, added, paid && refund[language](paid)];
+    const text = [
+      first,
+      ...events,
+      added,
+      paid && refund[language](paid),
+      isAskedAnew && askedAnew[language],
+    ];
     return { subject: title, text: text.filter(Boolean).join('\n\n') };
   };
   return { en: write('en'), es: write('es') };

@@ -1,4 +1,4 @@
-import { isCancelled, isLiveEvent, isSelected } from '@common/events';
+import { deadlinePassed, isCancelled, isLiveEvent, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { directoryOf } from '../contacts/state';
 import { isNone } from '../doors';
@@ -75,9 +75,18 @@ export function tell(
   const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
   for (const reader of readersOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
+    const people = [reader.id, ...reader.people];
+    const isAskedAnew =
+      news === 'changed' &&
+      !deadlinePassed(event) &&
+      people.some((id) => {
+        const place = places.get(id);
+        // Who is in the team can only ask a manager.
+        return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
+      });
     const write = (events: string[]) =>
       reader.write(eventLetters[news], {
-        ...{ title: event.title, events, reason, paid: paid?.([reader.id, ...reader.people]) },
+        ...{ title: event.title, events, reason, paid: paid?.(people), isAskedAnew },
       });
     const series = [club, userId, reader.id, event.title, news, reason].join('\n');
     if (isNew) inSeries(waitingOf(world), series, about, write);

@@ -53,6 +53,16 @@ it('puts the next nine days first, then marks for the weeks behind them, and the
   expect([days(near), days(later), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
 });
 
+it('asks again who answered for another day', () => {
+  const me = { userAccountId: 1 } as Contact;
+  const said = (more: Partial<EventUser>) => {
+    const data = [{ userAccountId: 1, responseType: 'Yes', ...more }] as EventUser[];
+    const event = on(1, { eventUsersData: { data, lastUpdated: 1 } });
+    return upcoming([event], clock, { me, always: [] }, () => [me]).near[0]?.isSettled;
+  };
+  expect([said({}), said({ answeredFor: today })]).toEqual([true, false]);
+});
+
 it('names the person before their children, whoever has the next event', () => {
   const [me, child, idle] = [{ userAccountId: 1 }, { userAccountId: 2 }, { userAccountId: 3 }] as Contact[];
   const data = [me, child] as unknown as EventUser[];
