@@ -1,5 +1,6 @@
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
 import { readPhone } from '@app/shared/data/phone-value';
+import { foldText } from '@app/shared/data/words';
 
 /** Somebody who may be invited. */
 export interface PhoneContact {
@@ -36,6 +37,6 @@ export function phoneContacts(contacts: readonly DeviceContact[], country: strin
 
 /** By last name, as an address book is sorted. */
 export function searchDeviceContacts(contacts: readonly DeviceContact[], text: string): DeviceContact[] {
-  const wanted = text.trim().toLowerCase();
-  return contacts.filter(({ name }) => !wanted || !!name?.familyName?.toLowerCase().includes(wanted));
+  const wanted = foldText(text.trim());
+  return contacts.filter(({ name }) => foldText(name?.familyName ?? '').includes(wanted));
 }

@@ -27,6 +27,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -131,7 +132,7 @@ export class TicketBookingComponent {
   private readonly typing = signal(0);
   protected readonly filteredContacts = computed<Contact[]>(() => {
     const row = this.rows().find(({ key }) => key === this.typing());
-    const name = row?.name.trim().toLowerCase() ?? '';
+    const name = foldText(row?.name.trim() ?? '');
     if (name.length < ENOUGH || row?.userAccountId) return [];
     const taken = new Set([this.currentUser().userAccountId, ...this.rows().map((one) => one.userAccountId)]);
     return (this.members() ?? [])
@@ -139,7 +140,7 @@ export class TicketBookingComponent {
         ({ firstName, lastName, userAccountId }) =>
           !taken.has(userAccountId) &&
           [fullName({ firstName, lastName }), `${firstName}${lastName}`].some((full) =>
-            full.toLowerCase().includes(name),
+            foldText(full).includes(name),
           ),
       )
       .slice(0, 5);

@@ -6,6 +6,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import type { SocketRequest } from '@app/session/data/request-queue';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { foldText } from '@app/shared/data/words';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
@@ -152,10 +153,10 @@ export class AttendanceRegisterService {
     });
   });
   readonly shown = computed(() => {
-    const term = this.search().trim().toLowerCase();
+    const term = foldText(this.search().trim());
     const found = term
       ? this.rows().filter(({ eventUser: { contact } }) =>
-          `${contact?.firstName} ${contact?.lastName}`.toLowerCase().includes(term),
+          foldText(`${contact?.firstName} ${contact?.lastName}`).includes(term),
         )
       : this.rows().filter(({ isPresent }) => !this.isSignOuts() || isPresent);
     const key = (row: RegisterRow) =>

@@ -63,6 +63,11 @@ it('checks the players of a match in and leaves them in the team', async () => {
   await register.toggleAttendance(row());
   expect(register.presentCount()).toBe(before + 1);
   expect(await inTeam(match)).toBe(team);
+
+  // Nobody looks for accents beside the pitch.
+  row().eventUser.contact!.lastName = 'Núñez';
+  register.search.set('nunez ');
+  expect(register.shown()).toEqual([row()]);
 });
 
 it('shows marks that a closed app left waiting, and asks once what became of them', async () => {

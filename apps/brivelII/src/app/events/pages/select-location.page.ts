@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -33,12 +34,12 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   /** Without any there is nothing to edit. */
   protected readonly hasVenues = computed(() => this.all().length > 0);
   private readonly found = computed(() => {
-    const term = this.searchTerm().trim().toLowerCase();
+    const term = foldText(this.searchTerm().trim());
     return this.all()
       .filter(
         ({ venueName, city = '', postCode = '', kestroUrl }) =>
           (!this.kestro() || kestroUrl) &&
-          [venueName, city, postCode].some((text) => text.toLowerCase().includes(term)),
+          [venueName, city, postCode].some((text) => foldText(text).includes(term)),
       )
       .sort((a, b) => a.venueName.localeCompare(b.venueName));
   });

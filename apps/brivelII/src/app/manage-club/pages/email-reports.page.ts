@@ -12,6 +12,7 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -74,10 +75,10 @@ export class EmailReportsPage {
   private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
   protected readonly hasMore = signal(false);
   protected readonly viewEmailList = computed(() => {
-    const wanted = this.search().trim().toLowerCase();
+    const wanted = foldText(this.search().trim());
     return this.emails()?.filter(({ subject, toUserName = '', userAccountId }) => {
       const { firstName = '', lastName = '' } = this.contactMap().get(userAccountId) ?? {};
-      return `${subject} ${toUserName} ${firstName} ${lastName}`.toLowerCase().includes(wanted);
+      return foldText(`${subject} ${toUserName} ${firstName} ${lastName}`).includes(wanted);
     });
   });
   protected readonly hasSpamComplaints = computed(

@@ -11,6 +11,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { fullName } from '@common/members';
@@ -44,9 +45,9 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   private readonly typed = signal('');
 
   protected readonly filteredContactList = computed(() => {
-    const text = this.typed().toLowerCase();
+    const text = foldText(this.typed().trim());
     return this.members().filter(({ firstName, lastName }) =>
-      fullName({ firstName, lastName }).toLowerCase().includes(text),
+      foldText(fullName({ firstName, lastName })).includes(text),
     );
   });
 

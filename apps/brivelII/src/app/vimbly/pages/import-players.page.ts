@@ -7,6 +7,7 @@ import { type DeviceContact, DeviceContactsService } from '@app/platform/data/de
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { initials } from '@app/shared/data/person';
 import { rowHeight } from '@app/shared/data/row-height';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -52,8 +53,8 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   protected readonly people = signal<readonly Person[] | undefined>(undefined);
   protected readonly term = signal('');
   protected readonly shown = computed(() => {
-    const wanted = this.term().trim().toLowerCase();
-    return this.people()?.filter(({ name, phone }) => `${name} ${phone}`.toLowerCase().includes(wanted));
+    const wanted = foldText(this.term().trim());
+    return this.people()?.filter(({ name, phone }) => foldText(`${name} ${phone}`).includes(wanted));
   });
   protected readonly selected = signal<readonly Person[]>([]);
   protected readonly teams = linkedSignal((): ContactLabel[] => {

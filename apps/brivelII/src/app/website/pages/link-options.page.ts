@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -37,8 +38,8 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly pages = computed(() => this.all()?.filter(isLinkable));
   protected readonly canSearch = computed(() => (this.pages()?.length ?? 0) > FEW);
   protected readonly filteredPages = computed(() => {
-    const term = this.searchTerm().toLowerCase();
-    return this.pages()?.filter(({ pageName }) => pageName.toLowerCase().includes(term));
+    const term = foldText(this.searchTerm().trim());
+    return this.pages()?.filter(({ pageName }) => foldText(pageName).includes(term));
   });
   protected readonly teams = computed(() =>
     (this.labels() ?? [])

@@ -7,6 +7,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -73,12 +74,12 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly icons = icons;
 
   protected readonly filteredPages = computed(() => {
-    const term = this.searchTerm().trim().toLowerCase();
+    const term = foldText(this.searchTerm().trim());
     const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.filters()];
     const found = this.allPages()?.filter(({ title, pageName, template, data }) => {
       if (types.size && !types.has(template)) return false;
       const tags = data.tags?.map(({ tagTitle }) => tagTitle) ?? [];
-      return [title, pageName, ...tags].join(' ').toLowerCase().includes(term);
+      return foldText([title, pageName, ...tags].join(' ')).includes(term);
     });
     const byTitle = (one: SitePage, other: SitePage) => nameOf(one).localeCompare(nameOf(other));
     return (

@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { foldText } from '@app/shared/data/words';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
@@ -50,8 +51,8 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
     this.offered().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),
   );
   protected readonly shown = computed(() => {
-    const term = this.term().trim().toLowerCase();
-    return this.offered().filter(({ title }) => title.toLowerCase().includes(term));
+    const term = foldText(this.term().trim());
+    return this.offered().filter(({ title }) => foldText(title).includes(term));
   });
   protected readonly chosen = linkedSignal(() => {
     const linked = this.event().stripeProductIds ?? [];
