@@ -191,7 +191,9 @@ export class GoCardlessService {
       ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
     }));
     const from = this.language.text('payments.goCardlessService.chooseMandate');
-    const message = [...(await this.stripeAccountService.remarks(invoices, shown)), from].join('\n');
+    const remarks = await this.stripeAccountService.remarks(invoices, shown);
+    if (!remarks) return undefined;
+    const message = [...remarks, from].join('\n');
     return this.alerts.choose(pay, message, list, pay);
   }
 

@@ -301,7 +301,7 @@ it('takes no payment for somebody else, and marks none as paid on their word', a
 });
 
 it('puts off what the club lets wait, until that reaches the limit', async () => {
-  const { world, ways, order, pay, kept, enter } = await person('Noor Haddad');
+  const { world, ways, order, pay, kept, enter, trouble } = await person('Noor Haddad');
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   enter('saltmarsh');
   const first = await order();
@@ -309,7 +309,12 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(kept(first)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
   expect(ways.opened).toEqual([deferredPayments]);
 
-  expect(await pay(await order())).toMatchObject({ paymentsMade: [{ amount: 25 }, { amount: 25 }] });
+  const second = await order();
+  // Nobody could say that the first one is taken along.
+  trouble('deferredBalances', { refuse: 'Not today' });
+  expect(await pay(second)).toBe(false);
+  expect(kept(second).paidTimestamp).toBe(-1);
+  expect(await pay(second)).toMatchObject({ paymentsMade: [{ amount: 25 }, { amount: 25 }] });
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
 });
 

@@ -283,14 +283,19 @@ export class StripeAccountService {
     const from = this.language.text('payments.stripeService.payFrom', {
       card: `${card.cardType} •••• ${card.lastFourDigits}`,
     });
-    const message = [from, ...(await this.remarks(invoices, shown))].join('\n');
+    const remarks = await this.remarks(invoices, shown);
+    if (!remarks) return false;
+    const message = [from, ...remarks].join('\n');
     const ways = { pay, another: 'payments.stripeService.anotherCard' };
     const way = await this.alerts.ask(pay, message, ways);
     return way === 'pay' || (way === 'another' && !!(await this.addNewStripeAccount(paying)));
   }
 
-  /** What else somebody should know before they agree: that it isn't what they saw, or not all that is taken. */
-  async remarks(invoices: readonly Invoice[], shown: readonly Invoice[]): Promise<string[]> {
+  /**
+   * What else somebody should know before they agree: that it isn't what they saw, or not all that is taken. False when
+   * nobody can say, which they were told.
+   */
+  async remarks(invoices: readonly Invoice[], shown: readonly Invoice[]): Promise<string[] | false> {
     const { currency } = this.session.clubService.getCurrentClub();
     const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
     const changed =
@@ -299,15 +304,17 @@ export class StripeAccountService {
         : this.language.text('payments.stripeService.changed', {
             before: this.money.format(before ?? 0, currency),
           });
-    return [changed, await this.takenWith(invoices)].filter(Boolean);
+    const takenWith = await this.takenWith(invoices);
+    return takenWith !== false && [changed, takenWith].filter(Boolean);
   }
 
   /** Who reaches the club's limit for what can be put off pays all of it at once, and hears of that before. */
-  private async takenWith(invoices: readonly Invoice[]): Promise<string> {
+  private async takenWith(invoices: readonly Invoice[]): Promise<string | false> {
     const { deferredPaymentLimit = 0, currency } = this.session.clubService.getCurrentClub();
     const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
     if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return '';
-    const balances = (await this.invoices.getDeferredBalances([this.user.userAccountId])) || [];
+    const balances = await this.invoices.getDeferredBalances([this.user.userAccountId]);
+    if (!balances) return false;
     const before = sumOf(balances.map(({ balance }) => balance));
     const after = sumOf([before, ...invoices.map(({ amount }) => amount)]);
     if (!before || after < deferredPaymentLimit) return '';
