@@ -60,3 +60,25 @@ test('after a match its players are charged once, each what they should pay', as
   await open.click();
   await expect(page).toHaveURL(new RegExp(`/review/${match.eventFixtureId}`));
 });
+
+test('tickets are also sold before the day, to who has said that they come', async ({ page, server }) => {
+  await page.goto('/app/home');
+  await page.locator('#quickLinksBut').click();
+  const socials = page.locator('ion-modal .card', { hasText: 'Tickets for a social' });
+  await socials.getByRole('button', { name: 'Allocate' }).click();
+  await page.locator('app-team-chooser').getByText('Women’s 2nds').click();
+  // It is for the whole section, and sells nothing yet.
+  await page.locator('app-event-selector').getByText('Quiz and curry night').click();
+  const tickets = page.locator('app-choose-product');
+  await tickets.getByRole('checkbox', { name: 'Social evening' }).click();
+  await tickets.getByRole('button', { name: 'Save' }).click();
+
+  const fees = page.locator('app-assign-match-fees');
+  await expect(fees.getByText('£12.00', { exact: true }).first()).toBeVisible();
+  await fees.getByRole('button', { name: /^Assign/ }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(page.getByText('Send a notification?')).toBeVisible();
+  await page.getByRole('button', { name: 'No', exact: true }).last().click();
+  await expect(fees).toBeHidden();
+  expect(server.received('confirmFees').at(-1)?.fields['confirmFeesJson']).not.toHaveLength(0);
+});

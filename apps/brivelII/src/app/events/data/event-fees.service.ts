@@ -408,8 +408,8 @@ export class EventFeesService {
   }
 
   /**
-   * What the event sells, first what most people pay; for a match that sells nothing yet the fee that the manager
-   * chooses. Undefined when the manager turned back, and false when it couldn't be loaded.
+   * What the event sells, first what most people pay; where it sells nothing yet, what the manager chooses. Undefined
+   * when the manager turned back, and false when it couldn't be loaded.
    */
   private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
@@ -418,11 +418,19 @@ export class EventFeesService {
     // Another price must not stand in for one that only couldn't be read.
     if (!linked) return false;
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
+    if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);
     const fees = productsFor(products, ProductType.MatchFee, event);
     if (fees.length < 2) return fees;
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     return fees.filter(({ stripeProductId }) => chosen?.stripeProductIds.includes(stripeProductId));
+  }
+
+  private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {
+    const { stripeProductIds = [] } = (await this.openChooseProduct(ProductType.Ticket, event)) ?? {};
+    if (!stripeProductIds.length) return undefined;
+    const chosen = await this.cps.getStripeProduct(stripeProductIds);
+    return chosen && chosen.length > 1 ? this.askForUsual(chosen) : chosen;
   }
 
   /** The chosen product goes to the front. */

@@ -20,6 +20,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isAhead } from '@common/events';
 import { sumOf } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
@@ -262,7 +263,9 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const summary = this.utils.checkInviteData(event, event.eventUsersData, addressBookId, {
       withAges: !isMatch,
     });
-    const people = isMatch && summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
+    const came = isMatch && summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
+    // Tickets are also sold before the day, to who has said that they come.
+    const people = !isMatch && !came.length && isAhead(event) ? summary.available : came;
     const targets = this.targetUserAccountIds();
     const ids = people.map(({ userAccountId }) => userAccountId);
     const passes = isMatch || targets.length ? new Set() : await this.fees.passHolders(event, ids);

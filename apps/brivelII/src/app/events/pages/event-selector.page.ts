@@ -1,6 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
 import { RightsService } from '@app/session/data/rights.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
@@ -9,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isCancelled, isSelected } from '@common/events';
+import { labelsById, withLabelsBelow } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -65,6 +67,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly reports = inject(EventReportService);
   private readonly calendar = toSignal(this.events.viewEvents);
+  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
 
   readonly myTeam = input.required<ContactLabel>();
   readonly purpose = input.required<EventPurpose>();
@@ -100,11 +103,14 @@ export class EventSelectorComponent extends ModalScreen<void> {
     await this.navigation.navigateRoot('/app/events');
   }
 
-  /** What is for the whole club is up to who runs it. */
+  /** What is for a section or the whole club is up to who runs it. */
   private isOfTeam({ contactLabelIds }: EventFixture): boolean {
-    return contactLabelIds.length
-      ? contactLabelIds.includes(this.myTeam().contactLabelId)
-      : this.rights().clubAdmin;
+    const { contactLabelId } = this.myTeam();
+    if (contactLabelIds.includes(contactLabelId)) return true;
+    const isForAll = () =>
+      !contactLabelIds.length ||
+      withLabelsBelow(contactLabelIds, labelsById(this.labels() ?? [])).has(contactLabelId);
+    return this.rights().clubAdmin && isForAll();
   }
 
   /** One of those who played, or else of all who were invited. */

@@ -57,12 +57,16 @@ import { getInvolved } from '../fundraising.screens';
           }
         </div>
       </section>
-      <section>
-        <h2 class="head">{{ 'leaderboard.teams' | translate }}</h2>
-        <div class="card">
-          <app-team-ranks [teams]="paymentData().paymentsByTeam ?? []" [showSixWeeks]="showSix()" />
-        </div>
-      </section>
+      @if (paymentData().paymentsByTeam; as teams) {
+        @if (teams.length) {
+          <section>
+            <h2 class="head">{{ 'leaderboard.teams' | translate }}</h2>
+            <div class="card">
+              <app-team-ranks [teams]="teams" [showSixWeeks]="showSix()" />
+            </div>
+          </section>
+        }
+      }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
