@@ -277,5 +277,17 @@ test.describe('of a young club', () => {
     await visitor.getByRole('link', { name: /Ya somos once/i }).click();
     await expect(visitor.getByText('Ya podemos jugar.')).toBeVisible();
     await expect(visitor.locator('html')).toHaveAttribute('lang', 'es');
+
+    // Nobody would get what visitors write.
+    await page.goto('/app/club-website');
+    await page.getByText('Assign Webmaster').click(late);
+    await page.getByRole('button', { name: 'Make me webmaster' }).click(late);
+    await page.getByRole('button', { name: /^Publish/ }).click(late);
+    await page.getByRole('button', { name: 'Visitors can’t write to the club yet' }).click(late);
+    const addresses = page.getByLabel('Email addresses, separated by commas');
+    await expect(addresses).toBeFocused(late);
+    await addresses.fill('hola@hollowood.example');
+    const lists = () => world.clubs.get('hollowood')?.sitesData?.clubEmail;
+    await expect.poll(lists, late).toEqual({ general: ['hola@hollowood.example'] });
   });
 });
