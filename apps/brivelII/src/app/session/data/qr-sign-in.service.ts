@@ -30,6 +30,8 @@ export class QrSignInService {
   private lastLoginQR = '';
   private targetUrl?: string;
   private handOver?: Subscription;
+  /** A phone has signed this browser in, which then goes where the person wanted to. */
+  wasScanned = false;
 
   setQrRememberMe(remember: boolean): void {
     this.qrRememberMe = remember;
@@ -39,6 +41,7 @@ export class QrSignInService {
   initLoginQR({ qrId }: QrLoginRecord, targetUrl?: string): void {
     this.qrStopSubs();
     this.lastLoginQR = qrId;
+    this.wasScanned = false;
     this.targetUrl = targetUrl;
     this.socket.initSocket({ qrId });
     this.handOver = this.qrLoginSubscribe();
@@ -58,6 +61,7 @@ export class QrSignInService {
       .subscribe(({ qrId, targetUser, adminLogin }) => {
         const isShown = qrId === this.lastLoginQR;
         this.lastLoginQR = '';
+        this.wasScanned = isShown;
         if (isShown) void this.signIn(qrId, targetUser, !!adminLogin);
         else void this.toast.presentToastWithOptions('session.qr.refused');
       });

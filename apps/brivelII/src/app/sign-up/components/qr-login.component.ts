@@ -33,7 +33,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
     if (!this.find('uaId') && !this.find('userHash')) {
       this.session.currentUser
         .pipe(
-          filter(({ userAccountId }) => !!userAccountId),
+          filter(({ userAccountId }) => !!userAccountId && !this.qr.wasScanned),
           takeUntil(timer(5000)),
           takeUntilDestroyed(),
         )
