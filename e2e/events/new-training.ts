@@ -6,6 +6,8 @@ export async function startEvent(page: Page): Promise<void> {
   const add = page.getByRole('button', { name: 'Add event', exact: true });
   // The menu offers it once the app knows that the person coaches.
   await expect(async () => {
+    // A key may be heard only after its press was given up.
+    if (await page.locator('app-new-event').isVisible()) return;
     if (isPhone && !(await add.isVisible())) {
       await page.keyboard.press('Escape');
       await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });

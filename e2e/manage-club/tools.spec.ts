@@ -24,7 +24,7 @@ test('an administrator changes the club’s details, and a refusal keeps them on
   await expect(page.getByText('Not today').first()).toBeVisible(late);
   await save.click();
   await question.getByRole('button', { name: 'Save', exact: true }).click();
-  await expect(page.getByRole('heading', { name: 'Club tools' })).toBeVisible(late);
+  await expect(page.getByRole('heading', { name: 'Club tools', exact: true })).toBeVisible(late);
   expect(server.world.clubs.get('saltmarsh')?.clientSettings?.['photoConsentAdminOnly']).toBe(true);
 });
 

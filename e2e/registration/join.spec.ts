@@ -48,7 +48,8 @@ test('a parent follows a team’s link with a child, and waits for the club', as
 
 test('what somebody agreed to and has read stays so over a reload', async ({ page }) => {
   await page.goto('/club/register/saltmarsh');
-  const goOn = page.getByRole('button', { name: 'Continue' });
+  // For a moment both steps are there.
+  const goOn = page.getByRole('button', { name: 'Continue' }).last();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
   await page.reload();
   await goOn.click();

@@ -41,14 +41,14 @@ async function startMembership(page: Page, name: string) {
     .last()
     .click();
   await page.getByLabel('Nombre del producto').fill(name);
-  await page.getByRole('button', { name: 'Siguiente' }).click();
+  await page.getByRole('button', { name: 'Siguiente' }).last().click();
 }
 
 /** With a membership for 120 € that everybody on the team needs. */
 async function makeMembership(page: Page) {
   await startMembership(page, 'Cuota infantil');
   await page.getByLabel('Precio (€)').fill('120');
-  await page.getByRole('button', { name: 'Siguiente' }).click();
+  await page.getByRole('button', { name: 'Siguiente' }).last().click();
   await page.getByRole('button', { name: 'Elegir equipos' }).click();
   await page.getByText('Disponible para').last().click();
   await top(page).getByRole('checkbox', { name: 'Alevín A' }).click();

@@ -1,11 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { World } from '../../world';
-import { render } from './render-service';
 
-const threads = vi.hoisted(() => [] as { isOver: boolean }[]);
+const threads: { isOver: boolean }[] = [];
 
 /** The first one hangs. */
-vi.mock('node:worker_threads', async () => {
+async function hangingThreads() {
   const { EventEmitter } = await import('node:events');
   class Thread extends EventEmitter {
     isOver = false;
@@ -24,11 +23,19 @@ vi.mock('node:worker_threads', async () => {
     unref() {}
   }
   return { Worker: Thread, default: { Worker: Thread } };
+}
+
+// Other tests draw in the same process, with real threads.
+afterEach(() => {
+  vi.useRealTimers();
+  vi.doUnmock('node:worker_threads');
+  vi.resetModules();
 });
 
-afterEach(() => vi.useRealTimers());
-
 it('draws again after a film that hung', async () => {
+  vi.resetModules();
+  vi.doMock('node:worker_threads', hangingThreads);
+  const { render } = await import('./render-service');
   vi.useFakeTimers();
   const fields = { template_id: 'any', output_format: 'mp4' as const, modifications: {} };
   const world = new World();
