@@ -63,7 +63,7 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
     .empty ion-icon {
       font-size: 64px;
     }
-    @media (width >= 769px) {
+    @media (width >= 1000px) {
       .back {
         display: none;
       }

@@ -19,9 +19,9 @@ import { MembersCenterSidePage } from './members-center-side.page';
     @if (isMobile()) {
       <app-member-center-right />
     } @else {
-      <div class="panes desk" [class.open]="pane.isOpen()">
+      <div class="panes desk tools" [class.open]="pane.isOpen()">
         <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
-        <div class="side" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.turnBack()">
+        <div class="side" besideTable [appCoversPage]="pane.isOpen()" (turnedBack)="pane.turnBack()">
           <ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" />
         </div>
       </div>

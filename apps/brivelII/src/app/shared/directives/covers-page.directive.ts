@@ -1,4 +1,13 @@
-import { computed, Directive, effect, ElementRef, inject, input, output } from '@angular/core';
+import {
+  booleanAttribute,
+  computed,
+  Directive,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  output,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 
@@ -9,12 +18,16 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 @Directive({ selector: '[appCoversPage]' })
 export class CoversPageDirective {
   readonly appCoversPage = input.required<boolean>();
+  /** That takes more room than a list. */
+  readonly besideTable = input(false, { transform: booleanAttribute });
   readonly turnedBack = output();
 
   constructor() {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    const isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-    const covers = computed(() => this.appCoversPage() && !isLarge());
+    const resolution = inject(ResolutionService);
+    const isLarge = toSignal(resolution.isLarge, { requireSync: true });
+    const isCramped = toSignal(resolution.isCramped, { requireSync: true });
+    const covers = computed(() => this.appCoversPage() && (this.besideTable() ? isCramped() : !isLarge()));
     Object.assign(host, { close: () => this.turnedBack.emit() });
     let before = false;
     effect(() => {

@@ -94,14 +94,13 @@ export class PaymentCentreMembershipsPage {
   protected readonly cells = inject(MembershipCellsService);
   protected readonly table = inject(MembershipsTableService);
 
-  private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
-  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  /** The tools cover the table. */
+  protected readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
   protected readonly segments = segments;
   protected readonly isKeyword = isMembershipKeyword;
   protected readonly sortKeys = sortKeys;
   protected readonly sums = ['amount', 'total'];
-  /** On a tablet there is room for one beside the name. */
-  protected readonly held = computed(() => (this.isNarrow() ? ['status'] : [...this.sums, 'status']));
+  protected readonly held = [...this.sums, 'status'];
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
   protected readonly hasNoSeason = signal(false);
@@ -317,7 +316,7 @@ export class PaymentCentreMembershipsPage {
     if (!ids.length) return void table.pane.clear();
     table.selected.set(0);
     // Where it covers the table, it waits until all are ticked.
-    if (this.isLarge()) void this.openPurchase();
+    if (!this.isCramped()) void this.openPurchase();
   }
 
   protected async openPurchase(): Promise<void> {

@@ -50,7 +50,7 @@ import { centrePages } from '../data/centre-pages';
         </ion-list>
       </ion-content>
     } @else {
-      <div class="panes desk" [class.open]="pane.isOpen()">
+      <div class="panes desk tools" [class.open]="pane.isOpen()">
         <div class="main">
           <button type="button" class="skip" (click)="goToTools()">
             {{ 'paymentCentre.toTools' | translate }}
@@ -83,7 +83,14 @@ import { centrePages } from '../data/centre-pages';
           </div>
           <div class="outlet"><ion-router-outlet /></div>
         </div>
-        <div #side class="side" tabindex="-1" [appCoversPage]="pane.isOpen()" (turnedBack)="pane.turnBack()">
+        <div
+          #side
+          class="side"
+          tabindex="-1"
+          besideTable
+          [appCoversPage]="pane.isOpen()"
+          (turnedBack)="pane.turnBack()"
+        >
           <ion-nav class="paymentCenterRight" (ionNavDidChange)="paneChanged()" />
         </div>
       </div>
@@ -109,7 +116,7 @@ import { centrePages } from '../data/centre-pages';
       margin-inline-start: auto;
     }
     /* Else the tools stand beside the table. */
-    @media (width >= 769px) {
+    @media (width >= 1000px) {
       .narrow {
         display: none;
       }
