@@ -46,6 +46,7 @@ export function buildSite(world: World, site: Site): void {
   for (const page of pagesOf(
     teamIds.map(({ teamId }) => teamId),
     ground ? [ground] : [],
+    `${world.origin}/club/register/saltmarsh`,
   )) {
     const sitesPageId = world.nextId('sitesPage');
     const srcUrl = page.parts && `${page.url}_template_1`;
@@ -86,7 +87,7 @@ export function buildSite(world: World, site: Site): void {
   site.files.set('site-images.json', JSON.stringify(images()));
 }
 
-function pagesOf(teamIds: number[], locations: number[]): Written[] {
+function pagesOf(teamIds: number[], locations: number[], registration: string): Written[] {
   return [
     {
       url: '/',
@@ -152,6 +153,10 @@ function pagesOf(teamIds: number[], locations: number[]): Written[] {
           '',
           heading('Come as you are'),
           paragraph('Three sessions are free. After that we would like to know your name.'),
+          [
+            'LINKS',
+            [{ anchorText: 'Register', page: registration, externalDestination: true, style: 'Solid' }],
+          ],
           [
             'TABLE',
             {
