@@ -13,6 +13,8 @@ interface Kept {
 
 /** A process that has shown more of them holds half a gigabyte. */
 const MOST = 25;
+/** Now and then a browser never says that a page is closed. */
+const PATIENCE = 20_000;
 
 /**
  * Contexts that go from one journey to the next, emptied of all but the app's own files. The browser keeps these compiled:
@@ -47,6 +49,21 @@ export class KeptContexts {
       this.all.splice(this.all.indexOf(kept), 1);
       return context.close();
     }
+    const emptied = this.empty(kept, address).then(() => true);
+    let patience: NodeJS.Timeout | undefined;
+    const late = new Promise<false>((done) => (patience = setTimeout(done, PATIENCE, false)));
+    const isEmpty = await Promise.race([emptied, late]);
+    clearTimeout(patience);
+    if (isEmpty) kept.lent = false;
+    else {
+      this.all.splice(this.all.indexOf(kept), 1);
+      // Nobody waits for these any more.
+      void Promise.allSettled([emptied, context.close()]);
+    }
+  }
+
+  private async empty(kept: Kept, address: string): Promise<void> {
+    const { context } = kept;
     const used = context.pages();
     kept.files = (await filesOf(used, address)) || kept.files;
     await context.setOffline(false);
@@ -59,7 +76,6 @@ export class KeptContexts {
     const device = await context.newCDPSession(page);
     await device.send('Storage.clearDataForOrigin', { origin: address, storageTypes: 'all' });
     await device.detach();
-    kept.lent = false;
   }
 }
 
