@@ -196,6 +196,21 @@ export const spanishTopics: Record<string, Told> = {
     ['Toca el «+» en tus chats.', 'Elige un equipo, o a algunas personas.', 'Escribe.'],
     [['¿Quién ve que lo he leído?', 'Quien escribió el mensaje.']],
   ],
+  teamMail: [
+    'Escribe a un equipo por correo',
+    'Cada equipo tiene su propia dirección, que reenvía un correo a todo el equipo.',
+    [
+      'Abre la página del equipo y, allí, «Contacto».',
+      'Toca la dirección para copiarla.',
+      'Escribe a ella desde donde sueles escribir tus correos.',
+    ],
+    [
+      [
+        '¿Puedo dejar de recibirlos?',
+        'Sí. Elige en los ajustes, en «Preferencias de correo», qué quieres recibir.',
+      ],
+    ],
+  ],
   notifications: [
     'Notificaciones',
     'Lo importante va primero, y nada llega dos veces.',

@@ -503,6 +503,25 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         questions: [['Who sees that I have read it?', 'Only the person who wrote the message.']],
       },
       {
+        key: 'teamMail',
+        title: 'Write to a team by email',
+        description:
+          'Each team has an address of its own, which passes an email on to everybody in the team.',
+        icon: 'mailOutline',
+        picture: 'Chats',
+        steps: [
+          'Open the team’s page, and there “Contact”.',
+          'Tap the address to copy it.',
+          'Write to it from where you usually write your emails.',
+        ],
+        questions: [
+          [
+            'Can I stop such emails?',
+            'Yes. Choose in the settings, under “Email Preferences”, what you receive.',
+          ],
+        ],
+      },
+      {
         key: 'notifications',
         title: 'Notifications',
         description: 'What needs you comes first, and nothing comes twice.',

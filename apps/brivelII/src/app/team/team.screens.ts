@@ -13,7 +13,7 @@ export const strivo: Modal<
 
 /** Explains the league. Closes with the wish to take part, or to start one for a team. */
 export const strivoIntro: Modal<
-  { display: 'Player' | 'Manager'; contactLabel: ContactLabel | undefined; asks: boolean },
+  { display: 'Player' | 'Manager'; contactLabel: ContactLabel | undefined },
   'connect' | 'start'
 > = () => import('./pages/strivo-intro.page').then((m) => m.StrivoIntroComponent);
 

@@ -82,7 +82,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     // It stands on the switch.
     tap.preventDefault();
     tap.stopPropagation();
-    await this.tutorials.openTutorial('notifications', '');
+    await this.tutorials.openTutorial('teamMail', '');
   }
 
   private wanted(stops: Partial<MailStops> | undefined): Record<string, boolean> {

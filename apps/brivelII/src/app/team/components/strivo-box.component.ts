@@ -2,6 +2,7 @@ import { ApplicationRef, Component, computed, inject, input, resource } from '@a
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -56,6 +57,7 @@ export class StrivoBoxComponent {
   private readonly sharing = inject(ShareLeagueService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
   private readonly wss = inject(WebsocketService);
   private readonly contacts = toSignal(this.book.watchViewAddressBook());
   protected readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -145,15 +147,15 @@ export class StrivoBoxComponent {
   private async learnMore(): Promise<void> {
     const { publicSite } = Environment;
     if (publicSite) await this.outside.openUrl(`${publicSite}/brivel/strivoInformation`);
-    else await this.discover(false);
+    else await this.tutorials.openTutorial('strivo', '');
   }
 
   /** Explains the league, and goes on when the person wants to. */
-  protected async discover(asks = true): Promise<void> {
+  protected async discover(): Promise<void> {
     const label = this.contactLabel();
     const starts = !!label && !this.isRunning();
     const display = starts ? 'Manager' : 'Player';
-    const choice = await this.modals.open(strivoIntro, { display, contactLabel: label, asks });
+    const choice = await this.modals.open(strivoIntro, { display, contactLabel: label });
     if (choice === 'connect') await this.connect();
     if (choice === 'start' && label) await this.start(label);
   }

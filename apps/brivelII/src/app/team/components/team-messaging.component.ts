@@ -1,5 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -41,7 +42,12 @@ import { keyContacts } from '../data/team-people';
       <p class="soft">{{ (isManager() ? 'teamPage.closedMail' : 'teamPage.closed') | translate }}</p>
     }
     @if (address() && (!isGuardian() || contactLabel().displayTeam) && (isOpen() || isManager())) {
-      <h2 class="head">{{ 'teamPage.teamEmail' | translate }}</h2>
+      <div class="head">
+        <h2>{{ 'teamPage.teamEmail' | translate }}</h2>
+        <button type="button" [attr.aria-label]="'teamPage.aboutEmail' | translate" (click)="aboutEmail()">
+          <ion-icon name="play-circle-outline" />
+        </button>
+      </div>
       <ion-list>
         <ion-item button [detail]="false" (click)="emailTeam()">
           @let parts = address()?.split('@');
@@ -83,6 +89,7 @@ export class TeamMessagingComponent {
   private readonly modals = inject(ModalService);
   private readonly roles = inject(RoleNamesService);
   private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly labels = input.required<ContactLabel[]>();
@@ -108,6 +115,10 @@ export class TeamMessagingComponent {
   protected async open({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) await this.modals.open(contactDetail, { contactId: userAccountId }, panel);
     else await this.chats.findAndOpenStandardChat(userAccountId, true);
+  }
+
+  protected async aboutEmail(): Promise<void> {
+    await this.tutorials.openTutorial('teamMail', '');
   }
 
   protected async emailTeam(): Promise<void> {

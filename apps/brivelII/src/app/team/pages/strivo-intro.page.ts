@@ -1,4 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -10,6 +11,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
+
+const icons = ['footsteps-outline', 'walk-outline', 'podium-outline', 'share-social-outline'];
 
 /** Explains the fitness league to a member, or to who may start one. */
 @Component({
@@ -23,18 +26,19 @@ import { TranslatePipe } from '@ngx-translate/core';
           <li><ion-icon [name]="slide.icon" aria-hidden="true" />{{ slide.text | translate }}</li>
         }
       </ul>
+      <ion-button expand="block" fill="clear" (click)="readMore()">{{
+        'strivo.intro.faq' | translate
+      }}</ion-button>
     </ion-content>
-    @if (asks()) {
-      <ion-footer>
-        <ion-toolbar>
-          @if (display() === 'Manager') {
-            <ion-button expand="block" (click)="start()">{{ 'strivo.start' | translate }}</ion-button>
-          } @else {
-            <ion-button expand="block" (click)="connect()">{{ 'strivo.connect' | translate }}</ion-button>
-          }
-        </ion-toolbar>
-      </ion-footer>
-    }
+    <ion-footer>
+      <ion-toolbar>
+        @if (display() === 'Manager') {
+          <ion-button expand="block" (click)="start()">{{ 'strivo.start' | translate }}</ion-button>
+        } @else {
+          <ion-button expand="block" (click)="connect()">{{ 'strivo.connect' | translate }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
   `,
   styles: `
     li {
@@ -55,14 +59,13 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
 
   readonly display = input.required<'Player' | 'Manager'>();
   readonly contactLabel = input.required<ContactLabel | undefined>();
-  /** Else it only explains. */
-  readonly asks = input.required<boolean>();
 
   protected readonly slides = computed(() =>
-    ['footsteps-outline', 'walk-outline', 'podium-outline', 'share-social-outline'].map((icon, at) => ({
+    (this.display() === 'Manager' ? [...icons, 'hand-left-outline'] : icons).map((icon, at) => ({
       icon,
       text: `strivo.intro.${this.display().toLowerCase()}${at + 1}`,
     })),
@@ -70,6 +73,10 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
 
   constructor() {
     super();
+  }
+
+  protected async readMore(): Promise<void> {
+    await this.tutorials.openTutorial('strivo', 'faq');
   }
 
   protected async connect(): Promise<void> {
