@@ -120,7 +120,7 @@ function familyIn(world: World) {
   const { sessionEntityId } = documents.addSession(file);
 
   keepLetter(new Session(world, coach, club), {
-    to: userAccountId,
+    to: [userAccountId],
     subject: 'secret-subject',
     text: 'secret-letter',
   });

@@ -1,5 +1,6 @@
 import { isDeletedMessage, mayWriteIn } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
+import { languageOf } from '@common/site-pages';
 import {
   type BroadcastList,
   type ChatsMethods,
@@ -12,6 +13,7 @@ import { anyOf, isAfter, isIt, isNone } from '../doors';
 import { wantsMessages } from '../events/tell';
 import { allow, type Fields, type Handlers, insist, type Named, type Session } from '../handlers';
 import { asName, writeTo } from '../letters';
+import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type KeptMessage, type NewMessage, takesPart } from './chats';
@@ -273,6 +275,7 @@ function mailCopies(
   userIds: readonly number[],
   { message = '', attachments = [] }: Partial<Pick<NewMessage, 'message' | 'attachments'>>,
 ): void {
+  if (!userIds.length) return;
   const { sketches, sessions } = chatsOf(session.world);
   const files = attachments.map(({ contentType, contentId }) =>
     (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
@@ -283,7 +286,11 @@ function mailCopies(
     text: markupToText(message.replaceAll('\n', '<br>')),
     files: files.flatMap((file) => file?.title || []),
   };
-  writeTo(session, userIds, copyLetter, copy, { unless: 'stopBrivelNewMessageTimestamp' });
+  const reached = writeTo(session, userIds, copyLetter, copy, { unless: 'stopBrivelNewMessageTimestamp' });
+  const { title } = session.clubRecord;
+  const kept = { name: '…', address: '', isForReader: true, children: [], club: title };
+  const { subject, text } = copyLetter[languageOf(session.clubRecord)]({ ...copy, ...kept });
+  keepLetter(session, { to: userIds, reached, subject, text });
 }
 
 /** What somebody sent to many people at once. */

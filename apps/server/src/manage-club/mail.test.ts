@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { directoryOf } from '../contacts/state';
 import { World } from '../world';
 import { bulletinsOf } from './reports';
 import { mailsOf } from './timeline';
@@ -33,4 +34,39 @@ it('keeps e-mails as pages that a browser can read, whatever the club is called'
   const pages = [...mailsOf(world), ...bulletinsOf(world)].map(({ html }) => html);
   expect(pages.some((html) => html.includes('&amp;'))).toBe(true);
   expect(pages.filter((html) => /&(?!amp;|lt;|gt;)/.test(html))).toEqual([]);
+});
+
+it('reports what somebody mailed to several members, to administrators and the sender', async () => {
+  const world = new World();
+  const answering = new Answering(world);
+  const idOf = (name: string) => world.personNamed(name).userAccountId;
+  const ask = async (name: string, fields: object) => {
+    const envelope = { club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() }, ...fields };
+    const answer = await answering.answer(envelope as never, { userId: idOf(name) });
+    return JSON.parse(answer ?? '').responseData;
+  };
+  const [wren, sami] = [idOf('Wren Ito'), idOf('Sami Haddad')];
+  const { addressId = 0 } = world.membership('saltmarsh', wren) ?? {};
+  directoryOf(world).addresses.set(addressId, { stopBrivelNewMessageTimestamp: 5 } as never);
+  await ask('Gwenllian Prys-Abercrombie', {
+    ...{ method: 'sendMessageMkII', conversationHash: 'broadcast', broadcast: true, copyViaEmail: true },
+    ...{ message: 'Bring boots', attachments: [], userAccountIds: [wren, sami] },
+  });
+
+  const latest = async (name: string) => {
+    const asked = { offset: 0, noOneToOnes: true, getBrivelEmailEvents: false };
+    return (await ask(name, { method: 'getForwardedEmailsReports', ...asked })).emails[0];
+  };
+  const report = await latest('Gwenllian Prys-Abercrombie');
+  expect(report).toMatchObject({ targetSends: 2, recipientCount: 1, toUserName: 'Sami Haddad and Wren Ito' });
+  expect((await latest('Maëlle Kowalczyk')).subject).not.toBe(report.subject);
+  const { forwardedEmailId } = report;
+  const { emailEventStats } = await ask('Gwenllian Prys-Abercrombie', {
+    ...{ method: 'getEmailEventStats', forwardedEmailId },
+  });
+  expect(
+    emailEventStats.find(({ userAccountId }: { userAccountId: number }) => userAccountId === wren),
+  ).toMatchObject({
+    noSendReason: 'suppress-unsubscribe',
+  });
 });

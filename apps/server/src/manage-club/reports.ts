@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import type {
   EmailEventStat,
   ForwardedEmail,
@@ -8,8 +9,9 @@ import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Session } from '../handlers';
+import { Wording } from '../letters';
 import { areaState, type World } from '../world';
-import { asText } from './timeline';
+import { asText, type Letter, lettersOf } from './timeline';
 
 interface Bulletin {
   forwardedEmailId: number;
@@ -22,6 +24,7 @@ interface Bulletin {
 }
 
 const PAGE = 50;
+const NAMED = 3;
 /** Of older ones only the log of deliveries knows. */
 const COUNTED = 14 * day;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
@@ -44,8 +47,14 @@ export const bulletinsOf = areaState((world: World): Bulletin[] =>
 
 const reasons = ['suppress-bounce', 'suppress-complaint', 'suppress-unsubscribe', 'generic'];
 
+type Delivery = EmailEventStat & { complained: boolean };
+
+const obscured = (email: string) => email.replace(/^(..)[^@]*/, '$1…');
+
 /** How it came to each member who has an address. */
-function recordsOf({ world, club }: Session, mail: Bulletin): (EmailEventStat & { complained: boolean })[] {
+function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
+  if ('to' in mail) return deliveriesOf(session, mail);
+  const { world, club } = session;
   return world.members(club).flatMap(({ userAccountId }) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
     const dice = new Dice(userAccountId * 1000 + mail.forwardedEmailId);
@@ -57,7 +66,7 @@ function recordsOf({ world, club }: Session, mail: Bulletin): (EmailEventStat & 
     return {
       ...{ brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId, userAccountId },
       ...{
-        obscuredUserName: email.replace(/^(..)[^@]*/, '$1…'),
+        obscuredUserName: obscured(email),
         created: mail.sent,
         tags: [mail.brivelUuid],
       },
@@ -69,7 +78,30 @@ function recordsOf({ world, club }: Session, mail: Bulletin): (EmailEventStat & 
   });
 }
 
-function reportOf(session: Session, mail: Bulletin): ForwardedEmail {
+/** The same for what somebody wrote here. A child's mail goes to who answers for it. */
+function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
+  return mail.to.map((userAccountId) => {
+    const { email = '' } = world.personIn(club, userAccountId) ?? {};
+    const isReached = mail.reached.includes(userAccountId);
+    return {
+      ...{ brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId, userAccountId },
+      ...{ obscuredUserName: obscured(email), created: mail.sent, tags: [mail.brivelUuid] },
+      ...(!isReached && { noSendReason: email ? 'suppress-unsubscribe' : 'generic' }),
+      complained: false,
+    };
+  });
+}
+
+/** A few names tell whom a letter went to. */
+function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
+  const names = to.slice(0, NAMED).map((id) => {
+    const { firstName = '', lastName = '' } = world.personIn(club, id) ?? {};
+    return fullName({ firstName, lastName });
+  });
+  return to.length > NAMED ? `${names.join(', ')} …` : Wording.of(clubRecord).list(names);
+}
+
+function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
   const records = recordsOf(session, mail);
   const sent = records.filter(({ noSendReason, permanentFail }) => !noSendReason || permanentFail);
   const fails = sent.filter(({ permanentFail }) => permanentFail).length;
@@ -77,7 +109,8 @@ function reportOf(session: Session, mail: Bulletin): ForwardedEmail {
   const { forwardedEmailId, brivelUuid, subject, key } = mail;
   return {
     ...{ forwardedEmailId, brivelUuid, subject, sent: mail.sent },
-    ...{ userAccountId: administrator?.userAccountId ?? 0, toUserName: 'All members' },
+    userAccountId: 'to' in mail ? mail.from : (administrator?.userAccountId ?? 0),
+    toUserName: 'to' in mail ? namesOf(session, mail) : 'All members',
     storedContentUrl: `/brivel/mail/${key}`,
     ...(mail.sent > Date.now() - COUNTED && { targetSends: records.length }),
     recipientCount: sent.length,
@@ -88,7 +121,13 @@ function reportOf(session: Session, mail: Bulletin): ForwardedEmail {
   };
 }
 
-const ofClub = ({ world, club }: Session) => bulletinsOf(world).filter((mail) => mail.club === club);
+/** Letters to one person aren't counted, and what others wrote to some is for administrators. */
+const ofClub = ({ world, club, administrator, userId }: Session) => [
+  ...lettersOf(world).filter(
+    (mail) => mail.club === club && mail.to.length > 1 && (administrator || mail.from === userId),
+  ),
+  ...bulletinsOf(world).filter((mail) => mail.club === club),
+];
 
 function mayRead({ managesSomething }: Session): void {
   insist(managesSomething, 'Only managers can see what became of the club’s emails');
@@ -138,7 +177,7 @@ export const reportHandlers: Handlers<ManageClubMethods> = {
 };
 
 /** One line for each thing that happened. */
-function logOf(session: Session, mail: Bulletin): MailEventItem[] {
+function logOf(session: Session, mail: Bulletin | Letter): MailEventItem[] {
   return recordsOf(session, mail).flatMap((record) => {
     const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = record;
     const line = (event: string, more: Partial<MailEventItem> = {}): MailEventItem => ({

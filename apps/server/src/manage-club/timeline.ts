@@ -43,22 +43,26 @@ export const mailsOf = areaState((world: World): Mail[] =>
   ),
 );
 
-interface Letter extends Omit<Mail, 'days'> {
+export interface Letter extends Omit<Mail, 'days'> {
   from: number;
-  to: number;
+  to: readonly number[];
+  /** Some of them have no address, or want no such mails. */
+  reached: readonly number[];
+  /** Marks what is logged of its delivery. */
+  brivelUuid: string;
   sent: number;
 }
 
-/** What managers wrote to single members. */
+/** What somebody wrote to members, the latest first. */
 export const lettersOf = areaState((): Letter[] => []);
 
 export function keepLetter(
   { world, club, userId: from }: Session,
-  { to, subject, text }: { to: number; subject: string; text: string },
+  { to, reached = to, subject, text }: Pick<Letter, 'to' | 'subject'> & Partial<Letter> & { text: string },
 ): void {
-  lettersOf(world).push({
-    ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, from, to },
-    sent: Date.now(),
+  lettersOf(world).unshift({
+    ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, from, to, reached },
+    ...{ brivelUuid: randomUUID(), sent: Date.now() },
     html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui; white-space: pre-line }</style></head>
 <body>${asText(text)}</body></html>`,
@@ -147,7 +151,7 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Unse
 
 function letters({ world, club }: Session, { userAccountId, email }: Unseen<Contact>): SentMail[] {
   return lettersOf(world)
-    .filter((letter) => letter.club === club && letter.to === userAccountId)
+    .filter((letter) => letter.club === club && letter.reached.includes(userAccountId))
     .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({
       ...{ eventType: 'email', timestamp: sent, forwardedEmailId, subject },
       toEmailShortened: shortened(email),

@@ -20,7 +20,7 @@ export const messageHandlers: Pick<
     const readers = membersAmong(userAccountIds, session);
     const choice = { unless: 'stopBrivelMailTimestamp' } as const;
     const emailedUserAccountIds = writeTo(session, readers, asWritten, { subject, text }, choice);
-    for (const to of emailedUserAccountIds) keepLetter(session, { to, subject, text });
+    keepLetter(session, { to: readers, reached: emailedUserAccountIds, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
 };

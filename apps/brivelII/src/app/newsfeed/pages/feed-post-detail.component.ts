@@ -32,6 +32,7 @@ import { timer } from 'rxjs';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { CommentListComponent } from '../components/comment-list.component';
 import { GalleryOverlayComponent } from '../components/gallery-overlay.component';
+import { LinkPreviewComponent } from '../components/link-preview.component';
 import { NewsfeedPostItemComponent } from '../components/newsfeed-post-item.component';
 import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
@@ -70,6 +71,7 @@ const BETWEEN_LOOKS = 10_000;
     CommentInputBoxComponent,
     CommentListComponent,
     GalleryOverlayComponent,
+    LinkPreviewComponent,
     NewsfeedPostItemComponent,
     NgTemplateOutlet,
     PostCaptionComponent,
