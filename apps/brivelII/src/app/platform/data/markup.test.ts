@@ -1,12 +1,19 @@
 import { add, trophyOutline } from 'ionicons/icons';
 import { expect, it } from 'vitest';
-import { ownMarkup } from './markup';
+import { ownMarkup, sanitise } from './markup';
 
 it('leaves the drawings of icons as they are', () => {
   for (const icon of [add, trophyOutline]) {
     expect(ownMarkup(icon)).toBe(icon);
     expect(ownMarkup(icon.slice(icon.indexOf('<')))).toBe(icon.slice(icon.indexOf('<')));
   }
+});
+
+it('leaves what a search marks as it is, and closes what is open', () => {
+  const found = "Tom &amp; <span class='highlight'>Mar</span>sh<br>";
+  expect([ownMarkup(found), sanitise(found)]).toEqual([found, found]);
+  expect(sanitise('<b>open')).toBe('<b>open</b>');
+  expect(sanitise(`<span class='a' onclick='alert(1)'>x</span>`)).toBe('<span class="a">x</span>');
 });
 
 it('leaves icons in the app’s own texts', () => {

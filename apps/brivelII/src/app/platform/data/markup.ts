@@ -36,6 +36,13 @@ const known = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)
 
 export const withTypedSigns = (text: string) => text.replace(known, '&lt;');
 
+/**
+ * Text with emphasis and nothing else. A search marks what it found in every row at each letter, and to clean one takes
+ * a hundred times as long as to see that it is clean.
+ */
+const plainText = /^(?:[^<]|<br>|<(b|strong|i|em|span)(?: class=(?:'[\w -]*'|"[\w -]*"))?>[^<]*<\/\1>)*$/;
+const isPlain = (text: string) => text.length < 10_000 && plainText.test(text);
+
 /** For markup from outside: no forms, and nothing that could lie over the app. */
 const outside: Config = {
   USE_PROFILES: { html: true },
@@ -69,7 +76,7 @@ DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
  */
 export function sanitise(text: string): string {
   // The sanitiser would say so, too, but only when it has read its rules.
-  if (!text.includes('<')) return text;
+  if (!text.includes('<') || isPlain(text)) return text;
   return DOMPurify.sanitize(text, outside);
 }
 
@@ -151,7 +158,7 @@ const plainDrawing = new RegExp(
 export function ownMarkup(text: string): string {
   const known = drawings.get(text);
   if (known !== undefined) return known;
-  if (text.length < 10_000 && plainDrawing.test(text)) return text;
+  if (isPlain(text) || (text.length < 10_000 && plainDrawing.test(text))) return text;
   // Components keep their styles in front of all else.
   const clean = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },
