@@ -144,7 +144,13 @@ export class VimblyAddEditEventComponent
     if (!team) return;
     this.team.set(team);
     this.form.patchValue({ teamName: team.name });
-    if (this.isNew()) this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
+    if (!this.isNew()) return;
+    this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
+    // Another team plays in other leagues.
+    const plays = this.ofTeam().some(({ competitionId }) => competitionId === this.match().competitionId);
+    if (plays) return;
+    this.match.update((match) => ({ ...match, competitionId: -1 }));
+    this.form.patchValue({ competition: '' });
   }
 
   protected async pickCompetition(): Promise<void> {

@@ -72,6 +72,7 @@ import { ClubProductsService } from '../data/club-products.service';
           <ion-button expand="block" [disabled]="!count() || copy.running()" (click)="copy.run()">{{
             'copyProducts.copy' | translate
           }}</ion-button>
+          <ion-button expand="block" fill="clear" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
         }
       </ion-toolbar>
     </ion-footer>
