@@ -412,6 +412,12 @@ it('lets a parent put their child on a team to which its manager invites by noti
   const { unviewedNotifications = [] } = await ask('Noor Haddad', 'unviewedNotifications', {});
   const invitations = unviewedNotifications.filter(({ directMessage }) => directMessage);
   expect(invitations.map(({ dependants }) => dependants)).toEqual([[sami], [sami]]);
+  const { unviewedNotifications: ofManager = [] } = await ask(
+    'Maëlle Kowalczyk',
+    'unviewedNotifications',
+    {},
+  );
+  expect(ofManager.map(({ interactionType }) => interactionType.name)).toContain('joined');
 });
 
 it('leaves every club somebody who can set it up', async () => {

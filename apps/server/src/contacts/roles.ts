@@ -56,6 +56,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const addressLabelId = putOn(world, holder, teamId, role);
     if (role.isPlayer) bringGuardians(world, holder, teamId);
     if (sendNotifications && !before) tellOfTeam(session, holder, teamId);
+    if (isAsked && !before && role.name !== 'Guardian') tellWhoAsked(session, holder, teamId);
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
   },
 
@@ -86,9 +87,23 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   },
 };
 
+function named({ world }: Session, teamId: number) {
+  const { name = '', kind } = world.teams.get(teamId) ?? {};
+  return { contactLabelId: teamId, name, displayTeam: kind === 'team' };
+}
+
+/** Who looks after a team sees who came when they were asked to. */
+function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: number): void {
+  const { world, club, userId } = session;
+  const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
+  for (const manager of world.members(club).filter((one) => world.leads(one, teamId))) {
+    if (manager.userAccountId !== userId)
+      notificationsOf(world).gather(manager.userAccountId, club, 'joined', userAccountId, news);
+  }
+}
+
 function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number): void {
-  const { name = '', kind } = session.world.teams.get(teamId) ?? {};
-  const contactLabel = { contactLabelId: teamId, name, displayTeam: kind === 'team' };
+  const contactLabel = named(session, teamId);
   for (const reader of readersOf(session, [userAccountId])) {
     if (reader.id === session.userId) continue;
     const news = reader.id === userAccountId ? 'added' : 'addedChild';

@@ -361,6 +361,29 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   expect(names).not.toContain('finalPromptManager');
 });
 
+it('shows who looks after an event the latest answers in one line, until it is read', async () => {
+  const { ask, id, next } = setUp();
+  const match = next('Women’s 2nds');
+  const news = async () => {
+    const { unviewedNotifications = [] } = await ask(manager, 'unviewedNotifications', {});
+    return unviewedNotifications.filter(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === 'responded' && eventFixtures?.[0]?.eventFixtureId === match.eventFixtureId,
+    );
+  };
+  const [before] = await news();
+  for (const responseType of ['No', 'Yes', 'No'] as const) {
+    for (const name of [player, 'Wren Ito'])
+      await ask(name, 'respondToEvent', { ...answer(match, id(name)), responseType });
+  }
+  const [line, ...more] = await news();
+  expect(more).toEqual([]);
+  const ids = line?.interactionUsers.map((one) => 'userAccount' in one && one.userAccount.userAccountId);
+  expect(ids?.slice(0, 2)).toEqual([id('Wren Ito'), id(player)]);
+  expect(new Set(ids).size).toBe(ids?.length);
+  expect(line?.interactionNotificationId).toBe(before?.interactionNotificationId);
+});
+
 it('reminds nobody of an event that is full, since it takes no more answers', async () => {
   const reminded = (spaces: number) => {
     const { id, next, change, world } = setUp();

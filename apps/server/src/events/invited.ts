@@ -7,6 +7,7 @@ import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
 import { concerned, now } from './events';
+import { tellOfAnswer } from './reminders';
 import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
@@ -48,6 +49,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
+    const isNews = !!responseType && responseType !== place.responseType && isAhead(event);
+    if (isNews && !view.manages(event)) tellOfAnswer(session, view.calendar, event, userAccountId);
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
 

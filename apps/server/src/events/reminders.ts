@@ -3,7 +3,7 @@ import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
 import { Session } from '../handlers';
 import { readersOf } from '../letters';
-import { aboutEvent } from '../newsfeed/notifications';
+import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import type { World } from '../world';
 import { type Calendar, type KeptEvent, knownCalendars } from './state';
 import { isSwitchedOff, tell } from './tell';
@@ -66,6 +66,20 @@ function tellManagers(calendar: Calendar, event: KeptEvent, name: string): void 
   const sender = { world, club, userId: 0 };
   for (const reader of readersOf(sender, managersOf(calendar, event)))
     if (!isSwitchedOff(sender, event, reader)) reader.notify(name, aboutEvent(event));
+}
+
+/** Who looks after an event sees who has answered, without a letter for each of them. */
+export function tellOfAnswer(
+  session: Session,
+  calendar: Calendar,
+  event: KeptEvent,
+  answering: number,
+): void {
+  const { world, club, userId } = session;
+  for (const reader of readersOf(session, managersOf(calendar, event))) {
+    if (reader.id === userId || reader.id === answering || isSwitchedOff(session, event, reader)) continue;
+    notificationsOf(world).gather(reader.id, club, 'responded', answering, aboutEvent(event));
+  }
 }
 
 /** Who planned it, and who looks after its teams. Administrators would hear of every match. */

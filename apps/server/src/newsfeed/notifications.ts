@@ -79,6 +79,23 @@ class Notifications {
     return notification;
   }
 
+  /** What several people did about one event or team is one line, until it is read. */
+  gather(userId: number, club: string, name: string, by: number, news: News): void {
+    const about = ({ eventFixtures, contactLabel }: News) =>
+      eventFixtures?.[0]?.eventFixtureId ?? contactLabel?.contactLabelId;
+    const known = this.all(userId).find(
+      (one) => !one.viewedMillis && one.interactionType.name === name && about(one) === about(news),
+    );
+    const now = Date.now();
+    if (!known) return void this.add(userId, club, name, [by], now, news);
+    const others = known.interactionUsers.filter(
+      (one) => 'userAccount' in one && one.userAccount.userAccountId !== by,
+    );
+    known.interactionUsers = [this.person(by), ...others];
+    known.lastInteraction = new Date(now).toISOString();
+    known.lastInteractionMillis = now;
+  }
+
   remove(userId: number, named: Named): void {
     const list = this.all(userId);
     const index = list.findIndex(({ interactionNotificationId }) => isIt(named, interactionNotificationId));
