@@ -125,11 +125,14 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeVisible();
 
+  // It does so as the form has it.
   await editMatch(page, server.world);
+  await form(page).getByLabel('Pitch').fill('Pitch 9');
   await form(page).getByRole('button', { name: 'Restore match' }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeHidden();
+  await expect(shown(page, 'Pitch 9')).toBeVisible();
 });
 
 test.describe('who keeps the club’s fixtures', () => {

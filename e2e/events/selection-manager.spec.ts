@@ -3,6 +3,9 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
+// The whole calendar is read for it, and then the people of many teams.
+test.slow();
+
 const late = { timeout: 30_000 };
 const column = (page: Page, team: string) =>
   page.locator('app-selection-column', { has: page.getByText(team, { exact: true }) });

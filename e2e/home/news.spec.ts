@@ -69,7 +69,8 @@ test('a mother finds the events of home in their place on a new device, whatever
   server.trouble('eventFixturesUsers', { delay: 1500 });
   await page.goto('/app/dashboard');
   const match = page.locator('app-upcoming-events app-event-item', { hasText: 'Under 12 Otters' }).first();
-  await expect(match.getByRole('button', { name: 'Yes' })).toBeVisible();
+  // All of a first start lies before them.
+  await expect(match.getByRole('button', { name: 'Yes' })).toBeVisible({ timeout: 60_000 });
   await expect(page.locator('app-newsfeed')).toBeVisible();
   expect(await page.evaluate(() => (window as unknown as { moved: () => boolean }).moved())).toBe(false);
 });

@@ -472,6 +472,12 @@ it('asks anew who answered for another day, until they answer or the match is ba
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);
     expect(await answeredFor()).toEqual([nextDay, undefined]);
+
+    // Who hears that it is on again, on another day, is asked in the same letter.
+    await ask(manager, 'cancelEventFixture', { eventFixtureId });
+    await move(nextDay);
+    await ask(manager, 'reinstateEventFixture', { eventFixtureId });
+    expect(world.outbox.letters.at(-1)?.text).toMatch(/takes place after all[^]*whether your answer/);
   } finally {
     vi.useRealTimers();
   }

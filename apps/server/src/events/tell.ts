@@ -77,7 +77,7 @@ export function tell(
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
     const people = [reader.id, ...reader.people];
     const isAskedAnew =
-      news === 'changed' &&
+      (news === 'changed' || news === 'reinstated') &&
       !deadlinePassed(event) &&
       people.some((id) => {
         const place = places.get(id);

@@ -29,8 +29,10 @@ const INVOICES_HOLD = 60_000;
 /** Who chooses among the invited waits so long for the server, and less where the device knows some. */
 const INVITED_PATIENCE = 5000;
 const INVITED_SOON = 1500;
-/** Cards that ask for their people one by one are answered together. */
+/** Cards that ask for their people one by one are answered together: those of a page at once, and more as they come. */
+const AT_ONCE = 50;
 const BURST = 500;
+const SCROLLING = 3000;
 
 /** The requests that change one person's place in an event, and answer with it. */
 type PlaceMethod =
@@ -53,6 +55,7 @@ export abstract class EventInvitees extends EventSync {
   private readonly wanted = this.clubs.hold<Set<number>>();
   private readonly keepPlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
   private burst?: ReturnType<typeof setTimeout>;
+  private lastBurst = 0;
 
   /** Loads the invited people of one event. Its managers see who looked at its page (`isOpened`). */
   async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
@@ -76,12 +79,16 @@ export abstract class EventInvitees extends EventSync {
 
   /** Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). */
   getEventUserStats(eventFixtureId: number, force = false): void {
-    if (this.headless || (!force && this.eums.hasUsers(eventFixtureId))) return;
+    // The calendar may have lost them again since they were loaded.
+    const isKnown = this.eums.hasUsers(eventFixtureId) && !!this.known(eventFixtureId)?.eventUsersData;
+    if (this.headless || (!force && isKnown)) return;
     this.wanted.next(new Set([...(this.wanted.value ?? []), eventFixtureId]));
+    const pause = Date.now() - this.lastBurst < SCROLLING ? BURST : AT_ONCE;
     this.burst ??= setTimeout(() => {
       this.burst = undefined;
+      this.lastBurst = Date.now();
       this.quietly(this.loadWanted());
-    }, BURST);
+    }, pause);
   }
 
   /** For a choice among them: without an answer in time those whom the device knows. */
@@ -359,7 +366,16 @@ export abstract class EventInvitees extends EventSync {
   private async loadWanted(): Promise<void> {
     const ids = [...(this.wanted.value ?? [])];
     this.wanted.next(undefined);
-    if (ids.length) await this.getEventFixturesUsers(ids);
+    if (!ids.length) return;
+    const { club } = this.clubs.getCurrentClub();
+    try {
+      await this.getEventFixturesUsers(ids);
+    } catch (error) {
+      const isSlow = error instanceof RequestError && error.reason === 'late';
+      if (!isSlow || club !== this.clubs.getCurrentClub().club) throw error;
+      // Cards wait for them, and nobody else would ask again.
+      for (const id of ids) this.getEventUserStats(id, true);
+    }
   }
 
   private async keepUsers(lists: [number, EventUser[]][]): Promise<void> {

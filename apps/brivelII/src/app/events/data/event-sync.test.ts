@@ -331,6 +331,17 @@ it('loads the invited people of many events together', async () => {
   expect(service.events.slice(0, 4).every(({ eventUsersData }) => eventUsersData?.data.length)).toBe(true);
 });
 
+it('asks once more for the invited people, for whom cards wait, when a slow line brought no answer', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const [{ eventFixtureId } = nextMatch(service)] = service.events;
+  device.trouble('eventFixturesUsers', { drop: true });
+  device.trouble('eventFixturesUsers', { drop: true });
+  service.getEventUserStats(eventFixtureId);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(service.find(eventFixtureId)?.eventUsersData?.data.length).toBeGreaterThan(0);
+});
+
 it('knows who is invited to what comes before there is no network, from the first start on', async () => {
   const device = await signIn(manager);
   const service = await open(device);

@@ -263,6 +263,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     else await this.navigation.navigateBack('/app/events');
   }
 
+  protected toggle(row: RegisterRow): void {
+    if (this.isMatch() && row.isPresent) void this.toasts.presentToast('events.attendance.staysCheckedIn');
+    else void this.register.toggleAttendance(row);
+  }
+
   protected showMore({ target }: InfiniteScrollCustomEvent): void {
     this.limit.update((count) => count + BLOCK);
     requestAnimationFrame(() => void target.complete());

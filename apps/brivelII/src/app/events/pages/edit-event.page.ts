@@ -588,7 +588,7 @@ export class EditEventComponent extends ModalScreen<void> {
 
   private async unCancelEvent(): Promise<void> {
     const event = this.event();
-    if (!event) return;
+    if (!event || (this.eventChanges() && !this.isComplete(event))) return;
     const { eventType, title, startDate } = event;
     const message = eventType === 'Fixture' ? title : this.dates.toFormat(startDate, 'DDDD');
     const isSure = await this.alerts.confirm(
@@ -598,10 +598,19 @@ export class EditEventComponent extends ModalScreen<void> {
       'events.newEvent.multipleFixtures.no',
     );
     if (!isSure) return;
-    if (await this.loader.withLoader(() => this.changes.reinstate(event))) {
+    if (await this.loader.withLoader(() => this.restore(event))) {
       void this.toasts.presentToast(`events.editEvent.${eventType}Restored`);
       await this.close();
     }
+  }
+
+  /** With what was changed of it, such as a new day: people read when it takes place. */
+  private async restore(event: EventFixture): Promise<boolean> {
+    const names = Object.keys(this.edits());
+    const quietly = { sendPrompts: false, onlyNonResponders: false, notificationText: '' };
+    const isSaved = !names.length || (await this.changes.save(event, names, quietly)) === true;
+    this.unsaved.set(!isSaved);
+    return isSaved && this.changes.reinstate(event);
   }
 
   private async deleteEvent(): Promise<void> {

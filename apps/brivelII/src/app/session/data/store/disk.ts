@@ -2,8 +2,8 @@ import { deleteDB, type IDBPDatabase, openDB } from 'idb';
 
 const CHUNKS = 'chunks';
 const CONTENTS = 'contents';
-/** Some browsers never answer when their storage is broken. */
-const PATIENCE = 5000;
+/** Some browsers never answer when their storage is broken. A slow phone with much to do may take some seconds. */
+const PATIENCE = 15_000;
 
 /** Of a transaction that fails, one error is enough. */
 const ignore = () => undefined;

@@ -277,7 +277,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     vi.useFakeTimers();
     vi.spyOn(indexedDB, 'open').mockReturnValue(new EventTarget() as IDBOpenDBRequest);
     const starting = start();
-    await vi.advanceTimersByTimeAsync(12_000);
+    await vi.advanceTimersByTimeAsync(32_000);
     const store = await starting;
     expect(toast.mock.calls).toEqual([['store.unavailable']]);
     const written = store.updateStore({ collectionName: CONTACTS, row: contact(1) });
