@@ -27,8 +27,8 @@ test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
   test('is told when the club can’t say who waits, and asks again', async ({ page, server }) => {
-    // Else the list of all members would tell.
-    server.trouble('syncAddressBook', { refuse: 'Not today' });
+    // Else the list of all members would tell, which is asked for more than once.
+    for (let time = 0; time < 9; time++) server.trouble('syncAddressBook', { refuse: 'Not today' });
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
     // The menu asks now and then, too.

@@ -122,8 +122,9 @@ export class EditClubDetailsPage {
     if (juniorCutOffDate !== undefined && text !== this.cutOffDay()) this.valueChanged({ juniorCutOffDate });
   }
 
+  /** Members decide only where a club has said so. */
   protected consentOf(kind: Consent): boolean {
-    return this.club().clientSettings?.[`${kind}ConsentAdminOnly`] === true;
+    return this.club().clientSettings?.[`${kind}ConsentAdminOnly`] !== false;
   }
 
   protected setConsent(kind: Consent, isOn: boolean): void {

@@ -17,6 +17,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
@@ -46,7 +47,7 @@ const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequi
 /** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
 @Component({
   selector: 'app-reg-forms-settings',
-  imports: [ionic, NotLoadedComponent, RichTextComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, NotLoadedComponent, RichTextComponent, SafePipe, StandardHeaderComponent, TranslatePipe],
   templateUrl: './reg-forms-settings.page.html',
   styleUrl: './reg-forms-settings.page.css',
 })

@@ -39,7 +39,9 @@ export class Q2022Component {
   readonly slides = viewChild(QuestionnaireSlidesComponent);
   private readonly content = viewChild(IonContent);
   protected readonly hasRequired = computed(() =>
-    this.registerOptions().some(({ questions }) => questions.some(({ clubOption }) => clubOption?.required)),
+    this.registerOptions()[this.slides()?.currentIndex() ?? 0]?.questions.some(
+      ({ clubOption }) => clubOption?.required,
+    ),
   );
 
   protected readonly next = new Task(async () => {

@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -10,6 +20,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+
+const SETTLED = 120;
 
 /** Adds portraits to the people of a family, one after the other. Each is saved as soon as it is cut. */
 @Component({
@@ -30,20 +42,32 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
 
   protected readonly people = linkedSignal(() => this.contactArray());
   protected readonly activeIndex = signal(0);
-  protected readonly person = computed(() => this.people()[this.activeIndex()]);
   protected readonly isEnd = computed(() => this.activeIndex() === this.people().length - 1);
+
+  private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
+  private settling?: ReturnType<typeof setTimeout>;
 
   constructor() {
     super();
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.settling));
   }
 
-  protected slidePrev(): void {
-    this.activeIndex.update((index) => index - 1);
+  /** A finger moved them. On the way it is still the one before. */
+  protected slideChanged(): void {
+    clearTimeout(this.settling);
+    const { scrollLeft, clientWidth } = this.slides().nativeElement;
+    this.settling = setTimeout(() => this.activeIndex.set(Math.round(scrollLeft / clientWidth)), SETTLED);
+  }
+
+  protected slideTo(index: number): void {
+    this.activeIndex.set(index);
+    const slides = this.slides().nativeElement;
+    slides.scrollTo({ left: index * slides.clientWidth, behavior: 'smooth' });
   }
 
   protected async slideNext(): Promise<void> {
     if (this.isEnd()) await this.done();
-    else this.activeIndex.update((index) => index + 1);
+    else this.slideTo(this.activeIndex() + 1);
   }
 
   protected async done(): Promise<void> {

@@ -21,6 +21,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 import { UserImageComponent } from './user-image.component';
 
+const collator = new Intl.Collator();
+
 /** Finds one member. Closes with the member, with "none" for no author, or with nothing. */
 @Component({
   selector: 'app-select-contact-modal',
@@ -44,11 +46,14 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
 
   private readonly typed = signal('');
 
+  private readonly byName = computed(() =>
+    this.members()
+      .map((member) => ({ member, name: fullName(member) }))
+      .sort((one, other) => collator.compare(one.name, other.name)),
+  );
   protected readonly filteredContactList = computed(() => {
     const text = foldText(this.typed().trim());
-    return this.members().filter(({ firstName, lastName }) =>
-      foldText(fullName({ firstName, lastName })).includes(text),
-    );
+    return this.byName().flatMap(({ member, name }) => (foldText(name).includes(text) ? member : []));
   });
 
   private readonly list = viewChild(CdkVirtualScrollViewport);
