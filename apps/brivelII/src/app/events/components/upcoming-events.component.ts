@@ -33,7 +33,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { watchWhole } from '@app/shared/whole-in-sight';
 import { answerNow, isLiveEvent, startOf } from '@common/events';
-import { relativeIds } from '@common/members';
+import { labelsById, managerLabelIds, managesAny, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -161,12 +161,18 @@ export class UpcomingEventsComponent {
       !this.upcoming()?.near.some(({ event }) => !isSample(event)) &&
       !this.ofOthers(),
   );
-  /** Who runs a club plans events in which neither they nor their children take part. */
-  protected readonly ofOthers = computed(() => {
+  private readonly soon = computed(() => {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
-    return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event) && !isSample(event))
-      .length;
+    return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event) && !isSample(event));
+  });
+  /** Who runs a club plans events in which neither they nor their children take part. */
+  protected readonly ofOthers = computed(() => this.soon().length);
+  /** Nor does who runs a section take part in those of its teams. */
+  protected readonly ofManaged = computed(() => {
+    const managed = managerLabelIds(this.rights.currentUser().addressLabels);
+    const labels = labelsById(this.rights.allLabels() ?? []);
+    return this.soon().filter(({ contactLabelIds }) => managesAny(managed, contactLabelIds, labels)).length;
   });
 
   /** Who runs a club may be on none of its teams. */
