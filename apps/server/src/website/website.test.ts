@@ -159,6 +159,20 @@ it('fetches a picture of another site only when a club’s website shows it', as
   expect(asked).toEqual([shown]);
 });
 
+it('tells webmasters what a member would like to see on the first page', async () => {
+  const { ask } = await setUp();
+  const websiteFeature = { websiteFeatureId: -1, title: 'Quiz night', contentType: 'article' };
+  await ask('Wren Ito', 'requestFeature', { websiteFeature });
+  const titles = async (name: string) => {
+    const { unviewedNotifications } = await ask(name, 'unviewedNotifications', {});
+    return unviewedNotifications.map(
+      (one: { websiteFeature?: { title: string } }) => one.websiteFeature?.title,
+    );
+  };
+  expect(await titles(gwen)).toContain('Quiz night');
+  expect(await titles('Noor Haddad')).not.toContain('Quiz night');
+});
+
 it('takes a site from nobody without a pass for it', async () => {
   const { world, hashOf, post, write } = await setUp();
   const pass = (name: string, club: string, until = Date.now() + 60_000) => {

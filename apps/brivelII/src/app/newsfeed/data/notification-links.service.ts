@@ -86,7 +86,7 @@ export class NotificationLinksService {
     const isMoney = not.stripeInvoice || not.goCardlessMandate || not.contentType === 'AutoPayStatement';
     if (isMoney) return this.go('/app/payments');
     if (not.clubMedia) return this.go('/app/media');
-    if (not.websiteFeature) return this.go('/app/website');
+    if (not.websiteFeature) return this.go('/app/website/reels');
   }
 
   /** Where whoever would like to join a team is put on it. */
