@@ -59,6 +59,12 @@ async function agree(page: Page) {
 test('a parent pays what two people owe at once, and the club sees it', async ({ page, server, pageOf }) => {
   clear(server.world);
   ask(server.world, 'Match fee', ['Noor Haddad', 'Sami Haddad']);
+  const { userAccountId } = server.world.personNamed('Sami Haddad');
+  const treasurer = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await treasurer.goto(`/app/payments?targetUserAccountId=${userAccountId}`);
+  const due = treasurer.locator('app-payments-due app-contact-invoice');
+  await expect(due).toHaveCount(1);
+
   await page.goto('/app/payments');
   await expect(page.getByText('for Noor, Sami')).toBeVisible();
   await page.getByRole('button', { name: 'Pay all' }).click();
@@ -68,9 +74,9 @@ test('a parent pays what two people owe at once, and the club sees it', async ({
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
   expect(server.received('makePayments')).toHaveLength(1);
 
-  const treasurer = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
-  const { userAccountId } = server.world.personNamed('Sami Haddad');
-  await treasurer.goto(`/app/payments?targetUserAccountId=${userAccountId}&tab=history`);
+  // It follows by itself.
+  await expect(due).toHaveCount(0);
+  await treasurer.locator('ion-segment-button').filter({ hasText: 'History' }).click();
   await expect(
     treasurer.locator('app-contact-invoice').filter({ hasText: 'Match fee' }).first(),
   ).toContainText('Card');

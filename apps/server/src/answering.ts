@@ -143,7 +143,9 @@ export class Answering {
       const handler = this.handlers.get(method);
       if (!handler) throw new Refusal(`The local server does not know ${method} yet`);
       this.admit(handler, session);
-      return { responseType: 'success', responseData: await handler(fields as never, session) };
+      const responseData = await handler(fields as never, session);
+      for (const { after } of areas) after?.(session);
+      return { responseType: 'success', responseData };
     } catch (error) {
       if (error instanceof Refusal) {
         return { responseType: 'error', responseMessage: error.message, responseData: error.data };

@@ -5,7 +5,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { at, day } from '../../demo/tools';
 import type { Session } from '../../handlers';
 import { areaState, type KeptClub, type World } from '../../world';
-import { ledgerOf, type KeptInvoice } from '../invoices/ledger';
+import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
 import { billsFor } from '../invoices/rights';
 import { seasonId } from '../products/seasons';
 
@@ -23,6 +23,8 @@ export const statementsOf = areaState((world) => {
   const disputed = demoStatement(world, 'saltmarsh', world.personNamed('Noor Haddad').userAccountId);
   const monthly = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
+  // Their past is no news.
+  for (const ledger of knownLedgers(world).values()) ledger.news();
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
 

@@ -4,10 +4,12 @@ import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
 import { day } from '../../demo/tools';
 import { calendarOf } from '../../events/state';
-import type { Session } from '../../handlers';
-import { setUp, treasurer } from '../../testing/club-money';
+import { Session } from '../../handlers';
+import { administrator, setUp, treasurer } from '../../testing/club-money';
+import type { World } from '../../world';
 import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
+import { tellOthers } from '../invoices/telling';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
@@ -213,4 +215,24 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   expect(kept(first.bottle).paidTimestamp).toBeGreaterThan(0);
   expect(kept(second.bottle)).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
   await ask(treasurer, 'markCashPayment', { ...second.bottle, collectorId: 0 });
+});
+
+it('tells a family and who keeps the books that something was paid, and nobody else', async () => {
+  const { world, id, ask, charge, named } = await shoppers();
+  const pushed: Parameters<World['deliver']>[0][] = [];
+  world.deliver = (push) => pushed.push(push);
+  const session = new Session(world, id(treasurer), 'saltmarsh');
+  tellOthers(session);
+  pushed.length = 0;
+  const [invoice] = await charge(await named('Water bottle'), 'Sami Haddad', { by: treasurer });
+  tellOthers(session);
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: invoice!.stripeInvoiceId, collectorId: 0 });
+  tellOthers(session);
+  tellOthers(session);
+  expect(pushed).toHaveLength(2);
+  for (const { method, userIds } of pushed) {
+    expect(method).toBe('invoicesChanged');
+    for (const name of ['Sami Haddad', 'Noor Haddad', administrator]) expect(userIds).toContain(id(name));
+    expect(userIds).not.toContain(id('Wren Ito'));
+  }
 });

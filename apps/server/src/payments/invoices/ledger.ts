@@ -46,6 +46,7 @@ export class Ledger {
   /** Those that the club took back. */
   private readonly deleted: KeptInvoice[] = [];
   private lastEdit = 0;
+  private told = Date.now() - 1;
 
   constructor(
     private readonly world: World,
@@ -67,6 +68,19 @@ export class Ledger {
     return [...this.standing, ...this.deleted]
       .filter((invoice) => invoice.editedTimestamp >= time && test(invoice))
       .map((invoice) => this.show(invoice));
+  }
+
+  /** Whom the invoices concern that were written since this was asked before. */
+  news(): Set<number> {
+    if (this.lastEdit <= this.told) return new Set();
+    const written = [...this.all(), ...this.deleted].filter((one) => one.editedTimestamp > this.told);
+    this.told = this.lastEdit;
+    return new Set(
+      written.flatMap(({ userAccountId, stripeInvoiceItems }) => [
+        userAccountId,
+        ...stripeInvoiceItems.map((item) => item.userAccountId),
+      ]),
+    );
   }
 
   find(stripeInvoiceId: number): KeptInvoice {

@@ -5,7 +5,8 @@ import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
 import { readersOf, Wording } from '../../letters';
-import type { KeptInvoice } from './ledger';
+import type { Member } from '../../world';
+import { type KeptInvoice, knownLedgers } from './ledger';
 import { billLetter } from './letters';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
@@ -46,3 +47,18 @@ export const linkToPay = ({ world, club }: Session): string =>
 
 export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =>
   invoiceProducts.map(({ title }) => title).join(', ') || description;
+
+/** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
+export function tellOthers(session: Session): void {
+  const { world, club } = session;
+  const people = knownLedgers(world).get(club)?.news();
+  if (!people?.size) return;
+  const collects = ({ administrator, treasurer, roles }: Member) =>
+    administrator || treasurer || roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
+  const readers = world.members(club).flatMap((member) => {
+    const { userAccountId, guardianIds } = member;
+    if (people.has(userAccountId)) return [userAccountId, ...guardianIds];
+    return collects(member) ? userAccountId : [];
+  });
+  session.push('invoicesChanged', {}, readers);
+}

@@ -198,11 +198,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       administrator: this.canAdvanceSearch(),
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     }).filter(({ address }) => address?.inactive === -1);
-    // Nobody writes to themselves, but who runs a club often plays there, too.
+    // Nobody writes to themselves, but who runs a club pays there as others do.
     const self = this.productTypeId()
       ? this.book()?.find((one) => one.userAccountId === user.userAccountId)
       : undefined;
-    if (self?.addressLabels.some(isLive)) near.push(self);
+    if (self) near.push(self);
     const known = new Set(near.map(({ userAccountId }) => userAccountId));
     const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
     return this.utils.sortContacts([...near, ...others]);

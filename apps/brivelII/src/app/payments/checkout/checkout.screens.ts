@@ -12,6 +12,8 @@ import type { CardOutcome } from './data/card-provider.service';
 export interface Paying {
   amount: string;
   what: string;
+  /** What else should be known before, such as that it isn't taken yet. */
+  remarks: string[];
 }
 
 /**

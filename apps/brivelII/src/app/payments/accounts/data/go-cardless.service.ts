@@ -2,14 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { receivingAccounts } from '@common/invoices';
-import { sumOf } from '@common/money';
 import type { GoCardlessAccount, GoCardlessMandate } from '@common/wire/payments/accounts';
 import type { UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -28,7 +26,6 @@ export class GoCardlessService {
   private readonly book = inject(AddressBookService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
-  private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
   private readonly pages = inject(ProviderPagesService);
   private readonly payments = inject(MakePaymentsService);
@@ -185,14 +182,14 @@ export class GoCardlessService {
     invoices: Invoice[],
     shown: Invoice[],
   ): Promise<number | undefined> {
-    const amount = this.money.format(sumOf(invoices.map((one) => one.amount)), this.currentClub.currency);
+    const asked = await this.stripeAccountService.askedFor(invoices, shown);
+    if (!asked) return undefined;
+    const { amount, remarks } = asked;
     const pay = this.language.text('payments.stripeService.pay', { amount });
     const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
       ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
     }));
     const from = this.language.text('payments.goCardlessService.chooseMandate');
-    const remarks = await this.stripeAccountService.remarks(invoices, shown);
-    if (!remarks) return undefined;
     const message = [...remarks, from].join('\n');
     return this.alerts.choose(pay, message, list, pay);
   }

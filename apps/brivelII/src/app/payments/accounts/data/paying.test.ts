@@ -37,6 +37,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     isCutOff: false,
     isCutOffAfterwards: false,
     alerts: [] as object[],
+    said: [] as string[],
     opened: [] as unknown[],
   };
   const paths = { ...checkoutPaths(device.world), ...accountPaths(device.world) };
@@ -52,11 +53,14 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
   const create = vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation((async ({
     buttons,
+    message,
     inputs: [first] = [],
   }: {
+    message?: string;
     buttons: { handler?: () => void; role?: string }[];
     inputs?: { type: string; value: unknown }[];
   }) => {
+    ways.said.push(String(message));
     buttons.at(-1)?.handler?.();
     const asks = buttons.some(({ role }) => role === 'pay') || first?.type === 'radio';
     const agreed = first ? { role: 'confirm', data: { values: first.value } } : { role: 'pay' };
@@ -308,6 +312,7 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(await pay(first)).toMatchObject({ paymentsMade: [], deferredBalances: [{ balance: 25 }] });
   expect(kept(first)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
   expect(ways.opened).toEqual([deferredPayments]);
+  expect(ways.said.at(-1)).toContain('stripeService.putOff');
 
   const second = await order();
   // Nobody could say that the first one is taken along.
@@ -315,6 +320,7 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(await pay(second)).toBe(false);
   expect(kept(second).paidTimestamp).toBe(-1);
   expect(await pay(second)).toMatchObject({ paymentsMade: [{ amount: 25 }, { amount: 25 }] });
+  expect(ways.said.at(-1)).toContain('stripeService.takenWith');
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
 });
 

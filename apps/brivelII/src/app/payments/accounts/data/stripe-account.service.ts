@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GiftAidService } from '@app/fundraising/data/gift-aid.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -28,6 +29,7 @@ import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/ma
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
 import { deferredPayments } from '../accounts.screens';
 import { CurrencyUtilsService } from './currency-utils.service';
 import { availabilityIn, type PaymentAvailability } from './payment-availability';
@@ -35,6 +37,8 @@ import { invoiceName } from './statements';
 
 /** The countries of Great Britain have a code together. */
 const british = ['England', 'Wales', 'Scotland'];
+
+const DAY = 86_400_000;
 
 const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$/;
@@ -49,6 +53,7 @@ export class StripeAccountService {
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeMkIIService);
   private readonly currencyUtils = inject(CurrencyUtilsService);
+  private readonly dates = inject(DateTimeService);
   private readonly hosts = inject(EndpointHostsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
@@ -57,6 +62,7 @@ export class StripeAccountService {
   private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
+  private readonly products = inject(ClubProductsService);
   private readonly provider = inject(CardProviderService);
   private readonly session = inject(UserAccountService);
   private readonly stripeKeys = inject(StripeService);
@@ -275,16 +281,15 @@ export class StripeAccountService {
   /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
   private async agrees(invoices: Invoice[], cards: StripeCard[], shown: Invoice[]): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    const { currency } = this.session.clubService.getCurrentClub();
-    const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
-    const paying = { amount, what: [...new Set(invoices.map(invoiceName))].join(', ') };
+    const asked = await this.askedFor(invoices, shown);
+    if (!asked) return false;
+    const { amount, remarks } = asked;
+    const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
     const pay = this.language.text('payments.stripeService.pay', { amount });
     const from = this.language.text('payments.stripeService.payFrom', {
       card: `${card.cardType} •••• ${card.lastFourDigits}`,
     });
-    const remarks = await this.remarks(invoices, shown);
-    if (!remarks) return false;
     const message = [from, ...remarks].join('\n');
     const ways = { pay, another: 'payments.stripeService.anotherCard' };
     const way = await this.alerts.ask(pay, message, ways);
@@ -292,36 +297,67 @@ export class StripeAccountService {
   }
 
   /**
-   * What else somebody should know before they agree: that it isn't what they saw, or not all that is taken. False when
-   * nobody can say, which they were told.
+   * How much it is, and what else somebody should know before they agree: that it isn't what they saw, that more goes
+   * with it, or that it isn't taken yet. False when nobody can say, which they were told.
    */
-  async remarks(invoices: readonly Invoice[], shown: readonly Invoice[]): Promise<string[] | false> {
-    const { currency } = this.session.clubService.getCurrentClub();
+  async askedFor(
+    invoices: readonly Invoice[],
+    shown: readonly Invoice[],
+  ): Promise<Pick<Paying, 'amount' | 'remarks'> | false> {
     const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
     const changed =
       now === before
         ? ''
         : this.language.text('payments.stripeService.changed', {
-            before: this.money.format(before ?? 0, currency),
+            before: this.format(before ?? 0),
           });
-    const takenWith = await this.takenWith(invoices);
-    return takenWith !== false && [changed, takenWith].filter(Boolean);
+    const putOff = await this.putOff(invoices);
+    if (!putOff) return false;
+    const amount = this.format(sumOf([now ?? 0, putOff.before]));
+    return { amount, remarks: [changed, putOff.remark].filter(Boolean) };
   }
 
-  /** Who reaches the club's limit for what can be put off pays all of it at once, and hears of that before. */
-  private async takenWith(invoices: readonly Invoice[]): Promise<string | false> {
-    const { deferredPaymentLimit = 0, currency } = this.session.clubService.getCurrentClub();
+  /**
+   * Up to a limit the club lets its members put off what it sells so. Who reaches it pays all of it at once, and hears
+   * of both. `before` is what is taken with it.
+   */
+  private async putOff(invoices: readonly Invoice[]): Promise<{ remark: string; before: number } | false> {
+    const nothing = { remark: '', before: 0 };
+    const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.session.clubService.getCurrentClub();
     const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
-    if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return '';
+    if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
+    const products = await this.products.getProducts(-1, false, true);
+    if (!products) return false;
+    const ids = new Set(products.flatMap((one) => (one.canDefer ? one.stripeProductId : [])));
+    const waiting = invoices.filter(
+      (one) => !isPutOff(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
+    );
+    if (!waiting.length) return nothing;
     const balances = await this.invoices.getDeferredBalances([this.user.userAccountId]);
     if (!balances) return false;
-    const before = sumOf(balances.map(({ balance }) => balance));
-    const after = sumOf([before, ...invoices.map(({ amount }) => amount)]);
-    if (!before || after < deferredPaymentLimit) return '';
-    return this.language.text('payments.stripeService.takenWith', {
-      amount: this.money.format(before, currency),
-      limit: this.money.format(deferredPaymentLimit, currency),
+    const [all, again, now] = [
+      balances.map(({ balance }) => balance),
+      invoices.filter(isPutOff).map(({ amount }) => amount),
+      waiting.map(({ amount }) => amount),
+    ].map(sumOf) as [number, number, number];
+    const before = sumOf([all, -again]);
+    const limit = this.format(deferredPaymentLimit);
+    if (sumOf([before, now]) >= deferredPaymentLimit) {
+      if (before <= 0) return nothing;
+      const amount = this.format(before);
+      return { remark: this.language.text('payments.stripeService.takenWith', { amount, limit }), before };
+    }
+    const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
+    const day = Math.min(...days.filter((time) => time > 0));
+    const remark = this.language.text('payments.stripeService.putOff', {
+      ...{ part: waiting.length === invoices.length ? 'all' : this.format(now), limit },
+      day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
     });
+    return { remark, before: 0 };
+  }
+
+  private format(amount: number): string {
+    return this.money.format(amount, this.session.clubService.getCurrentClub().currency);
   }
 
   /** Says how a payment went, and what was put off. */
@@ -337,8 +373,7 @@ export class StripeAccountService {
 
   /** Banks take some days for a direct debit. */
   private async tellPaid(invoices: Invoice[]): Promise<void> {
-    const { currency } = this.session.clubService.getCurrentClub();
-    const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
+    const amount = this.format(sumOf(invoices.map((invoice) => invoice.amount)));
     if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
       return this.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
     }

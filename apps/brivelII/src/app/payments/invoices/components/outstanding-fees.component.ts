@@ -1,5 +1,5 @@
 import { booleanAttribute, Component, computed, inject, input, OnInit } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -13,6 +13,7 @@ import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { OutstandingFeesService } from '../data/outstanding-fees.service';
 
 /** How much the club is still owed this season, and the way to who owes it. */
@@ -148,6 +149,15 @@ export class OutstandingFeesComponent implements OnInit {
     return sumOf([due, -caughtByAutoPay, -caughtByDeferred]);
   });
   protected readonly recalc = new Task(() => this.fees.getPayments(true));
+
+  constructor() {
+    // What was taken or asked meanwhile changes the sum.
+    inject(ClubInvoicesService)
+      .invoicesSettled.pipe(takeUntilDestroyed())
+      .subscribe(() => {
+        if (this.summaryData()) void this.recalc.run();
+      });
+  }
 
   ngOnInit(): void {
     if (this.doCalc()) void this.fees.getPayments();

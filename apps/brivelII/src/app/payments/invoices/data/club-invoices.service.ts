@@ -59,7 +59,7 @@ export class ClubInvoicesService {
   private readonly settlement = inject(SettlementService);
 
   private readonly written = new Subject<void>();
-  /** Something was asked, paid or changed from here: tables of invoices are out of date. */
+  /** Something was asked, paid or changed, from here or by others: tables of invoices are out of date. */
   readonly invoicesWritten = this.written.asObservable();
   /** The same, once for several that are written one after the other: time to read a table anew. */
   readonly invoicesSettled = this.written.pipe(debounceTime(SETTLED));
@@ -68,6 +68,13 @@ export class ClubInvoicesService {
   /** What was asked for from here, and is known. */
   private readonly made = new Set<number>();
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
+
+  constructor() {
+    this.wss
+      .pushes('invoicesChanged')
+      .pipe(debounceTime(SETTLED))
+      .subscribe(() => this.invoicesChanged());
+  }
 
   /** Asks a member to pay, or oneself. False when that was refused, or nobody can tell, which the person is told. */
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {

@@ -313,15 +313,19 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (result === undefined) return this.lookAgain();
     if (this.inOverlay) return this.close({});
     // What isn't paid yet waits there.
-    const prefix = this.router.url.startsWith('/app/') ? '/app/payments' : '/payments';
-    if (hasPage('payments', this.router.config)) await this.navigation.navigateBack(prefix);
+    if (hasPage('payments', this.router.config))
+      await this.navigation.navigateBack(`${this.prefix()}/payments`);
     else await this.navigation.pop();
   });
 
   protected async showOwn(): Promise<void> {
-    const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
     const { userAccountId } = this.currentUser();
-    await this.navigation.navigateForward(`${prefix}/payments/membership/${userAccountId}`);
+    await this.navigation.navigateForward(`${this.prefix()}/payments/membership/${userAccountId}`);
+  }
+
+  /** Who has just joined pays outside the tabs. */
+  private prefix(): string {
+    return this.router.url.startsWith('/app/') ? '/app' : '';
   }
 
   private async lookAgain(): Promise<void> {
@@ -389,7 +393,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const pass = `payments/pass/${stripeProductId}`;
     const isOnCard: number[] = [ProductType.Pass, ProductType.Merchandise];
     if (!this.isAdminView() && isOnCard.includes(stripeProductTypeId) && hasPage(pass, this.router.config)) {
-      return void (await this.navigation.navigateForward(`/app/${pass}`));
+      return void (await this.navigation.navigateForward(`${this.prefix()}/${pass}`));
     }
     await this.go({ stripeProductId });
   }
@@ -425,9 +429,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       return;
     }
     const { stripeProductId, detail } = next;
-    const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
     const path = [targetUserAccountId, stripeProductId, detail].filter(Boolean).join('/');
-    await this.navigation.navigateForward(`${prefix}/payments/membership/${path}`);
+    await this.navigation.navigateForward(`${this.prefix()}/payments/membership/${path}`);
   }
 
   private async finish(outcome: MembershipOutcome): Promise<void> {

@@ -375,7 +375,12 @@ export class TeamPaymentsIndividualsPage {
 
   /** Writes to all who ordered something and are at the same point with it. */
   protected async message(): Promise<void> {
-    const all = this.sections().map((section) => ({ section, rows: this.orders(section) }));
+    // Who has theirs already may still owe for it.
+    const unpaid = this.orders('Fulfilled').filter(({ order }) => order?.paidTimestamp === -1);
+    const all = this.sections().map((section) => ({
+      section,
+      rows: [...this.orders(section), ...(section === 'Outstanding' ? unpaid : [])],
+    }));
     const ways = all.flatMap(({ section, rows: { length: count } }) =>
       count ? [[section, this.language.text(`teamPayments.orders.buyers.${section}`, { count })]] : [],
     );
