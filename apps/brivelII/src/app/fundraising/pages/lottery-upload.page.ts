@@ -159,8 +159,10 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     () => new Map(this.members().map((one) => [one.userAccountId, fullName(one)])),
   );
   private readonly missing = computed(() => this.namesList().filter(({ userAccountId }) => !userAccountId));
-  /** Who bought several tickets counts once. */
-  protected readonly notFoundCount = computed(() => new Set(this.missing().map(({ email }) => email)).size);
+  /** Who bought several tickets counts once, as far as an address says so. */
+  protected readonly notFoundCount = computed(
+    () => new Set(this.missing().map((sale) => sale.email || sale)).size,
+  );
   protected readonly notComplete = computed(() => this.namesList().filter(({ booked }) => !booked).length);
 
   constructor() {

@@ -27,7 +27,7 @@ import {
   movedFields,
   movedTwins,
 } from './imported-fixture';
-import { fittingFormat, type Reading, readTime } from './reading';
+import { fittingFormat, readDate, type Reading, readTime } from './reading';
 
 let reading: Reading;
 
@@ -120,6 +120,34 @@ test.each([
 ])('finds the format of %s', (date, format) => {
   expect(fittingFormat([date, ''], reading)).toBe(format);
   expect(fittingFormat([date, '12/09/2026'], reading)).toBeUndefined();
+});
+
+test.each([
+  '2026-09-12',
+  '12 Sep 2026',
+  'Sat 12th September 2026',
+  '12 sept 26',
+  'sábado, 12 septiembre 2026',
+])('reads %s whatever the format of the others is', (text) => {
+  expect(readDate(text, reading)?.toISODate()).toBe('2026-09-12');
+});
+
+test.each(['12/09/2026 14:30', '12/09/2026, 14:30:00', '12/09/2026 2:30 pm', '2026-09-12T14:30'])(
+  'reads the time beside the day in %s',
+  (text) => {
+    expect(readDate(text, reading)?.toFormat('yyyy-MM-dd HH:mm')).toBe('2026-09-12 14:30');
+  },
+);
+
+test('takes the time from beside the date', () => {
+  const written = '9/13/2026 2:30 PM';
+  expect(fittingFormat([written], reading)).toBe('MM/dd/yy');
+  const { fixsData, columns } = tableOf(['Date', 'Opponent'], [written, 'United']);
+  const settings: ImportSettings = {
+    ...{ baseEvent: {} as EventFixture, team: undefined, meetMinutes: 0, platformName: '', title: '' },
+    reading: { ...reading, currentDateFormat: 'MM/dd/yyyy' },
+  };
+  expect(fixtureOf(fixsData[0]!, columns, settings)?.matchTime).toBe(Date.parse('2026-09-13T14:30+01:00'));
 });
 
 test.each(['14:30', '2:30pm', '2.30 PM', '14:30:00', '14h30'])('reads %s as half past two', (text) => {

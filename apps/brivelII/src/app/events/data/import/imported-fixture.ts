@@ -63,11 +63,12 @@ export function fixtureOf(
 ): EventFixture | undefined {
   const cell = (field: ColumnField): ImportCell | undefined =>
     row.cells[columns.findIndex((column) => column.field === field)];
-  const date = readDate(cell('startDate')?.value ?? '', reading);
+  const written = cell('startDate')?.value ?? '';
+  const date = readDate(written, reading);
   if (!date) return undefined;
-  const { dates, currentDateFormat } = reading;
+  const { dates } = reading;
   const time = cell('matchTime')?.value ?? '';
-  const clock = isUnknownTime(time) ? currentDateFormat.includes('mm') && date : readTime(time, reading);
+  const clock = isUnknownTime(time) ? written.includes(':') && date : readTime(time, reading);
   const start = clock ? date.set({ hour: clock.hour, minute: clock.minute }).toMillis() : -1;
   const { year, month, day } = date;
   const startDate = (start > 0 ? dates.fromMillis(start) : dates.getLocal().set({ year, month, day }))

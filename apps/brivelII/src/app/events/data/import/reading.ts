@@ -27,12 +27,36 @@ export const dateFormats = [
   { pattern: 'EEE dd MMMM yyyy, h:mm', label: 'dddd DD MMMM YYYY, h:mm - theFA' },
 ];
 
+/** Nobody can take these for another day, whatever the rest of the table looks like. */
+const clearDates = ['d MMM yyyy', 'd MMMM yyyy', 'd MMM yy', 'yyyy MM dd'];
+
 const timePatterns = ['HH:mm', 'H:mm', 'h a', 'hh a', 'h:mm a'];
 
 export const isUnknownTime = (text: string) => /^(tbc)?$/i.test(text.trim());
 
-/** The day, with its time where the format has one. */
-export function readDate(text: string, { dates, currentDateFormat, currentTimezone }: Reading) {
+/** The day, with its time where one stands beside it. */
+export function readDate(text: string, reading: Reading): DateTime | undefined {
+  const known = readAs(text, reading);
+  if (known) return known;
+  const [, day = text, time = ''] = dayAndTime.exec(text) ?? [];
+  const date = readAs(day, reading) ?? readClear(day, reading);
+  const clock = readTime(time, reading);
+  return date && clock ? date.set({ hour: clock.hour, minute: clock.minute }) : date;
+}
+
+const dayAndTime = /^(.*?)(?:,?\s+|T)(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]\.?m\.?)?)\s*$/i;
+const withoutTime = (text: string) => dayAndTime.exec(text)?.[1] ?? text;
+
+function readClear(text: string, { dates, currentTimezone }: Reading) {
+  const plain = text
+    .trim()
+    .replace(/^\p{L}+[.,]*\s+(?=\d)/u, '')
+    .replace(/^(\d+)(st|nd|rd|th)\b/i, '$1')
+    .replace(/[\s,./-]+/g, ' ');
+  return read(plain, clearDates, currentTimezone, dates);
+}
+
+function readAs(text: string, { dates, currentDateFormat, currentTimezone }: Reading) {
   // Days and months without their zero, and weekdays in full, are meant as well.
   const looser = currentDateFormat.replace('dd', 'd').replace(/\bMM\b/, 'M');
   const patterns = [currentDateFormat, looser].flatMap((format) => [format, format.replace('EEE', 'EEEE')]);
@@ -51,10 +75,14 @@ export function readTime(text: string, { dates, currentTimezone }: Reading): Dat
 /** The format of a column that none of its dates follows now, if one fits them all. */
 export function fittingFormat(values: readonly string[], reading: Reading): string | undefined {
   const filled = values.filter((value) => value.trim());
-  if (!filled.length || filled.some((value) => readDate(value, reading))) return undefined;
-  return dateFormats.find(({ pattern: currentDateFormat }) =>
-    filled.every((value) => readDate(value, { ...reading, currentDateFormat })),
-  )?.pattern;
+  for (const days of filled.length ? [filled, filled.map(withoutTime)] : []) {
+    if (days.some((day) => readAs(day, reading))) return undefined;
+    const fitting = dateFormats.find(({ pattern: currentDateFormat }) =>
+      days.every((day) => readAs(day, { ...reading, currentDateFormat })),
+    );
+    if (fitting) return fitting.pattern;
+  }
+  return undefined;
 }
 
 /** Months are named in the language of the table, which need not be the person's. */
