@@ -20,6 +20,8 @@ test('an administrator writes to a whole team at once', async ({ page, server })
 
   const composer = page.locator('app-push-notifications');
   await chooseTeam(page);
+  await composer.getByRole('switch', { name: 'Save these recipients' }).click();
+  await composer.getByLabel('Name of the list').fill('Kit');
   await composer.getByRole('textbox', { name: 'Message' }).fill('Kit is here!');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('button', { name: 'Send now' }).click(late);
@@ -27,14 +29,16 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   expect(server.received('sendMessageMkII')).toHaveLength(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
 
-  // Where it is kept nobody else reads, so the next one goes the same way.
+  // Where it is kept nobody else reads, so the next one goes the same way, to the same people.
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await page
     .getByRole('alertdialog', { name: 'Open' })
     .getByRole('button', { name: 'Ok', exact: true })
     .click();
-  await page.getByRole('button', { name: 'Write to many' }).click();
+  await page.getByRole('button', { name: 'Write to them' }).click(late);
   await expect(composer.getByRole('textbox', { name: 'Message' })).toHaveValue('');
+  await expect(composer.getByLabel('Name of the list')).toHaveValue('Kit');
+  await expect(composer.locator('app-recipient-chips')).toContainText('Wren Ito');
 });
 
 test('a notification leads each reader to their own profile', async ({ page, pageOf, server }) => {

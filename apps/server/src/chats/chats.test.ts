@@ -331,6 +331,7 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   });
   const { record, members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
   expect([record?.title, members.length]).toEqual(['Helpers', 1]);
+  expect([...(record?.sentTo ?? [])].sort()).toEqual([...ids].sort());
   // Teams of this club only, and those of all that went there.
   expect(record?.linkedTeams?.map(({ contactLabelId }) => contactLabelId)).toEqual([team, other]);
   const again = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, userAccountIds: ids });

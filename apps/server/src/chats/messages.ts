@@ -242,6 +242,7 @@ function postToEach(
   const title = isTest ? 'Test messages' : listName || 'Broadcasts';
   const access = { chats, chat: isList ? outbox(chats, session, people, title) : undefined };
   if (access.chat) {
+    if (listName && !isTest) access.chat.record.sentTo = people;
     const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const own = world.teamsOf(club).map(({ teamId }) => teamId);
     const isLinked = anyOf(linkedTeamIds);

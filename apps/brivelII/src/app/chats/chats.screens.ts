@@ -20,12 +20,19 @@ export const newChat: Modal<object, ChatType> = () =>
 export const chatOptionsExplainer: Modal<{ priority: string }, ChatType> = () =>
   import('./pages/chat-options-explainer.page').then((m) => m.ChatOptionsExplainerComponent);
 
+export interface SavedList {
+  title: string;
+  members: Contact[];
+}
+
 export interface BroadcastInputs {
   sendType: 'broadcast' | 'notification';
   showChoice: boolean;
   isModal: boolean;
   /** To these; without them the person chooses. */
   recipientUserAccounts?: Contact[];
+  /** Begins with those on a list that the person has saved. */
+  savedList?: SavedList;
   event?: EventFixture;
   /** Which of an event's people they are, such as "available". */
   messageType?: string;

@@ -17,12 +17,18 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { wasThere } from '@common/conversations';
 import { firstKnown } from '@common/first-known';
-import { isLive } from '@common/members';
+import { isDeletedMember, isLive } from '@common/members';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { filter } from 'rxjs';
-import { broadcastComposer, chatOptionsExplainer, newChat, newGroupChat } from '../chats.screens';
+import {
+  broadcastComposer,
+  chatOptionsExplainer,
+  newChat,
+  newGroupChat,
+  type SavedList,
+} from '../chats.screens';
 import type { ConversationInput } from './chat.service';
 import { displayOf, type Surroundings } from './conversation-display';
 import { confettiFor, rain } from './easter-egg';
@@ -132,11 +138,20 @@ export class ChatUtilsService {
     return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
   }
 
-  private async startBroadcast(user: CurrentUser): Promise<void> {
+  /** Writes to those on a saved list once more, without who has left the club meanwhile. */
+  async writeAgain(user: CurrentUser, { title, sentTo = [] }: Conversation): Promise<void> {
+    const found = await Promise.all(
+      sentTo.map((id) => this.book.getContactSync(id, true) ?? this.missingContact(id)),
+    );
+    const members = found.filter((member) => !!member && !isDeletedMember(member)) as Contact[];
+    await this.startBroadcast(user, members.length ? { title, members } : undefined);
+  }
+
+  private async startBroadcast(user: CurrentUser, savedList?: SavedList): Promise<void> {
     if (!(await this.mayBroadcast(user))) {
       return this.toasts.presentToast('newChat.noBroadcasts');
     }
-    const inputs = { sendType: 'broadcast', showChoice: false, isModal: true } as const;
+    const inputs = { sendType: 'broadcast', showChoice: false, isModal: true, savedList } as const;
     void this.modals.open(broadcastComposer, inputs, { id: 'push-notifications' });
   }
 

@@ -402,7 +402,9 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected async writeToMany(): Promise<void> {
-    await this.utils.startNew(ChatType.BROADCAST, this.currentUser());
+    const chat = this.conversation();
+    if (chat?.sentTo?.length) await this.utils.writeAgain(this.currentUser(), chat);
+    else await this.utils.startNew(ChatType.BROADCAST, this.currentUser());
   }
 
   /** For support staff. */

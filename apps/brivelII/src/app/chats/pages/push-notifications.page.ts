@@ -56,7 +56,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type AdminSource, chooseRecipients, mailPreview } from '../chats.screens';
+import { type AdminSource, chooseRecipients, mailPreview, type SavedList } from '../chats.screens';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { EmojiPanelComponent } from '../components/emoji-panel.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
@@ -132,6 +132,8 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   readonly isModal = input(false);
   /** To these and nobody else. */
   readonly recipientUserAccounts = input<Contact[]>();
+  /** Begins with these, and keeps who gets it under the same name. */
+  readonly savedList = input<SavedList>();
   readonly event = input<EventFixture>();
   /** Which of an event's people they are. */
   readonly messageType = input<string>();
@@ -173,7 +175,8 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   private readonly ownId = computed(() => this.currentUser().userAccountId);
   /** Who is shown here gets it, and nobody else. They stay chosen when there are news of the sender. */
   protected readonly recipients = linkedSignal<Recipient[]>(() => {
-    const contacts = this.recipientUserAccounts() ?? (this.followsTicks() ? this.ticked() : []);
+    const given = this.recipientUserAccounts() ?? this.savedList()?.members;
+    const contacts = given ?? (this.followsTicks() ? this.ticked() : []);
     const own = this.ownId();
     // Nobody writes to themself, but who is ticked may be deleted.
     const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
@@ -221,8 +224,8 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   );
   protected readonly showNotification = signal(true);
   protected readonly copyViaEmail = signal(false);
-  protected readonly saveList = signal(false);
-  protected readonly saveListName = signal('');
+  protected readonly saveList = linkedSignal(() => !!this.savedList());
+  protected readonly saveListName = linkedSignal(() => this.savedList()?.title ?? '');
   /** Chats are there already. */
   protected readonly toChatsOnly = computed(
     () => this.recipients().length > 0 && this.recipients().every(isChat),
