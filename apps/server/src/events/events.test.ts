@@ -60,6 +60,12 @@ it('sends each member the calendar of their family and of the teams that they ma
   expect((await teams('Gwenllian Prys-Abercrombie')).size).toBe(8);
 });
 
+it('invites nobody without a team, whoever has asked before', async () => {
+  const { ask } = setUp();
+  const known = async () => (await ask('Tomasz Quill', 'syncEvents', { syncTimestamp: -1 })).eventFixtures;
+  expect([await known(), await known()]).toEqual([[], []]);
+});
+
 it('has the same next match to answer at every hour of the week', () => {
   const midnight = DateTime.now().startOf('day');
   try {

@@ -138,11 +138,14 @@ export class Calendar {
     return !isDraft || isAnnounced(event, [...this.placesOf(event).values()]);
   }
 
-  /** Quicker than to look among the places. */
-  isInvited(event: KeptEvent, { userAccountId, roles }: Member): boolean {
+  /** Quicker than to make the places and look among them. */
+  isInvited(event: KeptEvent, { userAccountId, roles, waiting }: Member): boolean {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known.has(userAccountId);
-    return isForAll(event) || roles.some(({ teamId }) => event.contactLabelIds.includes(teamId));
+    if (waiting || !roles.length) return false;
+    const { contactLabelIds } = event;
+    const asked = isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds;
+    return roles.some(({ teamId }) => asked.includes(teamId));
   }
 }
 
