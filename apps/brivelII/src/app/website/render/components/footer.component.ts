@@ -30,12 +30,18 @@ import { templateTag } from '../template-tags';
         <span>{{ currentClub().title }}</span>
       </div>
       <div class="footer-links">
-        @if (footer(); as foot) {
-          <app-site-links [links]="foot.colOneLinks" />
-          <app-site-links [links]="foot.colTwoLinks" [showLogIn]="foot.showLogIn" />
+        @if (footer()?.colOneLinks; as links) {
+          @if (links.length) {
+            <div><app-site-links [links]="links" /></div>
+          }
         }
-        @if (join(); as button) {
-          <a [attr.href]="button.href">{{ button.text }}</a>
+        @if (footer()?.colTwoLinks?.length || footer()?.showLogIn || join()) {
+          <div>
+            <app-site-links [links]="footer()?.colTwoLinks ?? []" [showLogIn]="!!footer()?.showLogIn" />
+            @if (join(); as button) {
+              <a [attr.href]="button.href">{{ button.text }}</a>
+            }
+          </div>
         }
       </div>
       @if (socials().length) {
