@@ -302,9 +302,12 @@ export class TeamOptionsPage {
     this.change({ teamPage: { ...this.home(), ...changes } });
   }
 
-  /** Whether the team has this page. */
+  /** Whether the team has this page. A new calendar begins with all that there is. */
   protected changePage(page: 'hasCalendar' | 'hasNews' | 'hasSquad', isOn: boolean): void {
-    this.change({ [page]: isOn });
+    const { teamCalendar = {} } = this.site() ?? {};
+    const isNew = page === 'hasCalendar' && isOn && !this.kinds.some((kind) => teamCalendar[kind]);
+    const all = { fixtures: true, results: true, training: true, social: true };
+    this.change({ [page]: isOn, ...(isNew && { teamCalendar: all }) });
   }
 
   protected changeFeed(field: keyof TeamSitePage, value: string): void {

@@ -4,6 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { markupNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { calcEvContactLabels, calcSportCode, isCancelled, startOf } from '@common/events';
+import { isLive } from '@common/members';
 import { hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
 import type { EventFixture, EventType } from '@common/wire/events';
@@ -45,8 +46,8 @@ export interface CalendarChoice {
   /** Empty for all teams that belong into the club's calendars. */
   teamIds: number[];
   types: EventType[];
-  /** Also what was played. */
-  withPast: boolean;
+  /** Leaves out some of them. */
+  shows?: (event: EventFixture) => boolean;
 }
 
 /** What the visitors' calendars show. */
@@ -66,26 +67,27 @@ export class SiteCalendarService {
     to = Date.now() + 40 * WEEK,
   ): Promise<CalendarEvents> {
     const types = typesOf({ fixtures: data.fixtures, training: data.training, social: data.socials });
-    return this.find({ teamIds: data.teamIds ?? [], types, withPast: true }, club, from, to);
+    return this.find({ teamIds: data.teamIds ?? [], types }, club, from, to);
   }
 
   /** Those that are left of a day. */
   dayCal(from: number, club: ClubRecord): Promise<CalendarEvents> {
     const to = +this.dates.fromMillis(from).endOf('day');
-    return this.find({ teamIds: [], types: [], withPast: true }, club, from, to);
+    return this.find({ teamIds: [], types: ['Fixture', 'Training', 'Social'] }, club, from, to);
   }
 
   /** The same for a team's own calendar. */
   async teamCalendar({ contactLabelId, sitesData }: ContactLabel, club: ClubRecord): Promise<CalendarEvents> {
-    const { fixtures, results, training, social } = sitesData?.teamCalendar ?? {};
-    const types = typesOf({ fixtures: fixtures || results, training, social });
+    const chosen = sitesData?.teamCalendar ?? {};
+    const types = typesOf({ ...chosen, fixtures: chosen.fixtures || chosen.results });
     const teamIds = await this.events.teamIds(contactLabelId);
-    const from = results ? Date.now() - 12 * WEEK : +this.dates.getLocal().startOf('day');
-    return this.find({ teamIds, types, withPast: !!results }, club, from, Date.now() + 40 * WEEK);
+    const [now, today] = [Date.now(), +this.dates.getLocal().startOf('day')];
+    const shows = (event: EventFixture) => isChosen(event, chosen, now, today);
+    return this.find({ teamIds, types, shows }, club, now - 12 * WEEK, now + 40 * WEEK);
   }
 
   private async find(
-    { teamIds, types, withPast }: CalendarChoice,
+    { teamIds, types, shows = () => true }: CalendarChoice,
     club: ClubRecord,
     from: number,
     to: number,
@@ -96,10 +98,17 @@ export class SiteCalendarService {
         sitesData?.excludeFromClubFixtures ? [contactLabelId] : [],
       ),
     );
-    const all = types.length || !withPast ? await this.events.between(from, to, types, teamIds) : [];
-    const shown = teamIds.length
-      ? all
-      : all.filter(({ contactLabelIds }) => !contactLabelIds.some((id) => hidden.has(id)));
+    const asked = concerned(teamIds, labels);
+    // Without a kind or a team the server would name them all.
+    const isAny = types.length > 0 && (!teamIds.length || asked.size > 0);
+    const found = isAny ? await this.events.between(from, to, types, [...asked]) : [];
+    const shown = found.filter(
+      (event) =>
+        shows(event) &&
+        (teamIds.length
+          ? event.contactLabelIds.some((id) => asked.has(id))
+          : !event.contactLabelIds.some((id) => hidden.has(id))),
+    );
     const today = +this.dates.getLocal().startOf('day');
     const named = shown.map((event) => {
       const teams = calcEvContactLabels(event, labels);
@@ -134,6 +143,38 @@ export class SiteCalendarService {
       ...(hasEventPages(club) && { page: eventPath(event.eventFixtureId) }),
     };
   }
+}
+
+/** Whose events are also for these teams: those below them, and the sections that they belong to. */
+export function concerned(
+  teamIds: readonly number[],
+  labels: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId' | 'deletedDate'>[],
+): Set<number> {
+  const live = new Map(labels.filter(isLive).map((label) => [label.contactLabelId, label]));
+  const found = new Set(teamIds.filter((id) => live.has(id)));
+  // A set goes on to what is added meanwhile.
+  for (const id of found) {
+    for (const label of live.values()) if (label.parentContactLabelId === id) found.add(label.contactLabelId);
+  }
+  for (const id of teamIds) {
+    let above = live.get(live.get(id)?.parentContactLabelId ?? 0);
+    while (above && !found.has(above.contactLabelId)) {
+      found.add(above.contactLabelId);
+      above = live.get(above.parentContactLabelId);
+    }
+  }
+  return found;
+}
+
+/** Of the matches, a team may show only those to come, or only those that were played. */
+export function isChosen(
+  event: EventFixture,
+  { fixtures, results }: NonNullable<TeamSiteData['teamCalendar']>,
+  now: number,
+  today: number,
+): boolean {
+  const start = startOf(event);
+  return event.eventType !== 'Fixture' || (!!fixtures && start >= today) || (!!results && start < now);
 }
 
 /** What stands in the attribute by which the page's script finds its events: the club's folder, and the page. */

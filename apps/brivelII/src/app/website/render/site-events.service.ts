@@ -48,8 +48,9 @@ export class SiteEventsService {
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
     if (below.length) {
-      const all = [...below, contactLabelId];
-      return [...new Set(all.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id, true)))];
+      const all = below.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id, true));
+      const own = this.labels.allSeasonMatchingContactLabelsIds(contactLabelId, true);
+      return [...new Set([...all, ...own, contactLabelId])];
     }
     const team = labels.find((label) => label.contactLabelId === contactLabelId);
     const next = team && !isCurrent(team) ? (team.newSeasonId ?? 0) : 0;

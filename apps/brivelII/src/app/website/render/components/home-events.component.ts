@@ -133,6 +133,8 @@ export class HomeEventsComponent extends SitePartComponent {
 
   private async entriesOf(teamIds: number[], labels: readonly ContactLabel[]): Promise<Entry[]> {
     const ids = [...new Set(teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)))];
+    // Its teams are gone; without one the server would name those of all.
+    if (!ids.length) return [];
     const { fixtures, results } = await this.events.matches(ids, 12);
     return (this.isUpcoming() ? fixtures : results).slice(0, SHOWN).map((event) => {
       const teams = calcEvContactLabels(event, labels);
