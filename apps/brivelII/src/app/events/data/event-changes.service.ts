@@ -45,7 +45,7 @@ export class EventChangesService {
     left?: (dates: number[]) => void,
   ): Promise<boolean | 'settings'> {
     const news = notificationText && { notificationText };
-    const { eventFixtureId, dates = [], contactLabelIds } = event;
+    const { eventFixtureId, dates = [] } = event;
     if (eventFixtureId <= 0) {
       const made =
         dates.length < 2
@@ -56,15 +56,27 @@ export class EventChangesService {
       this.utils.currentDateSubject.next({ from: 'form', timestamp: event.startDate });
       return true;
     }
-    const change = {
+    const change = this.changeOf(event, names);
+    const updateFields = { ...change.updateFields, ...news };
+    return !!(await this.batches.save({ ...change, updateFields, ...telling }, { timeLimit: PATIENCE }));
+  }
+
+  /** Saves what was changed before something else is done with the event, which the person hears of. */
+  async saveFirst(event: EventFixture, names: string[]): Promise<boolean> {
+    const change = { ...this.changeOf(event, names), sendPrompts: false };
+    return !names.length || !!(await this.batches.save(change, { timeLimit: PATIENCE, isOneOfMany: true }));
+  }
+
+  private changeOf(event: EventFixture, names: string[]) {
+    const { eventFixtureId, contactLabelIds } = event;
+    return {
       eventFixtureId,
-      updateFields: { ...fieldsOf(event, names), ...news },
+      updateFields: fieldsOf(event, names),
       ...wholesOf(this.known(event), names),
       ...(names.includes('contactLabelIds') && { contactLabelIds }),
       // Somebody else may be noting what happened in the match at the same moment.
       ...(names.includes('statistics') && { statisticsBefore: this.known(event).statistics ?? [] }),
     };
-    return !!(await this.batches.save({ ...change, ...telling }, { timeLimit: PATIENCE }));
   }
 
   /**

@@ -606,9 +606,7 @@ export class EditEventComponent extends ModalScreen<void> {
 
   /** With what was changed of it, such as a new day: people read when it takes place. */
   private async restore(event: EventFixture): Promise<boolean> {
-    const names = Object.keys(this.edits());
-    const quietly = { sendPrompts: false, onlyNonResponders: false, notificationText: '' };
-    const isSaved = !names.length || (await this.changes.save(event, names, quietly)) === true;
+    const isSaved = await this.changes.saveFirst(event, Object.keys(this.edits()));
     this.unsaved.set(!isSaved);
     return isSaved && this.changes.reinstate(event);
   }

@@ -3,7 +3,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact, MembershipCheck } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { liveLabelIds } from '../../products/data/offered-products';
+import { isForChild, liveLabelIds } from '../../products/data/offered-products';
 import { MembershipStatusService } from './membership-status.service';
 
 /** For a member's portrait. */
@@ -40,12 +40,15 @@ export class TeamRequirementsService {
           deletedTimestamp === -1,
       );
     };
+    // What a team asks of its players it doesn't ask of their parents.
+    const ownTeams = ({ addressLabels = [] }: Contact) =>
+      liveLabelIds(addressLabels.filter((place) => !isForChild(place)));
     return {
       products: requiredBy(new Set(contactLabelIds)),
       members: new Map(
-        checked.map(({ userAccountId, addressLabels, checkedMembership }) => [
-          userAccountId,
-          { checkedMembership, products: requiredBy(liveLabelIds(addressLabels)) },
+        checked.map((member) => [
+          member.userAccountId,
+          { checkedMembership: member.checkedMembership, products: requiredBy(ownTeams(member)) },
         ]),
       ),
     };

@@ -1,0 +1,18 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { expect, it } from 'vitest';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { TeamRequirementsService } from './team-requirements.service';
+
+it('asks a player who is a mother, too, for her own membership only', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  const service = TestBed.inject(TeamRequirementsService);
+  const book = TestBed.inject(AddressBookService);
+  await book.whole();
+  const ids = ['Noor Haddad', 'Sami Haddad'].map((name) => device.world.personNamed(name).userAccountId);
+  const family = ids.flatMap((id) => book.getContactSync(id) ?? []);
+  const { members } = await service.find([], family);
+  const asked = ids.map((id) => members.get(id)?.products.map(({ title }) => title));
+  expect(asked).toEqual([['Adult membership'], ['Junior membership']]);
+});
