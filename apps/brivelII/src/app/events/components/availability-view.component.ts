@@ -160,6 +160,12 @@ export class AvailabilityViewComponent {
     const asks = (this.showsAnswers() || this.isAwaited()) && !this.compact();
     return asks || this.toConfirm() || this.needsPayment() || this.inOpenEvent();
   });
+  /** The row doesn't say it in its own words. */
+  protected readonly isNamed = computed(() => {
+    if (!this.labelMe() || !this.inOpenEvent()) return false;
+    if (!this.place()) return this.isAwaited();
+    return !this.toConfirm() && (!!this.answer() || this.inTeam() || !this.isLate());
+  });
   protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
   constructor() {
