@@ -6,6 +6,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -28,6 +29,7 @@ export class UserTimelineComponent {
   private readonly book = inject(AddressBookService);
   private readonly loader = inject(LoaderService);
   private readonly mails = inject(BrivelMailService);
+  protected readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
 
@@ -65,6 +67,10 @@ export class UserTimelineComponent {
   }
 
   protected isThere = (time: number) => time > 0;
+
+  protected reasonOf({ noSendReason }: MailState): string {
+    return this.mails.convertNoSendReason(noSendReason);
+  }
 
   protected filterToggle(kind: TimelineKind): void {
     const filters = new Set(this.timelineFilters());
