@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
 
-/** Nobody takes so long from one key to the next. */
+/** Few take so long from one key to the next. */
 const TYPED = 1000;
 
 /** Whose members have to hold a membership this season, and by when. */
@@ -109,19 +109,17 @@ export class MembershipRequirementsPage {
     await this.navigation.navigateBack('/app/manage/products');
   }
 
-  /** A date that is typed is another one at each key. */
+  /** A date that is typed is another one at each key, and none at some. */
   protected dateTyped(field: HTMLIonInputElement): void {
     clearTimeout(this.typing);
-    this.typing = setTimeout(() => void this.updateDate(field), TYPED);
+    if (this.dueIn(field)) this.typing = setTimeout(() => void this.updateDate(field), TYPED);
   }
 
   /** What isn't saved turns back into what is. */
   protected async updateDate(field: HTMLIonInputElement): Promise<void> {
     clearTimeout(this.typing);
-    const day = String(field.value ?? '');
-    if (day === this.day()) return;
-    const date = this.dates.fromISO(day);
-    const requiredDueDate = date.isValid && date.endOf('day').toMillis();
+    if (String(field.value ?? '') === this.day()) return;
+    const requiredDueDate = this.dueIn(field);
     const { clubSeasonId } = this.known();
     const rows =
       requiredDueDate && (await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate }));
@@ -131,5 +129,11 @@ export class MembershipRequirementsPage {
     }
     this.required.set({ clubSeasonId, rows });
     void this.toasts.presentToast('manageClub.memReq.saved');
+  }
+
+  /** The end of that day; nothing while its year is half written. */
+  private dueIn({ value }: HTMLIonInputElement): number | false {
+    const date = this.dates.fromISO(String(value ?? ''));
+    return date.year >= 2000 && date.endOf('day').toMillis();
   }
 }
