@@ -8,6 +8,8 @@ export function builtFiles(watch: boolean) {
   const club = app('brivelII', watch);
   const checkIn = app('Kestro', watch);
   return (request: IncomingMessage, response: ServerResponse) => {
+    // While the app is built again, files are gone that stood there at the start.
+    response.once('pipe', (file) => file.once('error', () => response.destroy()));
     const [, rest] = /^\/kestro(\/.*|\?.*|)$/.exec(request.url ?? '') ?? [];
     if (rest === undefined || watch) return club(request, response);
     request.url = rest.startsWith('/') ? rest : `/${rest}`;
