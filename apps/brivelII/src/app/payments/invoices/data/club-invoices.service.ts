@@ -19,6 +19,7 @@ import type {
 import type { Price, ProductTypeRecord } from '@common/wire/payments/products';
 import type { Reply, Request } from '@common/wire/wire';
 import {
+  asyncScheduler,
   debounceTime,
   defer,
   ignoreElements,
@@ -27,6 +28,7 @@ import {
   Subject,
   switchMap,
   tap,
+  throttleTime,
   timer,
 } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
@@ -44,6 +46,8 @@ interface KeptReport {
 }
 
 const SETTLED = 500;
+/** A colleague may charge a whole club, one after the other. */
+const CALM = 5000;
 /** What a person owes is counted once the club's first page is there. */
 const COUNT_AFTER = 3000;
 
@@ -72,7 +76,7 @@ export class ClubInvoicesService {
   constructor() {
     this.wss
       .pushes('invoicesChanged')
-      .pipe(debounceTime(SETTLED))
+      .pipe(throttleTime(CALM, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.invoicesChanged());
   }
 

@@ -6,6 +6,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -86,6 +87,16 @@ const reportColumns = (): CentreColumns =>
     vatAmount: [1, 1, 58],
     netAmount: [1, 1, 82],
   });
+
+/** On an upright tablet the way of paying would lie below the amount. */
+const onTablets = (columns: CentreColumns): CentreColumns => {
+  const { created, productDetail } = columns;
+  return {
+    ...columns,
+    ...(created && { created: { ...created, visible: false } }),
+    ...(productDetail && { productDetail: { ...productDetail, width: 220 } }),
+  };
+};
 
 const sortKeys: Partial<Record<string, ReportSort>> = {
   ...{ created: 'createdDate', dueDate: 'dueDate', paidDate: 'paidDate', refundedDate: 'refundedDate' },
@@ -207,7 +218,13 @@ export class PaymentCentreReportsPage {
   protected readonly currentSort = signal<ReportSort>('createdDate');
   protected readonly sortDirection = signal<1 | -1>(1);
   protected readonly subTotals = signal<PayoutDays | undefined>(undefined);
-  protected readonly columns = signal<CentreColumns>(reportColumns());
+  private readonly knownColumns = signal<CentreColumns>(reportColumns());
+  /** With a choice of their own, people push the table sideways. */
+  private readonly areChosen = signal(false);
+  private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  protected readonly columns = computed(() =>
+    this.isNarrow() && !this.areChosen() ? onTablets(this.knownColumns()) : this.knownColumns(),
+  );
 
   private readonly byId = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
@@ -239,7 +256,7 @@ export class PaymentCentreReportsPage {
   protected readonly byKind = computed(() => totalsByKind(this.shown()));
   protected readonly rows = computed<ReportRow[]>(() => {
     const days = this.subTotals();
-    if (!days) return sortedReport(this.shown(), this.currentSort(), this.sortDirection());
+    if (!days) return sortedReport(this.shown(), this.sortedBy(), this.sortDirection());
     const invoices: ReportRow[] = sortedReport(this.shown(), 'paidDate', 1);
     const subTotals = dailySubTotals(this.shown(), this.searched().range, days, this.dates);
     return [...invoices, ...subTotals].sort((a, b) => a.paidTimestamp - b.paidTimestamp);
@@ -254,6 +271,12 @@ export class PaymentCentreReportsPage {
       visible || isWanted(key) ? [{ key, width }] : [],
     );
     return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
+  });
+  /** Nobody understands an order by days that aren't shown. */
+  protected readonly sortedBy = computed<ReportSort>(() => {
+    const isHidden = !this.visible().some(({ key }) => key === 'created');
+    if (this.subTotals() || (isHidden && this.currentSort() === 'createdDate')) return 'paidDate';
+    return this.currentSort();
   });
   private readonly hasFailNotes = computed(() => this.shown().some(({ failNotes }) => failNotes));
   protected readonly view = computed(() => [this.currentFilter(), this.choiceNames()].join('\n'));
@@ -503,7 +526,9 @@ export class PaymentCentreReportsPage {
 
   private async enter(): Promise<void> {
     await this.pane.begin(reportTools, {});
-    this.columns.set(withStored(reportColumns(), await this.centre.getStoredColumns(TABLE, this.club())));
+    const stored = await this.centre.getStoredColumns(TABLE, this.club());
+    this.knownColumns.set(withStored(reportColumns(), stored));
+    this.areChosen.set(!!stored);
   }
 
   /** What the report can be narrowed by. */
@@ -531,7 +556,8 @@ export class PaymentCentreReportsPage {
   private async hear(message: RightBarMessage): Promise<void> {
     if (message.action === 'manageColumns') {
       const setColumns = (columns: CentreColumns) => {
-        this.columns.set(columns);
+        this.knownColumns.set(columns);
+        this.areChosen.set(true);
         void this.centre.setStoredColumns(TABLE, columns, this.club());
       };
       await this.centre.manageColumns({ columns: this.columns, setColumns }, 'reportsSegment');
