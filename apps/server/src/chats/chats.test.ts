@@ -138,6 +138,26 @@ it('lets managers write to many people, others to their teams and to anybody alo
   expect(copies.filter(({ broadcastMessage }) => broadcastMessage)).toHaveLength(1);
 });
 
+it('writes once to a parent who gets it for a child who can’t sign in, too', async () => {
+  const { ask, world } = server();
+  const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const reached = async (message: string, userAccountIds: (number | undefined)[]) => {
+    const list = { conversationHash: 'broadcast', broadcast: true, userAccountIds };
+    await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...said, message, ...list });
+    const chats = chatsOf(world).of(noor!);
+    return chats
+      .filter(({ messages }) => messages.some((one) => one.message === message))
+      .map(({ members }) => members.some(({ userAccountId }) => userAccountId === sami));
+  };
+  Object.assign(world.accounts.get(sami!)!, { email: '', mobiles: [] });
+  expect(await reached('To all', [noor, sami, wren])).toEqual([false]);
+  expect(await reached('To the children', [sami, wren])).toEqual([true]);
+  Object.assign(world.accounts.get(sami!)!, { email: 'sami@club.example' });
+  expect(await reached('To all again', [noor, sami, wren])).toEqual([true]);
+});
+
 describe('a child is never alone in a conversation', () => {
   const people = (world: World, id: number) =>
     (chatsOf(world).all.get(id)?.members ?? [])

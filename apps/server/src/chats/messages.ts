@@ -256,10 +256,18 @@ function postToEach(
     broadcastConversationMessageId: record.conversationMessageId,
   };
   if (record) chats.toMany.set(record.conversationMessageId, record);
-  // Whoever answers for a child reads it in the child's chat, and needs no other.
-  const readsAlong = new Set(people.flatMap((id) => chats.withGuardians(club, [id]).slice(1)));
   const willing = wantsMessages(session, eventFixtureId, people);
-  const reached = isTest ? [] : willing.filter((id) => !readsAlong.has(id));
+  const guardians = (id: number) => chats.withGuardians(club, [id]).slice(1);
+  // Parents who get it themselves need it no more for each child who can't sign in.
+  const isCovered = (id: number) => {
+    const { email, mobiles } = world.accounts.get(id) ?? {};
+    const readers = guardians(id);
+    return !email && !mobiles?.length && readers.length > 0 && readers.every((one) => willing.includes(one));
+  };
+  const apart = willing.filter((id) => !isCovered(id));
+  // Whoever answers for a child reads it in the child's chat, and needs no other.
+  const readsAlong = new Set(apart.flatMap(guardians));
+  const reached = isTest ? [] : apart.filter((id) => !readsAlong.has(id));
   const sent = reached.map((id) => {
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });

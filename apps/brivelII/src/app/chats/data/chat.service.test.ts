@@ -43,7 +43,8 @@ it('tells a parent’s own chat from the one about their child', async () => {
   const chat = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
   for (const member of chat.members) member.primaryUser = member.userAccountId === sami!.userAccountId;
   const { list } = await open('Noor Haddad', { world });
-  expect(list().map(({ title }) => title)).toContain('Sami · Wren Ito');
+  const shown = list().find(({ title }) => title === 'Sami · Wren Ito');
+  expect(shown?.noImageContact?.userAccountId).toBe(sami!.userAccountId);
 });
 
 it('opens a chat of their own for a parent who writes to their child, not that with the coach', async () => {

@@ -40,8 +40,10 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   const name = (other && namesOf([other], around)) || title;
   // A parent who reads along has a chat of their own with the same person. What is cut off is the end.
   const child = ownChild(conversation, around.user);
-  const isAboutChild = child && child !== other;
-  return { chatType, title: isAboutChild ? `${child.firstName} · ${name}` : name, image, noImageContact };
+  if (!child || child === other) return { chatType, title: name, image, noImageContact };
+  // The child's portrait tells it from those of brothers and sisters.
+  const portrait = around.contact(child.userAccountId) ?? noImageContact;
+  return { chatType, title: `${child.firstName} · ${name}`, image, noImageContact: portrait };
 }
 
 function typeOf(conversation: Conversation, supportId: number): ChatType {

@@ -479,7 +479,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     const reached = this.isBroadcast() ? found : this.broadcasts.eachOf(found);
     const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
-    if (!(await (isTest ? this.offerTest() : this.confirmFor(count)))) return;
+    if (!(await (isTest ? this.offerTest() : this.confirmFor(count, reached.chats.length > 0)))) return;
     const receivers = isTest ? this.broadcasts.oneself() : reached;
     void this.toasts.dismiss(refusal);
     try {
@@ -501,10 +501,10 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     }
   });
 
-  private confirmFor(count: number): Promise<boolean> {
+  private confirmFor(count: number, hasChats: boolean): Promise<boolean> {
     return this.alerts.confirm(
       `sendNotifications.sendNow.${this.type()}`,
-      this.language.text(`sendNotifications.sendNow.${this.type()}Message`, { count }),
+      this.language.text(`sendNotifications.sendNow.${hasChats ? 'peopleAndChats' : 'people'}`, { count }),
       'sendNotifications.sendNow.yes',
     );
   }
