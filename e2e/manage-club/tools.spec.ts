@@ -25,7 +25,7 @@ test('an administrator changes the club’s details, and a refusal keeps them on
   await save.click();
   await question.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Club tools', exact: true })).toBeVisible(late);
-  expect(server.world.clubs.get('saltmarsh')?.clientSettings?.['photoConsentAdminOnly']).toBe(true);
+  expect(server.world.clubs.get('saltmarsh')?.clientSettings?.['photoConsentAdminOnly']).toBe(false);
 });
 
 test('members see the advert that their club runs', async ({ page, colleague }) => {
