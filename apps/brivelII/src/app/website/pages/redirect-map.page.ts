@@ -8,6 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
+import { isSame } from '@common/merge-changes';
 import type { RedirectLink, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
@@ -35,12 +36,9 @@ import { createPage } from '../website.screens';
           />
           <app-advance-select-option [target]="target()" (targetChange)="setTarget($event)" />
           <div class="buttons">
-            <ion-button
-              size="small"
-              [disabled]="!link.oldLink || !link.newLink || target().externalDestination || save.running()"
-              (click)="save.run()"
-              >{{ 'Save' | translate }}</ion-button
-            >
+            <ion-button size="small" [disabled]="!isWhole() || save.running()" (click)="save.run()">{{
+              'Save' | translate
+            }}</ion-button>
             <ion-button fill="outline" size="small" (click)="stop()">{{ 'Cancel' | translate }}</ion-button>
             @if (before()) {
               <ion-button fill="outline" size="small" color="danger" (click)="remove()">{{
@@ -88,7 +86,9 @@ import { createPage } from '../website.screens';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" (click)="close()">{{ 'Done' | translate }}</ion-button>
+        <ion-button expand="block" [disabled]="save.running()" (click)="done()">{{
+          'Done' | translate
+        }}</ion-button>
       </ion-toolbar>
     </ion-footer>
   `,
@@ -146,6 +146,10 @@ export class RedirectMapComponent extends ModalScreen<void> {
   protected readonly edited = signal<RedirectLink | undefined>(undefined);
   protected readonly before = signal<RedirectLink | undefined>(undefined);
   protected readonly target = signal<LinkTarget>(nowhere);
+  protected readonly isWhole = computed(() => {
+    const link = this.edited();
+    return !!link?.oldLink && !!link.newLink && !this.target().externalDestination;
+  });
 
   constructor() {
     super();
@@ -179,6 +183,15 @@ export class RedirectMapComponent extends ModalScreen<void> {
     const link = this.edited();
     if (link && (await this.redirects.save(link, this.before()))) this.stop();
   });
+
+  /** Who has just entered a link means that one, too. One that is only begun they are asked about. */
+  protected async done(): Promise<void> {
+    const [link, before] = [this.edited(), this.before() ?? { oldLink: '', newLink: '' }];
+    if (!link || isSame(link, before)) return this.close();
+    if (!this.isWhole()) return this.turnBack();
+    await this.save.run();
+    if (!this.edited()) await this.close();
+  }
 
   protected async remove(): Promise<void> {
     const link = this.before();
