@@ -60,6 +60,9 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected readonly sections = signal<readonly ContactLabel[]>([]);
   protected readonly excluded = signal<ReadonlySet<number>>(new Set());
   private readonly sectionOf = signal<ReadonlyMap<number, number>>(new Map());
+  protected readonly hasMatch = computed(
+    () => !!this.rows()?.some((row) => row.type === 'fixture' && !this.isHidden(row)),
+  );
   protected readonly indexOfOverflow = computed(() =>
     lastInPicture(this.rows() ?? [], this.format(), (row) => this.isHidden(row)),
   );
