@@ -26,9 +26,12 @@ export class QuickLinksService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
-  /** Whether the first page offers them: to who manages a team, unless they are kept from money. */
+  /** Whether the first page offers them: to who manages a team or keeps books, unless they are kept from money. */
   readonly buttonPermission: Observable<boolean> = inject(RightsService).changes.pipe(
-    map(({ isManager, noPayments, kestroOnly }) => isManager && !noPayments && !kestroOnly),
+    map(({ isManager, keepsMoney, keepsSectionMoney, noPayments, kestroOnly }) => {
+      const charges = isManager || keepsMoney || keepsSectionMoney;
+      return charges && !noPayments && !kestroOnly;
+    }),
     distinctUntilChanged(),
   );
 

@@ -3,7 +3,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { reasonOf, type Refused } from '../data/refusals';
@@ -46,6 +46,7 @@ import { reasonOf, type Refused } from '../data/refusals';
   `,
 })
 export class SorryPageComponent extends ModalScreen<'product'> {
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly rights = inject(RightsService).rights;
 
@@ -59,12 +60,16 @@ export class SorryPageComponent extends ModalScreen<'product'> {
 
   /** They may try it all in a club of their own. */
   protected async create(): Promise<void> {
-    await this.close();
-    await this.navigation.navigateForward('/welcome/create');
+    await this.go('/welcome/create');
   }
 
   protected async messageAdmin(): Promise<void> {
+    await this.go('/app/contacts/contactAdmins');
+  }
+
+  /** What led here would cover the page. */
+  private async go(address: string): Promise<void> {
     await this.close();
-    await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    if (await this.modals.leaveAll()) await this.navigation.navigateForward(address);
   }
 }
