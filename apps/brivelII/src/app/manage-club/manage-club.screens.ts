@@ -1,6 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
+import type { ToolGroup } from './data/club-tools';
 
 // What other areas may open here.
 
@@ -9,7 +10,7 @@ export const alertBannerSettings: Modal<object, void> = () =>
   import('./pages/alert-banner-settings.page').then((m) => m.AlertBannerSettingsComponent);
 
 /** Shows a new administrator around. */
-export const adminWelcome: Modal<object, 'chat' | 'start'> = () =>
+export const adminWelcome: Modal<{ groups: readonly ToolGroup[] }, 'chat' | 'start'> = () =>
   import('./pages/admin-welcome.page').then((m) => m.Brivel2WelcomeComponent);
 
 /** What sections, teams and groups are for. */

@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -8,6 +8,14 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { ToolGroup } from '../data/club-tools';
+
+const parts = [
+  ['setup', 'shield-outline'],
+  ['people', 'people-outline'],
+  ['finances', 'wallet-outline'],
+  ['communications', 'megaphone-outline'],
+] as const;
 
 /** Shows a new administrator around: what the groups of tools are for, and who helps. */
 @Component({
@@ -19,14 +27,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class Brivel2WelcomeComponent extends ModalScreen<'chat' | 'start'> {
   private readonly modals = inject(ModalService);
 
+  /** Those in which the person has a tool. */
+  readonly groups = input.required<readonly ToolGroup[]>();
+
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly parts = [
-    ['setup', 'shield-outline'],
-    ['people', 'people-outline'],
-    ['finances', 'wallet-outline'],
-    ['communications', 'megaphone-outline'],
-  ] as const;
+  protected readonly parts = computed(() => parts.filter(([group]) => this.groups().includes(group)));
 
   constructor() {
     super();

@@ -104,10 +104,9 @@ export class ManageClubPage {
       .map((name) => ({ name, tools: tools.filter(({ group }) => group === name) }))
       .filter((group) => group.tools.length);
   });
-  protected readonly showsOverview = computed(() => {
-    const { clubAdmin, isTreasurer } = this.rights() ?? {};
-    return this.isLarge() && !this.child() && !!(clubAdmin || isTreasurer);
-  });
+  protected readonly showsOverview = computed(
+    () => this.isLarge() && !this.child() && !!this.rights()?.keepsMoney,
+  );
   /** The tools that are there, whatever their group. */
   protected readonly tools = computed<ReadonlySet<ToolName>>(
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
@@ -175,10 +174,11 @@ export class ManageClubPage {
   }
 
   protected async welcome(): Promise<void> {
-    const choice = await this.modals.open(adminWelcome, {});
+    const groups = this.groups().map(({ name }) => name);
+    const choice = await this.modals.open(adminWelcome, { groups });
     this.dismiss('welcome');
     if (choice === 'chat') await this.support();
-    if (choice === 'start') this.openMenu.set('setup');
+    if (choice === 'start') this.openMenu.set(groups[0] ?? '');
   }
 
   protected dismiss(what: 'welcome' | 'rewards'): void {
