@@ -3,6 +3,7 @@ import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { DeviceInfoService } from '@app/platform/data/device-info.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -42,6 +43,7 @@ export class PushNotificationService {
   private readonly platform = inject(PlatformService);
   private readonly puppet = inject(EventPublishService);
   private readonly storage = inject(KeyValueStorage);
+  private readonly toast = inject(ToastService);
   private readonly web = inject(WebPushService);
   private readonly wss = inject(WebsocketService);
 
@@ -197,7 +199,10 @@ export class PushNotificationService {
     // A form that lies over the page belongs to the club that this may leave.
     if (!(await this.modals.leaveAll())) return;
     const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
-    if (isOther) await this.account.setCurrentClubByCode(club);
+    // They may have left it since, and the club that is open has no such page.
+    if (isOther && !(await this.account.setCurrentClubByCode(club))) {
+      return this.toast.presentToast('changeClub.failed');
+    }
     const target = pushTarget(ch);
     if (target === 'notifications') await this.notifications.wsNotifications();
     // No way back to what was open of the club before.

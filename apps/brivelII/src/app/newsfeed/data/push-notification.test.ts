@@ -3,6 +3,7 @@ import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { DeviceInfoService } from '@app/platform/data/device-info.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -53,6 +54,7 @@ function start({
   isWriting = false,
   isNative = false,
   isOnline = true,
+  isIn = true,
 } = {}) {
   const trigger = new BehaviorSubject(false);
   const request = vi.fn(async (method: string) => {
@@ -64,6 +66,7 @@ function start({
   const switched: string[] = [];
   const navigateForward = vi.fn();
   const navigateRoot = vi.fn();
+  const presentToast = vi.fn();
   const stands = (provide: unknown, useValue: unknown) => ({ provide, useValue });
   TestBed.configureTestingModule({
     providers: [
@@ -71,7 +74,7 @@ function start({
         pushNotificationTrigger: trigger,
         hasLoginDetails: new BehaviorSubject(true),
         clubService: { getCurrentClub: () => ({ club: 'reeds' }) },
-        setCurrentClubByCode: async (club: string) => void switched.push(club),
+        setCurrentClubByCode: async (club: string) => switched.push(club) > 0 && isIn,
       }),
       stands(PlatformService, { isNative, isSafari: false, name: isNative ? 'ios' : 'web' }),
       stands(EventPublishService, { showPuppet: () => false }),
@@ -93,12 +96,13 @@ function start({
       stands(AnalyticsService, {}),
       stands(FavIconService, { updateBadge: vi.fn() }),
       stands(NotificationService, {}),
+      stands(ToastService, { presentToast }),
       stands(NavController, { navigateForward, navigateRoot }),
     ],
   });
   const push = TestBed.inject(PushNotificationService);
   const methods = () => request.mock.calls.map(([method]) => method);
-  return { push, trigger, methods, open, storage, switched, navigateForward, navigateRoot };
+  return { push, trigger, methods, open, storage, switched, navigateForward, navigateRoot, presentToast };
 }
 
 it('registers a browser once the person wants notifications', async () => {
@@ -127,6 +131,13 @@ it('opens what a tapped push is about, in its club', async () => {
   await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
   expect(switched).toEqual(['tern']);
   expect(navigateRoot).toHaveBeenCalledWith('/app/chats/open/7', expect.anything());
+});
+
+it('opens nothing of a club that the person has left, and says so', async () => {
+  const { push, navigateForward, navigateRoot, presentToast } = start({ isIn: false });
+  await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
+  expect([navigateForward.mock.calls, navigateRoot.mock.calls]).toEqual([[], []]);
+  expect(presentToast).toHaveBeenCalledOnce();
 });
 
 it('leaves who goes on with a form in its club', async () => {

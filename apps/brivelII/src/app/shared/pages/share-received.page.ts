@@ -1,6 +1,7 @@
 import { Component, computed, inject, Injector, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
@@ -20,6 +21,7 @@ export class ShareReceivedPage extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
+  private readonly toast = inject(ToastService);
 
   readonly item = input.required<SharedItem>();
 
@@ -38,7 +40,10 @@ export class ShareReceivedPage extends ModalScreen<void> {
   protected readonly chosen = computed(() => this.destinations.filter(({ isChecked }) => isChecked()));
 
   protected readonly sending = new Task(async () => {
-    if (this.club() !== this.currentClub().club) await this.account.setCurrentClubByCode(this.club());
+    const isThere =
+      this.club() === this.currentClub().club || (await this.account.setCurrentClubByCode(this.club()));
+    // Else it would go to the club that is open.
+    if (!isThere) return void (await this.toast.presentToast('changeClub.failed'));
     await this.close();
     // Each may ask on a screen of its own, such as for the chat.
     for (const { send } of this.chosen()) await send(this.injector, this.item());
