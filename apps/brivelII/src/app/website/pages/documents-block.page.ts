@@ -56,6 +56,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
   protected readonly isNew = computed(() => !this.documentsBlock().length);
   protected readonly renaming = signal(-1);
+  private nameBefore = '';
 
   constructor() {
     super();
@@ -114,8 +115,26 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
       return document ? [{ ...document }] : [];
     });
     this.selectedDocuments.update((documents) => [...documents, ...added]);
-    this.renaming.set(-1);
+    this.endRename();
     this.addDocumentspage.set(true);
+  }
+
+  protected done(): void {
+    this.endRename();
+    void this.close(this.selectedDocuments());
+  }
+
+  protected startRename({ id, fileName }: SiteDocument): void {
+    this.endRename();
+    this.nameBefore = fileName;
+    this.renaming.set(id);
+  }
+
+  /** Without a name nobody could tell what it is: it keeps the one that it had. */
+  protected endRename(): void {
+    const renamed = this.selectedDocuments().find(({ id }) => id === this.renaming());
+    if (renamed && !renamed.fileName.trim()) this.rename(renamed.id, this.nameBefore);
+    this.renaming.set(-1);
   }
 
   protected rename(id: number, fileName: string): void {
