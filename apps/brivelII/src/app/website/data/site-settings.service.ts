@@ -158,9 +158,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   protected async read(club: ClubRecord): Promise<boolean> {
     const settings = await this.readFile<SiteSettings>(club, 'site-settings.json');
     if (!this.isCurrent(club) || settings === false) return false;
+    this.known = settings;
     if (settings) {
       const whole = { ...plainSettings(club), ...settings };
-      this.known = settings;
       this.held.next(whole);
       void this.siteSettingsExistTime();
       return true;

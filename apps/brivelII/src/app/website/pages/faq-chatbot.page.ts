@@ -188,7 +188,9 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
     () => this.known()?.displayName ?? this.blockData()?.blockData.displayName ?? '',
   );
   protected readonly phrases = linkedSignal(() => this.known()?.trainingPhrases ?? []);
-  protected readonly messageText = linkedSignal(() => this.known()?.messages[0]?.text?.text[0] ?? '');
+  protected readonly messageText = linkedSignal(
+    () => this.known()?.messages[0]?.text?.text[0] ?? this.blockData()?.blockData.messageText ?? '',
+  );
   protected readonly payload = linkedSignal(() => this.known()?.messages[1]?.payload ?? '');
   protected readonly newPhrase = signal('');
   protected readonly saving = signal(false);

@@ -405,7 +405,7 @@ export class TeamOptionsPage {
 
   protected readonly readNSave = new Task(async (imgUrl: string) => {
     const data = await this.images.toDataUrl(mediaAddress(imgUrl));
-    if (!data) return;
+    if (!data) return void this.toasts.presentToast('website.notSaved');
     const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
     const label = this.label();
     if (!imageUrl || !label) return;
