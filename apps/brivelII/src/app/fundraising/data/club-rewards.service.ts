@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
+import { capitalised, DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { told } from '@app/session/data/told';
@@ -58,7 +58,7 @@ export class ClubRewardsService {
     const total = inPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
     const lotteryOnlyAmount = sumOfPounds(rewardConversions.filter(isTicket));
     return {
-      ...payouts(rewardConversions, (time) => this.dates.toFormat(time, 'LLLL yyyy')),
+      ...payouts(rewardConversions, (time) => capitalised(this.dates.toFormat(time, 'LLLL yyyy'))),
       rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
       total,
       brivelRewardsOnlyAmount: inPence(total - lotteryOnlyAmount),

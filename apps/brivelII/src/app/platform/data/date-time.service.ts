@@ -192,6 +192,7 @@ export class DateTimeService {
   }
 }
 
-function capitalised(text: string): string {
+/** As a heading: Spanish writes months and days small. */
+export function capitalised(text: string): string {
   return text.charAt(0).toLocaleUpperCase() + text.slice(1);
 }
