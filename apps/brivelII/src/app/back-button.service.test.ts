@@ -9,7 +9,10 @@ import { AlertsService } from './platform/data/alerts.service';
 import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
 
-afterEach(() => document.body.replaceChildren());
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.unstubAllGlobals();
+});
 
 it('undoes one thing a press, what lies on top first', async () => {
   const done: string[] = [];
@@ -32,7 +35,9 @@ it('undoes one thing a press, what lies on top first', async () => {
       { provide: PopoverController, useValue: overlay('popover') },
     ],
   });
-  vi.spyOn(history, 'length', 'get').mockReturnValue(1);
+  // Somebody has come back to the first page.
+  vi.spyOn(history, 'length', 'get').mockReturnValue(3);
+  vi.stubGlobal('navigation', { canGoBack: false });
   vi.spyOn(console, 'warn').mockReturnValue();
   const home = TestBed.inject(MobileHomeService);
   home.setMobileSlide(1);

@@ -23,7 +23,10 @@ export class BackButtonService {
   private leaving?: HTMLIonModalElement;
 
   constructor() {
-    inject(Platform).backButton.subscribeWithPriority(101, (next) => void this.press(next));
+    const { backButton } = inject(Platform);
+    backButton.subscribeWithPriority(101, (next) => void this.press(next));
+    // Nothing is left to go back to. The device puts an app aside then, but leaves it to one that hears the button.
+    backButton.subscribeWithPriority(-1, async () => (await import('@capacitor/app')).App.minimizeApp());
   }
 
   async press(next: () => void): Promise<void> {
@@ -37,7 +40,7 @@ export class BackButtonService {
       menu: async () => (await this.menu.isOpen()) && this.menu.close(),
       stack: () => goBackInPage(),
       slides: () => this.firstSlide(),
-      history: async () => history.length > 1 && (history.back(), true),
+      history: async () => canGoBack() && (history.back(), true),
     };
     for (const [name, step] of Object.entries(steps)) {
       try {
@@ -65,6 +68,12 @@ export class BackButtonService {
     this.home.setMobileSlide(0);
     return true;
   }
+}
+
+/** The history's length also counts the pages that somebody has come back from. */
+function canGoBack(): boolean {
+  const { navigation } = globalThis as { navigation?: { canGoBack: boolean } };
+  return navigation?.canGoBack ?? history.length > 1;
 }
 
 /** A page may hold a stack of its own. */
