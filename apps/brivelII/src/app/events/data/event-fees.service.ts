@@ -64,7 +64,7 @@ export class EventFeesService {
   private readonly quickLinks = inject(QuickLinksService);
   private readonly rights = inject(RightsService).rights;
 
-  /** Those that were loaded last; undefined before. */
+  /** Those that were loaded so far, as they are now: another event may show its own. Undefined before. */
   readonly products = signal<Product[] | undefined>(undefined);
   readonly currentSeason = signal<ClubSeason | undefined>(undefined);
   readonly allClubSeasons = signal<ClubSeason[]>([]);
@@ -87,7 +87,7 @@ export class EventFeesService {
       ? await this.loadProducts(productIds)
       : await this.loadSeason(includeDeleted, !!productIds);
     if (!found || !found.length) return false;
-    this.products.set(found);
+    this.products.update((known = []) => once([...known, ...found]));
     return found;
   }
 

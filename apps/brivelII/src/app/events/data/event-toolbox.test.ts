@@ -8,6 +8,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { everything, filterEvents } from './calendar-filter';
+import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { withTimesOnStartDay } from './event-times';
@@ -155,4 +156,17 @@ it('knows for whom a parent answers', async () => {
   expect(await asked('Fixture', 'Women’s 2nds')).toEqual(['Noor']);
   expect(await asked('Fixture', 'Under 12 Otters')).toEqual(['Sami']);
   expect(await asked('Social', 'Juniors')).toEqual(['Noor', 'Sami']);
+});
+
+it('goes on naming what an event sells after another one was opened', async () => {
+  const device = await signIn('Maëlle Kowalczyk');
+  const fees = TestBed.inject(EventFeesService);
+  device.enter('saltmarsh');
+  const [one, other] = (await fees.initProducts()) || [];
+  fees.products.set(one && [{ ...one, title: 'As it was called before' }]);
+  const event = { eventType: 'Social', stripeProductIds: [one?.stripeProductId] } as EventFixture;
+  await fees.initProducts(false, [one?.stripeProductId ?? 0]);
+  await fees.initProducts(false, [other?.stripeProductId ?? 0]);
+  expect(one && other).toBeTruthy();
+  expect(fees.calcProductSentence(event)).toBe(one?.title);
 });
