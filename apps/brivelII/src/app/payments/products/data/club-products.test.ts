@@ -14,7 +14,7 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { provideTranslateService } from '@ngx-translate/core';
-import { firstValueFrom, of } from 'rxjs';
+import { EMPTY, firstValueFrom, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -44,7 +44,7 @@ function setUp(answers: Record<string, unknown> = {}) {
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
-      use(WebsocketService, { request, superConnectCheck: () => of(true) }),
+      use(WebsocketService, { request, superConnectCheck: () => of(true), pushes: () => EMPTY }),
       use(ToastService, { presentToast: async (text: string) => void toasts.push(text) }),
       use(AlertsService, { ask: alert, tell: alert }),
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
