@@ -134,3 +134,14 @@ it('signs out who leaves the setup without another club, also when their clubs c
   expect(next).toHaveBeenCalledWith('/welcome');
   expect(creation.signUpStep()).toBe(0);
 });
+
+it('asks nobody to finish what they have just finished', async () => {
+  const { enter, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
+  enter('saltmarsh');
+  const club = TestBed.inject(UserAccountService).clubService.getCurrentClub();
+  const setup = TestBed.inject(NewClubSetupService);
+  setup.setAttribute(SetupStep.Customise, club, userAccountId);
+  expect(await setup.pendingStep()).toBe(SetupStep.Customise);
+  setup.setAttribute(SetupStep.Finished, club, userAccountId);
+  expect(await setup.pendingStep()).toBeUndefined();
+});

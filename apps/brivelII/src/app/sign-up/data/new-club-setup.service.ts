@@ -26,7 +26,7 @@ export class NewClubSetupService {
     { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>,
     userAccountId: number,
   ): void {
-    this.last = this.last.then(async () => {
+    this.last = this.settled().then(async () => {
       const rows = await firstKnown(this.attributes.hasAttribute(name));
       const known = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId);
       await this.attributes.record({
@@ -41,6 +41,11 @@ export class NewClubSetupService {
     });
   }
 
+  /** Home opens while the last step is still on its way, and would ask to finish what is done. */
+  private settled(): Promise<unknown> {
+    return this.last.catch(() => undefined);
+  }
+
   /** The clubs whose setting-up stands at that step; nothing when the person has set up none. */
   async checkStepClubAttribute(step: number): Promise<Pick<ClubRecord, 'dravoVoucherId'>[] | undefined> {
     const rows = await firstKnown(this.attributes.hasAttribute(name));
@@ -49,6 +54,7 @@ export class NewClubSetupService {
 
   /** The step at which the setting-up of the current club was left, or nothing when it is done. */
   async pendingStep(): Promise<number | undefined> {
+    await this.settled();
     const { dravoVoucherId } = this.session.clubService.getCurrentClub();
     const rows = await firstKnown(this.attributes.hasAttribute(name));
     const step = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
