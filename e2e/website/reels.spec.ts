@@ -46,7 +46,7 @@ test('a webmaster features what a member asked for, and visitors see it first', 
   await page.locator('ion-segment-button').filter({ hasText: 'Active' }).click();
   await expect(page.locator('app-reel-row').first()).toContainText('Cake sale');
   await page.getByRole('button', { name: 'Update reel' }).click();
-  const site = async () => (await page.request.get('/sites/saltmarsh/')).text();
+  const site = async () => (await page.request.get('/sites/saltmarsh/', late)).text();
   await expect.poll(site, late).toContain('Cake sale &amp; &lt;b&gt;more');
 });
 
