@@ -7,7 +7,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isPaid, isPaidHere, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
+import { isOnSale, isPaid, isPaidHere, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -22,7 +22,6 @@ import {
   hasCards,
   isFor,
   isForChild,
-  isForSale,
   liveLabelIds,
   offeredBeside,
   offeredTo,
@@ -161,7 +160,7 @@ export class PaymentUtilsService {
     const labelIds = this.placesOf(addressLabels);
     return (await this.latestProducts()).filter(
       (product) =>
-        isForSale(product) &&
+        isOnSale(product) &&
         product.stripeProductTypeId === ProductType.Donation &&
         !!product.displayOptions?.paymentPage &&
         isFor(product, labelIds),

@@ -92,6 +92,30 @@ it('offers a parent what is for the section of a child, and sells it', async () 
   expect(await buy(me().userAccountId, '10-session training pass')).toBe(false);
 });
 
+it('offers what the next season sells from its first day, in an app that stayed open', async () => {
+  const { utils, named, me, world } = await open('Noor Haddad');
+  const { seasons, products } = shopOf(world)('saltmarsh');
+  const [now] = seasons.values();
+  const [bottle, hoodie] = [named('Water bottle'), named('Club hoodie')];
+  const midnight = Date.now() + 3_600_000;
+  seasons.set(now!.clubSeasonId, { ...now!, endTimestamp: midnight - 1 });
+  const next = { ...now!, clubSeasonId: 9000, startTimestamp: midnight, endTimestamp: -1 };
+  seasons.set(next.clubSeasonId, next);
+  const copy = { ...bottle, clubSeasonId: next.clubSeasonId, stripeProductId: 900 };
+  products.set(copy.stripeProductId, copy);
+  products.set(hoodie.stripeProductId, { ...hoodie, availableUntilTimestamp: midnight - 1_800_000 });
+  const offers = async () => {
+    await vi.advanceTimersByTimeAsync(4000);
+    const offered = await utils.getProductsToDisplay(me(), 'paymentPage');
+    return offered.map(({ stripeProductId }) => stripeProductId);
+  };
+  expect(await offers()).toEqual([hoodie.stripeProductId, bottle.stripeProductId]);
+  await vi.advanceTimersByTimeAsync(2_700_000);
+  expect(await offers()).toEqual([bottle.stripeProductId]);
+  await vi.advanceTimersByTimeAsync(900_000);
+  expect(await offers()).toEqual([copy.stripeProductId]);
+});
+
 it('marks who has paid to be a member, as far as the person may know', async () => {
   const { book } = await open('Gwenllian Prys-Abercrombie');
   const status = TestBed.inject(MembershipStatusService);

@@ -35,6 +35,8 @@ export interface ProductNeed {
 export type SelectedRow = Contact | { contact: Contact };
 
 const SEASONS_HOLD = 10_000;
+/** Apps stay open for weeks, and the club may have gone on to its next season meanwhile. */
+const LATEST_HOLDS = 3_600_000;
 /** Nobody waits longer to see a price again. */
 const SHORT = 5000;
 const noSeason = 'socketErrors.errorGettingLatestClubSeason';
@@ -52,6 +54,7 @@ export class ClubProductsService {
 
   private readonly seasons = this.clubs.hold<ClubSeason[]>();
   private readonly latest = this.clubs.hold<ClubSeason>();
+  private latestAsked = 0;
   private readonly current = this.clubs.hold<ClubSeason | false | null>();
   private productTypes?: ProductTypeRecord[];
   /** Of the club that was looked at last. */
@@ -62,9 +65,12 @@ export class ClubProductsService {
 
   /** False after a failure, which the person is told of. So with all that follow. */
   async getCurrentClubSeason(): Promise<ClubSeason | null | false> {
-    if (this.current.value) return this.current.value;
+    const known = this.current.value;
+    // Who looks into another season stays there.
+    if (known && known !== this.latest.value) return known;
     const { club } = this.clubs.getCurrentClub();
     const season = await this.getLatestClubSeason();
+    if (known && (season === known || season === false)) return known;
     // Nobody hears of another club's season, or that it has none.
     if (this.clubs.getCurrentClub().club === club) this.current.next(season);
     return season;
@@ -81,11 +87,21 @@ export class ClubProductsService {
 
   /** With `force` it is read again. */
   async getLatestClubSeason(force = false): Promise<ClubSeason | null | false> {
-    if (!force && this.latest.value) return this.latest.value;
+    const known = this.latest.value;
+    if (!force && known && !(this.mayBeOver(known) && (await this.requests.isConnected()))) return known;
     const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
     const answer = await this.requests.told(request, () => this.language.text(noSeason));
-    if (answer) this.latest.next(answer.clubSeason);
+    if (answer) {
+      this.latestAsked = Date.now();
+      this.latest.next(answer.clubSeason);
+    }
     return answer && (answer.clubSeason ?? null);
+  }
+
+  private mayBeOver({ endTimestamp }: ClubSeason): boolean {
+    const now = Date.now();
+    const hasEnded = endTimestamp > 0 && endTimestamp < now && this.latestAsked <= endTimestamp;
+    return hasEnded || this.latestAsked < now - LATEST_HOLDS;
   }
 
   /** False after a failure, which the person is told of, and without a connection, unless an empty list will do. */

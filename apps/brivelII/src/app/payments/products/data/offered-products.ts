@@ -1,4 +1,4 @@
-import { receivingAccounts, type ReceivingAccounts } from '@common/invoices';
+import { isOnSale, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
 import { isLive, labelsById } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, ContactLabel } from '@common/wire/contacts';
@@ -8,6 +8,10 @@ import type { Product, ProductPlace } from '@common/wire/payments/products';
 const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
 
 export const isForSale = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
+
+/** A pass says itself when it can be bought; everything else is offered only while it can. */
+const isOffered = (product: Product) =>
+  product.stripeProductTypeId === ProductType.Pass ? isForSale(product) : isOnSale(product);
 
 /** A product without teams is for everybody. */
 export const isFor = ({ contactLabelIds }: Pick<Product, 'contactLabelIds'>, labelIds: ReadonlySet<number>) =>
@@ -45,7 +49,7 @@ export function hasCards(
   const shown = cards[place] ?? goods;
   return products.some(
     (product) =>
-      isForSale(product) &&
+      isOnSale(product) &&
       shown.includes(product.stripeProductTypeId) &&
       !!product.displayOptions?.[place] &&
       isFor(product, labelIds),
@@ -61,7 +65,7 @@ export function offeredTo(
   const kinds: number[] = [ProductType.Merchandise, ProductType.Pass];
   return products.filter(
     (product) =>
-      isForSale(product) &&
+      isOffered(product) &&
       (place === 'newsfeed' || kinds.includes(product.stripeProductTypeId)) &&
       !product.treasurerProduct &&
       !!product.displayOptions?.[place] &&
@@ -86,7 +90,7 @@ export function offeredBeside(
   };
   return products.filter(
     (product) =>
-      isForSale(product) &&
+      isOnSale(product) &&
       goods.includes(product.stripeProductTypeId) &&
       !!product.displayOptions?.checkout &&
       isFor(product, labelIds) &&
