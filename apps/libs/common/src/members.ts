@@ -128,9 +128,10 @@ export function treasurerLabelIds(
   labels: ReadonlyMap<number, ContactLabel>,
 ): Set<number> {
   const places = addressLabels?.filter((place) => {
+    // Asked of thousands of members, of whom the name of the role tells most apart.
+    if (!/treasurer/i.test(place.clubRole.name) || !isLive(place)) return false;
     const section = labels.get(place.contactLabelId);
-    const isThere = section?.displayAddressBook && isLive(section) && isCurrent(section) && isLive(place);
-    return !!isThere && /treasurer/i.test(place.clubRole.name);
+    return !!section?.displayAddressBook && isLive(section) && isCurrent(section);
   });
   return new Set(places?.map(({ contactLabelId }) => contactLabelId));
 }

@@ -189,6 +189,20 @@ export class ChatUtilsService {
     return name.charAt(0).toLocaleUpperCase() + name.slice(1);
   }
 
+  /** All day headers, by their messages' places. */
+  dayHeaders(messages: readonly ConversationMessage[]): Map<number, string> {
+    const headers = new Map<number, string>();
+    // Reading a calendar takes long, so it is asked once for each day.
+    let [begins, ends] = [0, 0];
+    messages.forEach(({ sentTimestamp }, at) => {
+      if (sentTimestamp >= begins && sentTimestamp < ends) return;
+      const day = this.dates.fromMillis(sentTimestamp).startOf('day');
+      [begins, ends] = [day.toMillis(), day.plus({ days: 1 }).toMillis()];
+      headers.set(at, this.calcDayHeader(at, messages));
+    });
+    return headers;
+  }
+
   /** Puts the latest message into the list that lacks it, if it was for the person. */
   injectLatestMessage(conversation: Conversation): Conversation {
     const { latestMessage, userConversationData, messages } = conversation;

@@ -145,6 +145,7 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly blocksOf = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
   protected readonly blocks = computed(() => this.blocksOf.arrange(this.viewMessages()));
+  private readonly dayHeaders = computed(() => this.utils.dayHeaders(this.viewMessages()));
   /** True once the device's messages are there; until then the latest one would stand alone. */
   protected readonly messagesReady = signal(false);
 
@@ -322,8 +323,8 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected readonly keyOf = keyOfMessage;
 
-  protected dayHeader(message: ConversationMessage): string {
-    return this.utils.calcDayHeader(message.messageIndex ?? 0, this.viewMessages());
+  protected dayHeader({ messageIndex = 0 }: ConversationMessage): string {
+    return this.dayHeaders().get(messageIndex) ?? '';
   }
 
   protected neighbour(

@@ -75,14 +75,14 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
     );
     const originalRoleInTeam = roleOf(teams, user, contact, how.labels);
     const roleInTeam = user.userType ? how.partName(user.userType) : originalRoleInTeam;
-    const calculatedAge = how.withAges ? ageOf(contact.dob, how.cutOffDate) : contact.calculatedAge;
     return {
       ...user,
       ...listing(event, teams, user, contact, how.addressBookId),
       lastViewedDate,
       originalRoleInTeam,
       roleInTeam,
-      contact: { ...contact, calculatedAge },
+      // A club's day out has thousands of them: copies would take longer than all else.
+      contact: how.withAges ? { ...contact, calculatedAge: ageOf(contact.dob, how.cutOffDate) } : contact,
     };
   });
 }
