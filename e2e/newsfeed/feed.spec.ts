@@ -6,15 +6,15 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 test('a member reacts to a post and changes their mind', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-  const react = async (name: string) => {
-    await post.getByRole('button', { name: 'React', exact: true }).click();
-    await post.getByRole('button', { name, exact: true }).click();
-  };
+  const way = post.getByRole('button', { name: 'React', exact: true });
+  const react = (name: string) => post.getByRole('button', { name, exact: true }).click();
   const count = (name: string) => post.locator('.chip', { has: page.getByAltText(name, { exact: true }) });
   // The members come first, who are named in it.
   await expect(count('Like')).toHaveText('21', { timeout: 20_000 });
+  await way.press('Enter');
   await react('Win');
   await expect(count('Win')).toHaveText('1');
+  await way.click();
   await react('Like');
   await expect(count('Like')).toHaveText('22');
   await expect(count('Win')).toHaveCount(0);

@@ -382,3 +382,38 @@ it('keeps a test to oneself apart from what others got, with a copy by mail', as
   const mails = world.outbox.letters.filter(({ text }) => text.includes('look right'));
   expect(mails.map(({ to }) => to)).toEqual([world.accounts.get(userAccountId)?.email]);
 });
+
+it('takes a message once that a device sends again after the server was started anew', async () => {
+  const { world, ask, chat } = server();
+  const { key } = chat('Tour committee');
+  const written = { ...said, ...key, sentLocal: 77 };
+  const first = await ask('Noor Haddad', 'sendMessageMkII', written);
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const anew = await new Answering(world).answer(
+    { method: 'sendMessageMkII', club: 'saltmarsh', ...written },
+    { userId: userAccountId },
+  );
+  expect(JSON.parse(anew ?? '{}').responseData).toEqual(first);
+  expect(chat('Tour committee').messages.filter(({ sentLocal }) => sentLocal === 77)).toHaveLength(1);
+});
+
+it('lets the support write to several of those who asked it something, and to nobody else', async () => {
+  const { world, chat } = server();
+  const asSupport = async (userAccountIds: number[]) => {
+    const fields = { ...said, broadcast: true, userAccountIds, conversationHash: 'broadcast' };
+    const answer = await new Answering(world).answer(
+      { method: 'sendMessageMkII', club: 'support', ...fields },
+      { userId: 1 },
+    );
+    return JSON.parse(answer ?? '{}').responseType;
+  };
+  const asked = [...chatsOf(world).all.values()].filter(
+    ({ club, record }) => club === 'support' && record.conversationType === 'Standard',
+  );
+  const ids = asked.flatMap(({ members }) => members.map((one) => one.userAccountId)).filter((id) => id > 1);
+  expect(ids.length).toBeGreaterThan(1);
+  expect(await asSupport(ids)).toBe('success');
+  for (const { messages } of asked) expect(messages.at(-1)?.message).toBe(said.message);
+  const stranger = chat('Tour committee').members.find((one) => !ids.includes(one.userAccountId));
+  expect(await asSupport([stranger?.userAccountId ?? 0])).toBe('error');
+});

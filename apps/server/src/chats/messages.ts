@@ -16,7 +16,7 @@ import { asName, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
-import { type Chat, type Chats, type KeptMessage, type NewMessage, takesPart } from './chats';
+import { type Chat, type Chats, type KeptMessage, type NewMessage, support, takesPart } from './chats';
 import { attachedFile } from './files';
 import { copyLetter } from './letters';
 import { chatsOf } from './state';
@@ -189,8 +189,20 @@ function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boo
   return isGoodbye && Date.now() - own.removedDateTimestamp < minute;
 }
 
+/** A device that heard nothing sends its message again, also to a server that was started anew since. */
+const sentBefore = (chat: Chat, { userAccountId, sentLocal, message }: NewMessage) =>
+  chat.messages.find(
+    (one) =>
+      !!sentLocal &&
+      one.sentLocal === sentLocal &&
+      one.userAccountId === userAccountId &&
+      one.message === message,
+  );
+
 function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, message: NewMessage): SentMessage {
   const { chats, chat } = access;
+  const known = sentBefore(chat, message);
+  if (known) return answerFor(known);
   const sent = chats.add(chat, message);
   const shown = (userId: number) => chats.showMessage(chat, sent, userId);
   tell(access, session, 'sendMessage', shown);
@@ -203,12 +215,26 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
     const ids = ejected.map(({ userAccountId }) => userAccountId);
     for (const id of ids) session.push('sendMessage', shown(id), [id]);
   }
+  return answerFor(sent);
+}
+
+function answerFor(sent: KeptMessage): SentMessage {
   const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
   return {
     ...{ conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId },
     sentTimestamp: sent.sentTimestamp,
     attachments: sent.attachments,
   };
+}
+
+const isSupport = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
+
+/** Of these, who has a conversation with the support; it may write to itself, too. */
+function writersToSupport(chats: Chats, named: readonly Named[]): number[] {
+  const isAsked = anyOf(named);
+  const there = chats.of(support.userAccountId).filter(({ club }) => club === support.club);
+  const ids = there.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));
+  return [...new Set([support.userAccountId, ...ids])].filter(isAsked);
 }
 
 /** To each of them one to one; the sender finds them all together in a conversation of their own. */
@@ -220,17 +246,24 @@ function postToEach(
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
-  const asked = acceptedAmong(session, userAccountIds);
+  const members = acceptedAmong(session, userAccountIds);
+  // The support's people are in other clubs.
+  const asked = isSupport(session)
+    ? writersToSupport(chats, userAccountIds)
+    : members.map((one) => one.userAccountId);
   // Who writes to nobody but themself tries out how it looks.
-  const isTest = asked.length > 0 && asked.every((one) => one.userAccountId === userId);
-  const members = isTest ? asked : asked.filter((one) => one.userAccountId !== userId);
-  const people = members.map((one) => one.userAccountId);
+  const isTest = asked.length > 0 && asked.every((id) => id === userId);
+  const people = isTest ? asked : asked.filter((id) => id !== userId);
   const isWhole = asked.length === new Set(userAccountIds).size;
   insist(people.length && isWhole, 'Choose who should get this message');
   // Who shared one in a season that is over may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(
-    (one) => one.administrator || one.treasurer || one.roles.some(({ teamId }) => teams.has(teamId)),
+    (one) =>
+      one.userAccountId === userId ||
+      one.administrator ||
+      one.treasurer ||
+      one.roles.some(({ teamId }) => teams.has(teamId)),
   );
   insist(
     session.plansEvents || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
@@ -250,7 +283,7 @@ function postToEach(
       .filter((id) => known.includes(id) || isLinked(id))
       .map((contactLabelId) => ({ contactLabelId }));
   }
-  const record = access.chat && chats.add(access.chat, written);
+  const record = access.chat && (sentBefore(access.chat, written) ?? chats.add(access.chat, written));
   const marks = record && {
     broadcastMessage: true,
     broadcastConversationMessageId: record.conversationMessageId,

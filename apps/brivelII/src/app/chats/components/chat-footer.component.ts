@@ -19,8 +19,6 @@ import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { type Attachment, type BotOptions, ChatType, type Conversation } from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -36,6 +34,7 @@ import { PollsService } from '../data/polls.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { EmojiPanelComponent } from './emoji-panel.component';
 import { PollsPromptComponent } from './polls-prompt.component';
+import { PreparedTextComponent } from './prepared-text.component';
 
 /** Where people write: at the foot of an open chat. */
 @Component({
@@ -44,8 +43,7 @@ import { PollsPromptComponent } from './polls-prompt.component';
     ionic,
     ChatMessageComponent,
     EmojiPanelComponent,
-    LinkTextPipe,
-    SafePipe,
+    PreparedTextComponent,
     TranslatePipe,
     UploadPreviewComponent,
   ],

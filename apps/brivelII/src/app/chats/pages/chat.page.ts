@@ -586,7 +586,7 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** Says for a moment when the other was last there, or who takes part. */
   private async doActivityCheck(chat: Conversation): Promise<void> {
-    const { conversationType, conversationUsers, eventFixtureId = 0 } = chat;
+    const { conversationType, conversationUsers, eventFixtureId = 0, addressBookId } = chat;
     const others = conversationUsers.filter(
       (user) => isInConversation(user) && user.userAccountId !== this.currentUser().userAccountId,
     );
@@ -596,7 +596,8 @@ export class ChatPage extends NoAlertBannerPage {
       const [found] = await this.book.updateUserActivity([other.userAccountId]);
       const time = found?.lastActive ?? 0;
       // The assistant of the support is always there.
-      if (time <= 0 && chat.chatType === ChatType.SUPPORT && !this.isSupport()) return;
+      const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
+      if (time <= 0 && isWithSupport) return;
       this.activity.set(
         time > 0
           ? this.language.text('chatView.lastActive', { time: this.dates.toRelative(time) })

@@ -59,6 +59,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type AdminSource, chooseRecipients, mailPreview, type SavedList } from '../chats.screens';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { EmojiPanelComponent } from '../components/emoji-panel.component';
+import { PreparedTextComponent } from '../components/prepared-text.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { BroadcastService, type Reached } from '../data/broadcast.service';
@@ -99,6 +100,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     InvalidDirective,
     ModalHeadComponent,
     NgTemplateOutlet,
+    PreparedTextComponent,
     RecipientChipsComponent,
     TranslatePipe,
     UploadPreviewComponent,
@@ -199,6 +201,8 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     return this.language.text(`sendNotifications.suggested.${this.aboutEvent()}`, { title: event.title });
   });
   protected readonly messageText = linkedSignal(() => this.suggestedText());
+  /** Markup that goes along with it, such as the cards of a ready answer. */
+  protected readonly preText = signal('');
   /** Only what leads somewhere. */
   protected readonly items = computed(() =>
     linkTargets.filter((item) => ['webAddress', 'joinTeam'].includes(item.value) || this.pages.leads(item)),
@@ -262,7 +266,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
 
   /** As each of them will read it. */
   private readonly composed = computed(() => {
-    const text = typedText(this.messageText().trim());
+    const text = [typedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
     const { value, ourUrl } = this.selectedLink();
     const team = this.teamToJoin();
     const event = this.event();
@@ -283,11 +287,15 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     ...this.chats.newMessage(replaceItalicsIfNotUrlOrEmail(this.composed())),
     attachments: this.attachments(),
   }));
-  protected readonly previewChat = {
-    conversationId: BROADCAST_CHAT_ID,
-    chatType: ChatType.BROADCAST,
-    ...{ conversationUsers: [], messages: [], title: '', broadcast: true },
-  } as unknown as Conversation;
+  protected readonly previewChat = computed(
+    () =>
+      ({
+        conversationId: BROADCAST_CHAT_ID,
+        chatType: ChatType.BROADCAST,
+        addressBookId: this.currentClub().addressBookId,
+        ...{ conversationUsers: [], messages: [], title: '', broadcast: true },
+      }) as unknown as Conversation,
+  );
   protected readonly isReady = computed(
     () =>
       (!!this.messageText().trim() || !!this.sharingItem()) &&
@@ -383,7 +391,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     const text = this.messageText().trim();
     const isWritten = !!text && text !== this.suggestedText().trim();
     const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
-    if (this.isMassDelete() || (!isWritten && !files.length)) return true;
+    if (this.isMassDelete() || (!isWritten && !this.preText() && !files.length)) return true;
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',
@@ -459,6 +467,8 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
       currentClub: this.currentClub(),
       ...{ event, fileInput },
       writeText: (text) => this.messageText.set(text),
+      unsentText: this.messageText() + this.preText(),
+      textCallback: (markup) => this.preText.update((before) => before + markup),
       clubDocuments: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }
@@ -573,6 +583,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
 
   private startAfresh(forOthers = true): void {
     this.messageText.set('');
+    this.preText.set('');
     this.attachments.set([]);
     this.picker.removeFilesFor(target);
     this.copyViaEmail.set(false);

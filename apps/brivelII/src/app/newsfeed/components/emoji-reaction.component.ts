@@ -21,6 +21,7 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
       }
     </div>
   `,
+  host: { '(keydown.escape)': 'hide($event)' },
   styles: `
     .backdrop {
       position: fixed;

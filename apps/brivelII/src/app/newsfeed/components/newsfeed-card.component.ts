@@ -53,7 +53,7 @@ const watchedReel = 'watchedReel';
     '[class.products]': 'cardData().productSlider',
     '[style.min-block-size.px]': 'height()',
     '[attr.tabindex]': 'opens() ? 0 : null',
-    '(keydown.enter)': '$event.target === $event.currentTarget && openCardDetail()',
+    '(keydown.enter)': 'entered($event)',
     '(click)': 'openCardDetail()',
   },
 })
@@ -111,6 +111,11 @@ export class NewsfeedCardComponent {
   );
 
   protected readonly opens = computed(() => this.hasHead() && !this.cardData().brivelPost);
+
+  /** Nothing else: a listener that gives false takes the key from the buttons within. */
+  protected entered({ target, currentTarget }: Event): void {
+    if (target === currentTarget) this.openCardDetail();
+  }
 
   protected openCardDetail(): void {
     if (this.opens()) this.openCard.emit();

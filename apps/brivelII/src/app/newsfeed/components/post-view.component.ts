@@ -38,7 +38,7 @@ import { ReactionDirective } from './reaction.directive';
   host: {
     class: 'card',
     tabindex: '0',
-    '(keydown.enter)': '$event.target === $event.currentTarget && openCard.emit()',
+    '(keydown.enter)': 'entered($event)',
     '(click)': 'tapped($event)',
   },
 })
@@ -66,6 +66,11 @@ export class PostViewComponent {
   protected readonly tiles = computed(() =>
     this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),
   );
+
+  /** Nothing else: a listener that gives false takes the key from the buttons within. */
+  protected entered({ target, currentTarget }: Event): void {
+    if (target === currentTarget) this.openCard.emit();
+  }
 
   /** Anywhere but on what has a purpose of its own. */
   protected tapped({ target }: Event): void {

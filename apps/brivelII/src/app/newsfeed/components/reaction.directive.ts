@@ -18,12 +18,13 @@ const PATIENCE = 5000;
 /** Opens the bar of reactions beside a button, and closes it again. A tap outside it gives an empty text. */
 @Directive({
   selector: '[appReaction]',
-  host: { '(click)': 'toggle($event)', 'aria-haspopup': 'true' },
+  host: { '(click)': 'toggle($event)', '(keydown.escape)': 'leave($event)', 'aria-haspopup': 'true' },
 })
 export class ReactionDirective implements OnInit, OnDestroy {
   private readonly destroyed = inject(DestroyRef);
   private readonly place = inject(ViewContainerRef);
-  private readonly parent = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.parentElement;
+  private readonly button = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly parent = this.button.parentElement;
   private picker?: ComponentRef<EmojiReactionComponent>;
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -43,6 +44,13 @@ export class ReactionDirective implements OnInit, OnDestroy {
     else this.open();
   }
 
+  /** The page behind keeps what it shows. */
+  protected leave(event: Event): void {
+    if (!this.picker) return;
+    event.stopPropagation();
+    this.close();
+  }
+
   private open(): void {
     this.mark(true);
     this.picker = this.place.createComponent(EmojiReactionComponent);
@@ -57,6 +65,9 @@ export class ReactionDirective implements OnInit, OnDestroy {
 
   private close(): void {
     clearTimeout(this.timer);
+    const bar: HTMLElement | undefined = this.picker?.location.nativeElement;
+    // Who chose with a key goes on from here.
+    if (bar?.contains(document.activeElement)) this.button.focus();
     this.picker?.destroy();
     this.picker = undefined;
     this.mark(false);

@@ -254,6 +254,9 @@ export class NewsfeedService extends NewsfeedSync {
     uploaded: (post: NewsfeedPost) => void,
   ): Promise<'success' | false> {
     const sentLocal = Date.now();
+    const chosen = (await firstValueFrom(this.files.getPostFiles(club.club))).filter(
+      (file) => !file.sendIdent,
+    );
     try {
       const [files, linkData] = await Promise.all([
         this.files.newsFeedAttachmentChecker(club, sentLocal),
@@ -269,6 +272,8 @@ export class NewsfeedService extends NewsfeedSync {
       const ready = { ...post, postItems, linkData, sentLocal };
       delete ready.user;
       uploaded(ready);
+      // Who takes a film out on its way has more to say first.
+      if (files.length < chosen.length) return false;
       const { newsfeedPost } = await this.wss.request('createNewsfeedPost', ready);
       await this.mergeNew([newsfeedPost], { older: true });
     } catch (error) {

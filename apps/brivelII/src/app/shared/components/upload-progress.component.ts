@@ -42,6 +42,8 @@ export class UploadPreviewComponent {
   readonly toggled = output<boolean>();
 
   private readonly pending = toSignal(this.picker.pendingFiles, { requireSync: true });
+  /** A post that was sent before may still be on its way. */
+  private readonly ofEarlier = new Set(this.pending().map(({ sendIdent }) => sendIdent));
   protected readonly files = computed(() => this.pending().filter((file) => this.isMeant(file)));
   protected readonly open = signal(true);
   protected readonly detailed = computed(() => this.inModal() || this.showUploadDetail());
@@ -100,10 +102,11 @@ export class UploadPreviewComponent {
       : `${Environment.mediaStorage}/${externalFilePath}`;
   }
 
-  private isMeant({ ids }: PendingFile): boolean {
+  private isMeant({ ids, sendIdent }: PendingFile): boolean {
     const chatId = this.broadcast() ? BROADCAST_CHAT_ID : this.chatId();
     if (this.sessionFolderId()) return ids.sessionFolderId === this.sessionFolderId();
     if (chatId) return ids.currentChatId === chatId;
-    return !!ids.currentClubName && ids.currentClubName === this.currentClubName();
+    const isOwn = !sendIdent || !this.ofEarlier.has(sendIdent);
+    return isOwn && !!ids.currentClubName && ids.currentClubName === this.currentClubName();
   }
 }
