@@ -82,6 +82,18 @@ test('links lead on in the preview of a page that is being written', async ({ pa
   await expect(preview.locator('[data-form="club"]')).toBeVisible(late);
   await editor.getByRole('button', { name: 'Write', exact: true }).click();
   await expect(editor.getByRole('textbox', { name: 'Heading', exact: true }).first()).toBeVisible();
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(editor).toHaveCount(0, late);
+
+  // Who thinks better of a new article doesn't find the list of news in the editor.
+  await page.goto('/app/website/pages/preview?page=news');
+  const form = page.locator('#create-page');
+  for (let time = 0; time < 2; time++) {
+    await page.getByRole('button', { name: 'New article', exact: true }).click(late);
+    await form.getByRole('button', { name: 'Close', exact: true }).click(late);
+    await expect(form).toHaveCount(0);
+  }
+  await expect(editor).toHaveCount(0);
 });
 
 test('who only looks at a page leaves nothing to publish', async ({ page, server }) => {

@@ -178,10 +178,13 @@ export class WebPagesService extends WebPages {
     void this.alerts.tell('website.lock.lost', message);
   }
 
-  protected async wantsBack({ title, pageName, deletorId = 0 }: SitePage): Promise<boolean> {
+  protected async wantsBack({ title, pageName, template, deletorId = 0 }: SitePage): Promise<boolean> {
     const [contact] = deletorId ? await this.book.getMissingContact(deletorId) : [];
     const name = contact ? fullName(contact) : this.language.text('website.deleted.somebody');
-    const message = this.language.text('website.deleted.more', { name, page: title || pageName });
+    const question = this.language.text('website.deleted.more', { name, page: title || pageName });
+    // Its entry in the menu went with it.
+    const menu = template === 'News article' ? '' : ` ${this.language.text('website.deleted.menu')}`;
+    const message = question + menu;
     const ways = ['website.deleted.restore', 'website.deleted.leave'] as const;
     return this.alerts.confirm('website.deleted.header', message, ...ways, { backdropDismiss: false });
   }

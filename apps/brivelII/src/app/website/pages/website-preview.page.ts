@@ -99,13 +99,18 @@ export class WebsitePreviewPage {
   protected async newArticle(): Promise<void> {
     const inputs = { clearPage: true, createNews: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    await this.write(await this.modals.open(createPage, inputs, look));
+    const article = await this.modals.open(createPage, inputs, look);
+    if (article) await this.write(article);
   }
 
   /** Opens the page where it is written. */
   protected async write(webPage = this.record()): Promise<void> {
     if (!webPage) return;
+    const isInSight = webPage === this.record();
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    // Somebody may have deleted it meanwhile, and who wrote it brought it back.
+    const kept = this.pages()?.find(({ uuid }) => uuid === webPage.uuid);
+    if (isInSight && kept) this.currentPage.set(kept.url);
     this.written.update((count) => count + 1);
   }
 
