@@ -126,8 +126,11 @@ export class ConfigureTemplateComponent {
 
   protected toggleLabel(id: number, isOn: boolean): void {
     const field = this.name() === 'calendar' ? 'teamIds' : 'newsSectionIds';
-    const others = (this.data()[field] ?? []).filter((other) => other !== id);
-    this.change({ [field]: isOn ? [...others, id] : others });
+    // Those that were deleted go with the next change.
+    const ids = this.teamLabels().flatMap(({ label: { contactLabelId }, status }) =>
+      (contactLabelId === id ? isOn : status) ? [contactLabelId] : [],
+    );
+    this.change({ [field]: ids });
   }
 
   /** Asks for a venue, which takes the place of the one in that row, or stands below the others. */

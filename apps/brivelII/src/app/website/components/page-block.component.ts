@@ -135,6 +135,32 @@ export class PageBlockComponent {
     if (images) this.changeData({ images });
   }
 
+  /** All captions in one place: on a phone there is little room on the pictures. */
+  protected async editCaption(): Promise<void> {
+    const block = this.block();
+    if (block.type !== 'MEDIA & TEXT') return;
+    const images: BlockImage[] = block.blockData.images || [];
+    const alert = await this.alerts.create({
+      header: 'website.editor.captions',
+      inputs: images.map(({ caption }, at) => {
+        const placeholder = this.word('editor.caption', { place: at + 1 });
+        const attributes = { 'aria-label': placeholder };
+        return { name: String(at), type: 'text', value: caption ?? '', placeholder, attributes };
+      }),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'website.editor.keepCaptions', role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: Record<string, string> }>();
+    if (role !== 'confirm') return;
+    const captions = data?.values ?? {};
+    this.changeData({
+      images: images.map((image, at) => ({ ...image, caption: captions[at]?.trim() ?? '' })),
+    });
+  }
+
   protected async copyToClipboard(text: string): Promise<void> {
     const name = toAnchorText(text);
     await this.clipboard.write({ string: name }, name);
@@ -150,7 +176,7 @@ export class PageBlockComponent {
     if (isSure) this.draft.removeBlock(this.block());
   }
 
-  private word(key: string): string {
-    return String(this.translations.instant(`website.${key}`));
+  private word(key: string, values?: object): string {
+    return String(this.translations.instant(`website.${key}`, values));
   }
 }

@@ -6,6 +6,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { isCancelled, startOf } from '@common/events';
+import { fullName } from '@common/members';
 import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { FixtureScore } from '@common/wire/events';
@@ -122,6 +123,10 @@ export class PublishEventComponent {
     const isOut = Number(wickets) === 10;
     const text = isOut ? this.language.word('all out') : this.language.word('for {wickets}', { wickets });
     return { runs, wickets: text, overs };
+  }
+
+  protected initials(player: Contact): string {
+    return this.utils.getInitials(fullName(player));
   }
 
   protected portrait({ hasProfileImage, portraitSource }: Contact): string {
