@@ -26,16 +26,12 @@ import { videoPlayer } from '../shared.screens';
         <div class="cards" tabindex="0">
           @for (card of list(response.card); track $index) {
             <button type="button" class="card" [disabled]="!isPressable(card)" (click)="press(card)">
-              @if (card.img || card.video?.fileName) {
-                <span class="picture">
-                  @if (card.img; as picture) {
-                    <img alt="" [src]="address(picture)" />
-                  }
-                  @if (card.video?.fileName) {
-                    <ion-icon name="play" [class.dark]="card.butTheme === 'dark'" />
-                  }
-                </span>
-              }
+              <span class="picture">
+                <img alt="" [src]="card.img ? address(card.img) : './assets/gfx/placeHolder.png'" />
+                @if (card.video?.fileName) {
+                  <ion-icon name="play" [class.dark]="card.butTheme === 'dark'" />
+                }
+              </span>
               <b>{{ card.title }}</b>
               <span>{{ card.text }}</span>
             </button>
