@@ -16,12 +16,20 @@ test.beforeEach(async ({ server, page }) => {
 
 test('a new member tells the club about herself, once', async ({ page, server }) => {
   const next = page.getByRole('button', { name: 'Continue' });
+  const fullName = page.getByRole('textbox', { name: 'Full name' });
+  // A parent may take the page of a child for their own.
+  await fullName.fill('Omar Haddad');
+  await page.locator('ion-select').click();
+  await page.getByRole('radio', { name: 'Male', exact: true }).click();
+  await next.click();
+  await page.getByRole('button', { name: 'Yes, my child' }).click();
+  await expect(fullName).toHaveValue('Noor Haddad');
   await expect(next).toBeDisabled();
   await page.getByRole('button', { name: 'Why we ask: Date of birth' }).click();
   await expect(page.getByRole('alertdialog')).toContainText('Who sees it');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
 
-  await page.getByRole('textbox', { name: 'Full name' }).fill('Noor Lina Haddad');
+  await fullName.fill('Noor Lina Haddad');
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Female' }).click();
   // There is no such day.

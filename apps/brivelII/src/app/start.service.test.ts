@@ -47,6 +47,8 @@ it('asks each child for a guardian, once in a club', () => {
     return guardianPrompt.mock.calls.length;
   };
   expect([asked(child(7)), asked(child(7)), asked(noUser), asked(child(8))]).toEqual([1, 1, 1, 2]);
+  // The club learns only then how old they are.
+  expect([asked({ ...child(9), dob: '' }), asked(child(9))]).toEqual([2, 3]);
   currentClub.next({ ...noClub, club: SUPPORT_CLUB, addressBookId: 2 });
-  expect(asked(child(8, 2))).toBe(2);
+  expect(asked(child(8, 2))).toBe(3);
 });

@@ -2,7 +2,7 @@ import { effect, inject, Injectable, Injector, signal } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { lacksGuardian } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
-import { distinctUntilChanged, filter, first, switchMap, take, withLatestFrom } from 'rxjs';
+import { distinctUntilChanged, filter, first, map, switchMap, take, withLatestFrom } from 'rxjs';
 import { AREA_SLOTS, type Job } from './area-slots';
 import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
@@ -117,13 +117,14 @@ export class StartService {
       .pipe(
         filter((user) => !!user),
         filter(({ address }) => !!address),
-        distinctUntilChanged(
-          (one, next) =>
-            one.addressBookId === next.addressBookId &&
-            Number(one.userAccountId) === Number(next.userAccountId),
-        ),
         withLatestFrom(clubService.currentClub),
-        filter(([user, club]) => club.club !== SUPPORT_CLUB && lacksGuardian(user, club.addressBookId)),
+        map(([user, { club, addressBookId }]) => ({
+          who: `${user.userAccountId} ${user.addressBookId}`,
+          lacks: club !== SUPPORT_CLUB && lacksGuardian(user, addressBookId),
+        })),
+        // The club may learn only now how old somebody is.
+        distinctUntilChanged((one, next) => one.who === next.who && one.lacks === next.lacks),
+        filter(({ lacks }) => lacks),
       )
       .subscribe(() => {
         for (const { guardianPrompt } of this.slots) void this.run(guardianPrompt);

@@ -75,7 +75,9 @@ export class AddRelativeService {
     const turnedBack = await firstKnown(this.actions.hasAction(later));
     if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
     const add = 'createProfilePage.addGuardian';
-    if (await this.alerts.confirm('addRelative.needed', 'addRelative.neededText', add)) {
+    const text = (key: string) => this.language.text(`addRelative.${key}`, { name: user.firstName });
+    // A parent may be reading it.
+    if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {
       await this.start(club, { ...user, dependants: {} });
     } else this.actions.record(later);
   }

@@ -18,7 +18,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { birthdayToDay, dayToBirthday, fullName, genders, readGender } from '@common/members';
+import { ageOf, birthdayToDay, dayToBirthday, fullName, genders, isLive, readGender } from '@common/members';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
@@ -66,6 +66,16 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   });
   protected readonly genderOrSex = computed(() => this.club()?.registrationSettings?.genderOrSex ?? 'gender');
   protected readonly genders = computed(() => (this.genderOrSex() === 'sex' ? genders.slice(0, 2) : genders));
+  /**
+   * Clubs often know a child by the address of a parent, who then opens the child's page. The parent is asked for a
+   * page of their own once the child's date of birth is known.
+   */
+  protected readonly mayBeChild = computed(() => {
+    const { dob, addressLabels = [] } = this.user() ?? {};
+    return (
+      ageOf(dob) === 'Unknown' && addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer)
+    );
+  });
   protected readonly lastYear = new Date().getFullYear() - 2;
   protected readonly unableToSave = signal(false);
 
@@ -156,8 +166,10 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const user = this.user();
     if (!user || this.form.invalid) return;
     const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
+    const names = split(fullName, user.firstName);
+    if (!proof && !(await this.isThemselves(user, names.firstName))) return;
     const result = await this.book.updateProfile({
-      ...split(fullName, user.firstName),
+      ...names,
       email: email.trim(),
       gender,
       dob: dayToBirthday(dob) || null,
@@ -172,6 +184,22 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     if (result === 'unknownError') return this.unableToSave.set(true);
     this.actions.record('hasCompletedProfile');
     await this.close();
+  }
+
+  /** Else the parent would take the child's place in the team. */
+  private async isThemselves(user: CurrentUser, firstName: string): Promise<boolean> {
+    const name = user.firstName;
+    if (!this.mayBeChild() || !name || isSimilar(name, firstName)) return true;
+    const answer = await this.alerts.ask(
+      this.language.text('completeProfile.isChild', { name }),
+      this.language.text('completeProfile.isChildText', { name, other: firstName }),
+      { child: 'completeProfile.child', self: 'completeProfile.self' },
+    );
+    if (answer === 'child') {
+      this.form.reset();
+      this.takeOver(user);
+    }
+    return answer === 'self';
   }
 
   protected again(): void {
@@ -189,4 +217,10 @@ function split(fullName: string, before: string) {
   const name = fullName.trim().replace(/\s+/g, ' ');
   const firstName = before && name.startsWith(`${before} `) ? before : (name.split(' ')[0] ?? '');
   return { firstName, lastName: name.slice(firstName.length).trim() };
+}
+
+/** Written otherwise, or in short: "Dan" for "Daniel". */
+function isSimilar(one: string, other: string): boolean {
+  const [a, b] = [one, other].map((name) => name.trim().toLocaleLowerCase().slice(0, 3));
+  return a === b;
 }
