@@ -39,6 +39,17 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await noor.press('Enter');
   const profile = page.locator('app-contact-detail');
   await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeFocused();
+  // What was changed there isn't lost by a look at somebody else.
+  await profile.getByRole('button', { name: 'More about this member' }).click();
+  await page.getByText('Edit Profile', { exact: true }).click();
+  await page.locator('app-edit-contact').getByLabel('Occupation').fill('Baker');
+  await noor.click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
+  // Who is open beside the members isn't one of those who wait.
+  await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
+  await expect(profile).toHaveCount(0);
+  await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
+  await noor.press('Enter');
   await profile.getByRole('button', { name: 'Close', exact: true }).press('Enter');
   await expect(noor).toBeFocused();
 

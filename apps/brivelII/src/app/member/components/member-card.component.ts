@@ -1,4 +1,15 @@
-import { Component, computed, effect, ElementRef, inject, input, linkedSignal, output } from '@angular/core';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
@@ -69,6 +80,8 @@ export class MemberCardComponent {
     }
     return roles;
   });
+  /** A modal is drawn before it comes into sight, and can't be scrolled until then. */
+  private readonly isShown = signal(false);
   private readonly settled = linkedSignal({ source: this.active, computation: () => false });
 
   protected readonly change = new Task(async (label: ContactLabel, work: () => Promise<unknown>) => {
@@ -92,8 +105,15 @@ export class MemberCardComponent {
   });
 
   constructor() {
+    const sight = new IntersectionObserver((entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      sight.disconnect();
+      this.isShown.set(true);
+    });
+    sight.observe(this.host.nativeElement);
+    inject(DestroyRef).onDestroy(() => sight.disconnect());
     effect(() => {
-      if (!this.active() || this.settled() || !this.theContactLabels().length) return;
+      if (!this.isShown() || !this.active() || this.settled() || !this.theContactLabels().length) return;
       this.settled.set(true);
       requestAnimationFrame(() => this.nowActive());
     });

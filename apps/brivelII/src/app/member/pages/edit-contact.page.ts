@@ -15,6 +15,7 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { countryIn } from '@app/shared/data/country-names';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { mailValidators } from '@app/shared/data/validators';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
@@ -117,6 +118,8 @@ export class EditContactComponent extends FormScreen<void> {
     const keyboard = inject(KeyboardService);
     void keyboard.showAccessoryBar(true);
     inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));
+    // Beside a table: whoever turns to another member there is asked as well.
+    if (!this.inOverlay) inject(RightPaneService).asksBefore(() => this.onCancel());
   }
 
   protected readonly hasChanges = () => this.theForm.dirty;

@@ -174,6 +174,15 @@ export class MembersTableComponent implements OnInit {
       this.table.isEditing.set(false);
       untracked(() => void this.editor.editShirtNumbers());
     });
+    // Whoever is open beside the table was chosen among others.
+    const listed = computed(() => {
+      const sections = this.table.currentSections().map(({ contactLabelId }) => contactLabelId);
+      return [this.isWaitingRoom(), ...sections].join();
+    });
+    effect(() => {
+      listed();
+      untracked(() => void this.closeProfile());
+    });
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (this.isHere()) void this.hear(message);
     });
@@ -210,7 +219,7 @@ export class MembersTableComponent implements OnInit {
 
   protected async selectIndividual(member: Contact): Promise<void> {
     const { table } = this;
-    if (table.isOccupied() || this.editor.mode()) return;
+    if (table.isOccupied() || this.editor.mode() || !(await table.pane.mayGo())) return;
     if (table.selected() === member.userAccountId) return table.selected.set(0);
     table.selected.set(0);
     if (table.ticked().has(member.userAccountId)) return;
@@ -229,6 +238,14 @@ export class MembersTableComponent implements OnInit {
       if (changed.address.acceptedById > 0) this.table.arrive([changed.userAccountId]);
     };
     return this.table.pane.show(memberProfile, { contact, isMC: true, updateContact });
+  }
+
+  private async closeProfile(): Promise<void> {
+    const { pane, selected } = this.table;
+    if (!pane.shows(contactDetail) && !pane.shows(memberProfile)) return;
+    if (!(await pane.mayGo())) return;
+    selected.set(0);
+    await pane.clear();
   }
 
   /** False when numbers were typed that the person still wants to save. */

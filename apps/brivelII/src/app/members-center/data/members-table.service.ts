@@ -322,6 +322,7 @@ export class MembersTableService {
     page: StackPage<Inputs>,
     inputs: NoInfer<Omit<Inputs, 'callBack'>>,
   ): Promise<void> {
+    if (!(await this.pane.mayGo())) return;
     this.selected.set(0);
     this.isOccupied.set(true);
     const callBack = () => this.free();

@@ -1,12 +1,4 @@
-import {
-  Component,
-  inject,
-  input,
-  type OnDestroy,
-  type OnInit,
-  signal,
-  type WritableSignal,
-} from '@angular/core';
+import { Component, inject, input, type OnInit, signal, type WritableSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mailPreview } from '@app/chats/chats.screens';
 import { MembersService } from '@app/contacts/data/members.service';
@@ -107,7 +99,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     }
   `,
 })
-export class InviteEmailComponent implements OnInit, OnDestroy {
+export class InviteEmailComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
@@ -115,8 +107,6 @@ export class InviteEmailComponent implements OnInit, OnDestroy {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
-  private readonly pane = inject(RightPaneService);
-  private readonly wayOut = () => this.onCancel();
 
   readonly isSeasonOptIn = input(false);
   readonly currentClub = input.required<ClubRecord>();
@@ -163,11 +153,7 @@ export class InviteEmailComponent implements OnInit, OnDestroy {
   });
 
   constructor() {
-    this.pane.wayOut = this.wayOut;
-  }
-
-  ngOnDestroy(): void {
-    if (this.pane.wayOut === this.wayOut) this.pane.wayOut = undefined;
+    inject(RightPaneService).asksBefore(() => this.onCancel());
   }
 
   ngOnInit(): void {

@@ -1,4 +1,4 @@
-import { Injectable, signal, type Type } from '@angular/core';
+import { DestroyRef, inject, Injectable, signal, type Type } from '@angular/core';
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
@@ -15,6 +15,14 @@ export class RightPaneService {
   private top?: unknown;
   /** One step after the other: a stack that still moves takes no other page. */
   private last: Promise<unknown> = Promise.resolve();
+
+  /** For a page while it is made: its way out is asked for by whoever wants to put another one in its place. */
+  asksBefore(wayOut: () => Promise<unknown>): void {
+    this.wayOut = wayOut;
+    inject(DestroyRef).onDestroy(() => {
+      if (this.wayOut === wayOut) this.wayOut = undefined;
+    });
+  }
 
   attach(nav: IonNav | undefined): void {
     this.nav = nav;

@@ -291,7 +291,7 @@ export class PaymentCentreMembershipsPage {
 
   protected async selectIndividual({ contact, invoices }: MembershipRow): Promise<void> {
     const { table } = this;
-    if (table.isWriting() || isDeletedMember(contact)) return;
+    if (table.isWriting() || isDeletedMember(contact) || !(await table.pane.mayGo())) return;
     if (table.selected() === contact.userAccountId) {
       table.selected.set(0);
       return table.pane.clear();
@@ -322,6 +322,7 @@ export class PaymentCentreMembershipsPage {
   protected async openPurchase(): Promise<void> {
     const { table } = this;
     if (table.pane.shows(membershipPurchase)) return table.pane.isOpen.set(true);
+    if (!(await table.pane.mayGo())) return;
     await table.pane.show(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
       ...{ multiSelect: true, adminView: true, clubSeason: table.season() },
