@@ -115,6 +115,7 @@ test('the way back closes what is open before it leaves the page, and asks about
 
 test('a match is cancelled with its reason, and takes place after all', async ({ page, server }) => {
   await editMatch(page, server.world);
+  await form(page).getByLabel('Pitch').fill('Pitch 8');
   server.trouble('cancelEventFixture', { refuse: 'Not now' });
   await form(page).getByRole('button', { name: 'Cancel match' }).click();
   await page.getByPlaceholder('Reason for cancellation').fill('Frozen pitch');
@@ -124,6 +125,7 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeVisible();
+  await expect(shown(page, 'Pitch 8')).toBeVisible();
 
   // It does so as the form has it.
   await editMatch(page, server.world);

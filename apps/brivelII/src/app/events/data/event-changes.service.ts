@@ -61,8 +61,8 @@ export class EventChangesService {
     return !!(await this.batches.save({ ...change, updateFields, ...telling }, { timeLimit: PATIENCE }));
   }
 
-  /** Saves what was changed before something else is done with the event, which the person hears of. */
-  async saveFirst(event: EventFixture, names: string[]): Promise<boolean> {
+  /** Saves what was changed beside something else that is done with the event, which people hear of. */
+  async saveQuietly(event: EventFixture, names: string[]): Promise<boolean> {
     const change = { ...this.changeOf(event, names), sendPrompts: false };
     return !names.length || !!(await this.batches.save(change, { timeLimit: PATIENCE, isOneOfMany: true }));
   }

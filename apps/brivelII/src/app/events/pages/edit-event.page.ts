@@ -559,8 +559,15 @@ export class EditEventComponent extends ModalScreen<void> {
       if (!isAgain) return;
     }
     void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
-    await this.close();
+    if (await this.keepChanges()) await this.close();
     await this.fees.tellPaid(event);
+  }
+
+  /** What was changed besides. People have read that it is off on the day that they know. */
+  private async keepChanges(): Promise<boolean> {
+    const event = this.event();
+    if (!event || !this.eventChanges()) return true;
+    return this.isComplete(event) && this.saveQuietly(event);
   }
 
   private async callOff(event: EventFixture, reason: string): Promise<boolean> {
@@ -606,9 +613,13 @@ export class EditEventComponent extends ModalScreen<void> {
 
   /** With what was changed of it, such as a new day: people read when it takes place. */
   private async restore(event: EventFixture): Promise<boolean> {
-    const isSaved = await this.changes.saveFirst(event, Object.keys(this.edits()));
+    return (await this.saveQuietly(event)) && this.changes.reinstate(event);
+  }
+
+  private async saveQuietly(event: EventFixture): Promise<boolean> {
+    const isSaved = await this.changes.saveQuietly(event, Object.keys(this.edits()));
     this.unsaved.set(!isSaved);
-    return isSaved && this.changes.reinstate(event);
+    return isSaved;
   }
 
   private async deleteEvent(): Promise<void> {
