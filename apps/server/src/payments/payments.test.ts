@@ -66,7 +66,10 @@ it('lets members take back what they ordered, and not what the club asks for', a
   const booking = await ask('Wren Ito', 'createInvoices', {
     ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: ball.eventFixtureId, description: '' },
     ...{ paymentDueDate: -1, livemode: true },
-    invoiceItems: [{ stripeInvoiceProductId: ticket, userAccountId: -1, notes: 'A guest' }],
+    // Whoever comes along may be a member as well.
+    invoiceItems: [-1, id('Noor Haddad')].map((userAccountId) => ({
+      ...{ stripeInvoiceProductId: ticket, userAccountId, notes: 'A guest' },
+    })),
   });
   await remove(one(booking.stripeInvoices));
 

@@ -33,7 +33,8 @@ export interface Wished {
   amount?: number;
 }
 
-type SellingEvent = Pick<EventFixture, 'stripeProductIds' | 'deletedDate'>;
+type SellingEvent = Pick<EventFixture, 'stripeProductIds' | 'deletedDate'> &
+  Partial<Pick<EventFixture, 'publishOptions'>>;
 
 interface Sale {
   /** Who pays. */
@@ -64,7 +65,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
     insist(session.treasurer || isSame, 'This belongs to another season');
     if (event) insistAtEvent(line, event, isAsked);
-    if (!isAsked) insistMayBuy(line, clubSeasonId, session);
+    if (!isAsked) insistMayBuy(line, clubSeasonId, session, bringsGuests(line, event));
   }
   return lines;
 }
@@ -95,11 +96,16 @@ function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean)
   insist(isAsked || isSold, 'This is not sold at this event');
 }
 
+/** Other members come as guests, too. */
+const bringsGuests = ({ product }: Line, event?: SellingEvent): boolean =>
+  !!event?.publishOptions?.allowGuests && product.stripeProductTypeId === ProductType.Ticket;
+
 /** What members may buy for themselves, their children and guests. */
 function insistMayBuy(
   { product, userAccountId }: Line,
   clubSeasonId: number | undefined,
   session: Session,
+  isForGuests: boolean,
 ): void {
   const { world, club } = session;
   const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
@@ -109,7 +115,7 @@ function insistMayBuy(
   const season = shop.season(product.clubSeasonId);
   const isOpen = season.live && (!isArchived(season) || shop.latest(false) === season);
   insist(isOpen || season.clubSeasonId === clubSeasonId, 'This season is not open');
-  if (userAccountId <= 0) return;
+  if (userAccountId <= 0 || (isForGuests && !session.speaksFor(userAccountId))) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>

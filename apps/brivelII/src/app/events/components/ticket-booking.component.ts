@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
@@ -63,7 +64,7 @@ const ENOUGH = 3;
 /** Places at an event: those that the family has, and a booking for more. */
 @Component({
   selector: 'app-ticket-booking',
-  imports: [ionic, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, MoneyPipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
   templateUrl: './ticket-booking.component.html',
   styleUrl: './ticket-booking.component.css',
 })

@@ -53,6 +53,11 @@ it('asks those of the family who have no ticket, and shows what is still to be p
   expect(both.held).toEqual([[4, 'DEFERRED']]);
   expect(both.outstandingInvoices).toEqual([open]);
   expect(both.usersNotPaid).toEqual([]);
+
+  // A friend's order, and one of the other parent.
+  const [friends, parents] = [[me], [child]].map((people) => invoice(6, people, { userAccountId: other }));
+  expect(state([], [friends!])).toMatchObject({ outstandingInvoices: [], usersNotPaid: [me, child] });
+  expect(state([], [parents!]).usersNotPaid).toEqual([me]);
 });
 
 it('knows guests by name, and the child for whom a parent pays', () => {

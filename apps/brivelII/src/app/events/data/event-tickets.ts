@@ -67,8 +67,18 @@ export function ticketStateOf({
     const status = statusOf(invoice);
     return status ? [{ invoice, status, covered: coveredBy(invoice) }] : [];
   });
+  // Whom a friend wants to bring along pays nothing of it, and can book until the friend has.
+  const isForUs = (invoice: Invoice) =>
+    family.has(invoice.userAccountId) ||
+    invoice.stripeInvoiceItems.some(
+      (item) => item.userAccountId !== userAccountId && people.includes(item.userAccountId),
+    );
   const outstandingInvoices = ours.filter(
-    (invoice) => invoice.paidTimestamp === -1 && invoice.refundedTimestamp === -1 && !statusOf(invoice),
+    (invoice) =>
+      invoice.paidTimestamp === -1 &&
+      invoice.refundedTimestamp === -1 &&
+      !statusOf(invoice) &&
+      isForUs(invoice),
   );
   const served = new Set(
     [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredBy)].map(
