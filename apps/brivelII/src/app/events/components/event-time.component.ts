@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, output, viewChild } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { typesWithKeys } from '@app/platform/data/keyboard-at-hand';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';
@@ -55,10 +56,12 @@ export class EventTimeComponent {
 
   protected add(): void {
     this.added.emit();
-    // The field takes a moment to be there; phones then open their clock.
+    // The field takes a moment to be there.
     setTimeout(async () => {
       const input = await this.field()?.getInputElement();
       input?.focus();
+      // Phones open their clock. Over the field of who has keys it would take what they type.
+      if (typesWithKeys()) return;
       try {
         input?.showPicker();
       } catch {

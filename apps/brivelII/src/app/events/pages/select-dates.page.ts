@@ -28,8 +28,10 @@ const EARLIER = 3;
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   templateUrl: './select-dates.page.html',
   styleUrl: './select-dates.page.css',
+  host: { '(keydown)': 'moveOn($event)' },
 })
 export class SelectDatesComponent extends ModalScreen<ChosenDates> {
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly clock = inject(DateTimeService);
 
   readonly dates = input.required<number | number[]>();
@@ -46,6 +48,8 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
       .sort((a, b) => a - b),
   );
   protected readonly changes = signal(false);
+  /** The only day to which Tab leads: arrow keys go on from it. */
+  protected readonly reached = signal(0);
   private readonly earlier = signal(0);
   private readonly span = computed(() => {
     const today = this.clock.getLocal();
@@ -66,12 +70,25 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
 
   constructor() {
     super();
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
     afterNextRender(() => {
       const [first] = this.theDates();
+      this.reached.set(first ?? this.clock.getLocal().startOf('day').toMillis());
       const months = this.dateTable().filter(({ start }) => start <= (first ?? Date.now()));
-      nativeElement.querySelector(`#month${months.length - 1}`)?.scrollIntoView();
+      this.host.querySelector(`#month${months.length - 1}`)?.scrollIntoView();
     });
+  }
+
+  /** Up and down go by weeks, also to the weekday above them. */
+  protected moveOn(event: KeyboardEvent): void {
+    const cells = [...this.host.querySelectorAll<HTMLElement>('.week > *')];
+    const from = cells.indexOf(event.target as HTMLElement);
+    const step = { ArrowUp: -7, ArrowDown: 7, ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!step || from < 0) return;
+    event.preventDefault();
+    const passed = Math.abs(step) === 1 && !cells[from]?.matches('.every') ? 'span, .every' : 'span';
+    let to = from + step;
+    while (cells[to]?.matches(passed)) to += step;
+    cells[to]?.focus();
   }
 
   protected choose(millis: number): void {
