@@ -433,8 +433,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       return;
     }
     const { url } = this.router;
-    // Of a section or a member, it stays in their calendar.
-    const beside = url.startsWith('/app/events/') && url.replace(/\/open(?=(-md)?\/)/, '/details');
+    // It stays beside the calendar of a section or a member, and on a phone on the tab where the event was opened.
+    const beside = /^\/app\/(\w+\/s\/)?events\//.test(url) && url.replace(/\/open(?=(-md)?\/)/, '/details');
     const way = `${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`;
     await this.navigation.navigateForward(beside || way);
   }
