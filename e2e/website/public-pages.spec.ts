@@ -29,8 +29,17 @@ test('a visitor finds the squad of a team, without the player who doesn’t want
 
 test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {
   test.slow();
-  await page.goto('/sites/saltmarsh/contact', late);
+  // On a slow line the site's script comes last: what is sent before would be lost.
+  let comes = () => undefined as void;
+  const line = new Promise<void>((done) => (comes = done));
+  await page.route('**/site.js', async (route) => {
+    await line;
+    await route.continue();
+  });
+  await page.goto('/sites/saltmarsh/contact', { ...late, waitUntil: 'commit' });
   const form = page.locator('[data-form="club"]');
+  await expect(form.getByRole('button', { name: 'Submit' })).toBeDisabled(late);
+  comes();
   await form.getByRole('combobox').selectOption('juniors');
   await form.getByLabel('First name').fill('Ada');
   await form.getByLabel('Surname').fill('Visitor');

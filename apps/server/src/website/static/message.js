@@ -2,6 +2,8 @@
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
 
+// Its button waits for site.js, which comes last.
+form?.toggleAttribute('data-ready', true);
 form?.addEventListener('submit', async (event) => {
   event.preventDefault();
   const written = new FormData(form);

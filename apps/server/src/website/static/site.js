@@ -141,6 +141,8 @@ function proof(action) {
   return new Promise((done) => grecaptcha.ready(() => done(grecaptcha.execute(key, { action }))));
 }
 
+document.querySelector('[data-ready] .button-brand')?.removeAttribute('disabled');
+
 /** Visitors write to a member, whose address they never see. */
 const pop = document.querySelector('.contact-pop');
 for (const card of document.querySelectorAll('a[targetid]')) {

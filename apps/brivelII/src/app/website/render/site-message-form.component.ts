@@ -54,7 +54,8 @@ import { SiteWordPipe } from './site-word.pipe';
           </label>
           <input type="hidden" name="x" [attr.value]="dravoEncrypted()" />
           <input type="hidden" name="c" [attr.value]="club().club" />
-          <button class="button-brand">
+          <!-- Sent without the script, what was written would be lost. -->
+          <button class="button-brand" disabled>
             {{ 'SUBMIT' | siteWord }}
           </button>
         </fieldset>
