@@ -1,5 +1,5 @@
 import { isCalledOff, isCollected, isCredit, isPaid } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf, told } from '../../events/state';
@@ -108,7 +108,7 @@ export class Ledger {
   add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
     const editedTimestamp = this.now();
     const list = monthly ? this.monthly : this.standing;
-    list.push(...invoices.map((invoice) => ({ ...invoice, editedTimestamp })));
+    list.push(...invoices.map((invoice) => ({ ...invoice, ...taxOf(invoice), editedTimestamp })));
     return invoices.map(({ stripeInvoiceId }) => this.find(stripeInvoiceId));
   }
 
@@ -123,6 +123,7 @@ export class Ledger {
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     const wasPaid = isPaid(invoice);
     Object.assign(invoice, fields, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
+    Object.assign(invoice, taxOf(invoice));
     if (!wasPaid && isPaid(invoice)) joinTeams(this.world, this.club, invoice);
     return this.show(invoice);
   }
@@ -199,7 +200,8 @@ export class Ledger {
       const amount = isMoney ? inMinor(invoice.amount) - credited : 0;
       credit -= credited;
       // The provider keeps a part of each, and the fixed part once.
-      const fee = Math.min(amount, Math.round(amount * 0.015) + fixed);
+      const part = inCoins(fromMinor(amount * 0.015 + fixed), invoice.currency);
+      const fee = Math.min(amount, inMinor(part));
       if (amount) fixed = 0;
       const now = this.now();
       Object.assign(invoice, {
@@ -249,6 +251,8 @@ export class Ledger {
     return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
   }
 }
+
+const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({ amountVat: inCoins(amountVat, currency) });
 
 /** What is taken for some of them at once, less the credits among them. */
 export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; currency: string } {

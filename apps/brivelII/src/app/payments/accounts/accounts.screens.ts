@@ -34,6 +34,8 @@ export const autoPay: Modal<
     autoPayAccount: string;
     targetUser: CurrentUser | Contact;
     targetContact?: Contact;
+    /** For whom the person is asked to agree; without it, for all their children. */
+    children?: number[];
   },
   true
 > = () => import('./pages/auto-pay.page').then((m) => m.AutoPayModalComponent);

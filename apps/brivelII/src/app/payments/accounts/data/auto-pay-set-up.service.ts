@@ -85,7 +85,9 @@ export class AutoPaySetUpService {
       ...{ userAccountId: 0, dravoVoucherId: club.dravoVoucherId, created: -1, edited: -1 },
       ...{ name: AUTO_PAY, value },
     });
-    if (saved) await this.autoPay.checkClubAutoPay(club);
+    const now = this.clubs.getCurrentClub();
+    // Who is asked to agree now reads of the limit that was just set.
+    if (saved) await this.autoPay.checkClubAutoPay(now.club === club.club ? now : club);
     else void this.toasts.presentToast('autoPay.setUp.notSaved');
     return !!saved;
   }

@@ -131,7 +131,8 @@ export class AutoPayService extends AutoPayStatements {
       const isQuiet = quietPages.some((page) => location.href.includes(page));
       if (isQuiet || !this.isCurrent(club) || !this.card.value) return;
       const targetUser = await firstKnown(this.book.getCurrentUserAddressLabels());
-      const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser };
+      const children = (await this.coveredChildren(targetUser, club)).map((child) => child.userAccountId);
+      const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser, children };
       const result = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
       if (!result) return this.actions.record('dismissAutoPay');
       this.hideCard();
@@ -167,17 +168,14 @@ export class AutoPayService extends AutoPayStatements {
     // Their guardians decide.
     if (relativeIds(user.guardians, club.addressBookId).length) return this.hideCard();
 
-    const children = await this.childrenOf(user, club);
-    const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
-    const hasUnpaidChild = children.some(
-      (child, index) => covered[index] && !isDeletedMember(child) && !child.address.autoPayerId,
-    );
+    const children = await this.coveredChildren(user, club);
+    const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && !child.address.autoPayerId);
     const isCovered = await this.contactInAutoPaySection(user, club);
     const isAsked = isCovered && (!hasAgreed || !user.address?.autoPayerId);
     if (!this.isCurrent(club)) return;
     if (!isAsked && !hasUnpaidChild) {
       this.hideCard();
-      if (isCovered || covered.some(Boolean)) await this.checkUserPayment();
+      if (isCovered || children.length) await this.checkUserPayment();
       return;
     }
     this.card.next(true);
@@ -197,9 +195,15 @@ export class AutoPayService extends AutoPayStatements {
     });
   }
 
-  private async childrenOf({ dependants }: CurrentUser, { addressBookId }: ClubRecord): Promise<Contact[]> {
-    const ids = relativeIds(dependants, addressBookId).sort((one, other) => one - other);
-    return (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
+  /** Those for whom the club collects monthly. */
+  private async coveredChildren(
+    { dependants }: Pick<CurrentUser, 'dependants'>,
+    club: ClubRecord,
+  ): Promise<Contact[]> {
+    const ids = relativeIds(dependants, club.addressBookId).sort((one, other) => one - other);
+    const children = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
+    const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
+    return children.filter((_, at) => covered[at]);
   }
 
   private hideCard(): void {

@@ -61,17 +61,19 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
             <ion-list>
               @for (product of unavailableProducts(); track product.stripeProductId) {
                 <ion-item disabled>
-                  <ion-label>
-                    {{ product.title }}
-                    <p>
-                      {{
-                        'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other')
-                          | translate
-                      }}
-                      · {{ product.cost | money: currentClub().currency : true
-                      }}{{ product | paymentString: currentClub().currency }}
-                    </p>
-                  </ion-label>
+                  <ion-checkbox disabled justify="space-between">
+                    <ion-label>
+                      {{ product.title }}
+                      <p>
+                        {{
+                          'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other')
+                            | translate
+                        }}
+                        · {{ product.cost | money: currentClub().currency : true
+                        }}{{ product | paymentString: currentClub().currency }}
+                      </p>
+                    </ion-label>
+                  </ion-checkbox>
                 </ion-item>
               }
             </ion-list>

@@ -30,13 +30,18 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   readonly autoPayAccount = input.required<string>();
   readonly targetUser = input.required<CurrentUser | Contact>();
   readonly targetContact = input<Contact>();
+  readonly children = input<number[]>();
 
   private readonly members = toSignal(this.book.viewAddressBook);
   protected readonly least = least;
   protected readonly currency = computed(() => this.currentClub().currency);
   protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
 
-  protected readonly dependants = computed(() => this.relativesOf('dependants'));
+  protected readonly dependants = computed(() =>
+    this.relativesOf('dependants').filter(
+      ({ userAccountId }) => this.children()?.includes(userAccountId) ?? true,
+    ),
+  );
   protected readonly people = computed(() => [this.targetUser(), ...this.dependants()]);
   private readonly guardians = computed(() => this.relativesOf('guardians'));
 

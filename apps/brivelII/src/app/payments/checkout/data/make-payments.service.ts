@@ -109,6 +109,8 @@ export class MakePaymentsService {
       outcome = await this.finish(invoices, answer);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+      // The club may have taken it back while the person was about to pay.
+      if (error.reason === 'refused' && !(await this.latest(invoices))) return false;
       if (error.reason !== 'lost') return this.refused(error);
       outcome = await this.lookUp(invoices);
     }

@@ -1,5 +1,5 @@
 import { amountAsked, taxIn } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { goodsTitle, optionOf } from '../../accounts/data/statements';
@@ -56,7 +56,7 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
           description: line.description ?? '',
           amount: asked,
         },
-        vat: isCredit ? 0 : taxIn(asked, line.vat),
+        vat: isCredit ? 0 : inCoins(taxIn(asked, line.vat), invoice.currency),
         concession: isGoods ? optionOf(line) : (line.concession?.concessionType ?? ''),
       };
     }),

@@ -40,7 +40,7 @@ type Field = 'cardCost' | 'cashCost';
           [label]="'teamPayments.' + field | translate: { currency: invoice().currency.toUpperCase() }"
           [value]="typed()[field]"
           [appInvalid]="wrong() === field"
-          [errorText]="'teamPayments.editInvoiceInvalidValue' | translate"
+          [errorText]="'teamPayments.editInvoiceInvalidValue' | translate: { example: example() }"
           (ionInput)="type(field, $event.detail.value ?? '')"
         >
           <span slot="start" aria-hidden="true">{{ invoice().currency | currencySymbol }}</span>
@@ -81,6 +81,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     const [cardCost, cashCost] = [inForm(amount, currency), inForm(amountCash, currency)];
     return { amounts: { cardCost, cashCost }, notes };
   });
+  protected readonly example = computed(() => inForm(12.5, this.invoice().currency));
   protected readonly typed = linkedSignal(() => this.before().amounts);
   protected readonly notes = linkedSignal(() => this.before().notes);
   /** On its way, with no answer yet. */
@@ -132,7 +133,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 
 /** As the person's language writes it. Nothing for what is no amount, and 0.00 for an empty field. */
 function complete(text: string, currency: string): string | undefined {
-  const amount = typedNumber(text.trim() || '0');
+  const amount = typedNumber(text.trim() || '0', currency);
   const isPaidSo = isPrice(amount) && Number(inDecimals(amount, currency)) === amount;
   return isPaidSo ? amount.toFixed(2) : undefined;
 }

@@ -15,23 +15,26 @@ const decimalSign = () => (0.5).toLocaleString(document.documentElement.lang || 
 
 /**
  * What a person typed, with a point or a comma. Nothing typed is no number. Before three digits the sign stands for
- * thousands, unless it is the one of the language's decimals: "1,200" is as much as "1200".
+ * thousands, unless it is the one of the language's decimals: "1,200" is as much as "1200". A yen has no decimals, so
+ * there it always does.
  */
-export function typedNumber(text: string | number | null | undefined): number {
+export function typedNumber(text: string | number | null | undefined, currency = ''): number {
   const typed = String(text ?? '').trim();
   const signs = typed.replace(/[^.,]/g, '');
-  const isGrouped = /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed) && signs !== decimalSign();
+  const isGrouped =
+    /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed) &&
+    (signs !== decimalSign() || !decimalsOf(currency));
   return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
 }
 
-/** With as many decimals as people pay: two mostly, and none of a yen. */
-export function inDecimals(amount: number, currency: string): string {
-  const { maximumFractionDigits = 2 } = new Intl.NumberFormat('en', {
-    style: 'currency',
-    currency: currency || 'gbp',
-  }).resolvedOptions();
-  return (Number.isFinite(amount) ? amount : 0).toFixed(Math.min(2, maximumFractionDigits));
+function decimalsOf(currency: string): number {
+  const format = new Intl.NumberFormat('en', { style: 'currency', currency: currency || 'gbp' });
+  return Math.min(2, format.resolvedOptions().maximumFractionDigits ?? 2);
 }
+
+/** With as many decimals as people pay: two mostly, and none of a yen. */
+export const inDecimals = (amount: number, currency: string): string =>
+  (Number.isFinite(amount) ? amount : 0).toFixed(decimalsOf(currency));
 
 /** As the person's language writes it. */
 export function inForm(amount: number, currency: string): string {
@@ -40,7 +43,7 @@ export function inForm(amount: number, currency: string): string {
 
 /** What is wrong stays for the person to see. */
 export function tidied(text: string, currency: string): string {
-  const amount = typedNumber(text);
+  const amount = typedNumber(text, currency);
   return Number.isFinite(amount) ? inForm(amount, currency) : text;
 }
 
@@ -50,7 +53,7 @@ export const isAmount = (text: string | null | undefined): boolean => {
 };
 
 export const toAmount = (text: string | null | undefined, currency: string): number =>
-  Number(inDecimals(isAmount(text) ? typedNumber(text) : 0, currency));
+  Number(inDecimals(isAmount(text) ? typedNumber(text, currency) : 0, currency));
 
 /** Whoever changes the total changes the first payment with it; every other change makes another total. */
 export function balanced(
@@ -59,11 +62,12 @@ export function balanced(
   changed: keyof PlanPrices | 'count',
   currency: string,
 ): Partial<PlanPrices> {
+  const amountOf = (field: keyof PlanPrices) => typedNumber(prices[field], currency);
   // What is no number yet says nothing about the others.
-  if (changed !== 'count' && !Number.isFinite(typedNumber(prices[changed]))) return {};
-  const later = (instalmentCount - 1) * (typedNumber(prices.instalmentCost) || 0);
-  if (changed === 'totalCost') return { cost: inForm(typedNumber(prices.totalCost) - later, currency) };
-  return { totalCost: inForm(typedNumber(prices.cost) + later, currency) };
+  if (changed !== 'count' && !Number.isFinite(amountOf(changed))) return {};
+  const later = (instalmentCount - 1) * (amountOf('instalmentCost') || 0);
+  if (changed === 'totalCost') return { cost: inForm(amountOf('totalCost') - later, currency) };
+  return { totalCost: inForm(amountOf('cost') + later, currency) };
 }
 
 /** A day for each instalment, from today on. A month without such a day has its last one. */

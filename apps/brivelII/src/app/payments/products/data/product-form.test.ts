@@ -44,6 +44,7 @@ it('makes a total of the payments', () => {
   expect(['12,5', '-3', ''].map((text) => toAmount(text, 'gbp'))).toEqual([12.5, 0, 0]);
   // A yen has no parts.
   expect([tidied('1000', 'jpy'), toAmount('333.4', 'jpy')]).toEqual(['1000', 333]);
+  expect(['20,000', '20.000'].map((text) => toAmount(text, 'jpy'))).toEqual([20_000, 20_000]);
 });
 
 it('keeps instalments on the last day of shorter months', () => {
