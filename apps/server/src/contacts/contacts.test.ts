@@ -150,6 +150,14 @@ it('lets only those change a member or a team who may', async () => {
   Object.assign(team!, { name: 'Coach', isManager: true, isPlayer: false });
   await ask(coach, 'labelUser', { ...place, keepsRole: true });
   expect(team).toMatchObject({ name: 'Coach', isManager: true });
+  // Who is taken off a team may be left to its section, and to no other.
+  const section = world.teams.get(otters)!.parentId;
+  const other = world
+    .teamsOf('saltmarsh')
+    .find(({ kind, teamId }) => kind === 'section' && teamId !== section);
+  await ask(coach, 'labelUser', { ...place, contactLabelId: section });
+  const elsewhere = ask(coach, 'labelUser', { ...place, contactLabelId: other!.teamId });
+  await expect(elsewhere).rejects.toThrow('managers');
   const mine = { contactLabelId: otters, name: 'Mine' };
   await expect(ask('Noor Haddad', 'saveUpdateContactLabel', mine)).rejects.toThrow('managers');
   // Webmasters decide about its page on the website, and nothing else.

@@ -1,5 +1,5 @@
 import { isDeletedMessage } from '@common/conversations';
-import { ageOf, isAdult } from '@common/members';
+import { ageOf, isAdult, labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
@@ -9,7 +9,7 @@ import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
 import { member, place, team } from './doors';
-import { Contacts } from './records';
+import { Contacts, labelsOf } from './records';
 import { directoryOf } from './state';
 
 export const roleHandlers: Handlers<ContactsMethods> = {
@@ -34,7 +34,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const holder = member(session, targetUserId, 'see');
     const { teamId } = team(session, contactLabelId, 'see');
     const isAsked = asksToJoin(session, conversationMessageId, teamId) && isOfFamily(session, holder);
-    if (!isAsked) team(session, contactLabelId, 'manage');
+    if (!isAsked && !isSentBack(session, holder, teamId)) team(session, contactLabelId, 'manage');
     const { name, isManager = false, isPlayer = false } = described;
     const isNew = isNone(clubRoleId);
     const known = rolesOf(world, club).find((role) =>
@@ -162,6 +162,14 @@ function releaseGuardians({ world, club }: Session, guardianIds: readonly number
     guardian.edited = Date.now();
     withdrawFromPlanned(world, club, [guardian], teamId);
   }
+}
+
+/** Whoever manages a team may leave its members to the section above, so that nobody is taken off into nowhere. */
+function isSentBack(session: Session, { roles }: Member, sectionId: number): boolean {
+  const labels = labelsById(labelsOf(session.world, session.club));
+  return roles.some(
+    ({ teamId }) => labels.get(teamId)?.parentSectionContactLabelId === sectionId && session.manages(teamId),
+  );
 }
 
 /** Whether a message or notification that the person got invites onto the team, from somebody who manages it. */

@@ -182,7 +182,11 @@ export class ContactLabelService extends ContactLabels {
     const held = this.waitingList.value;
     if (held && Date.now() - held.at < WAITING_LIST_HOLDS) return held.answer;
     const request = this.wss.request('waitingUsers', { accepted, contactLabels });
-    const answer = told(this.toasts, request).then((reply) => reply && reply.waitingUsers);
+    const answer = told(this.toasts, request).then((reply) => {
+      // Who comes back may stand in the address book as they left.
+      if (reply) this.book.pushContactsToMerge(reply.waitingUsers);
+      return reply && reply.waitingUsers;
+    });
     this.waitingList.next({ at: Date.now(), answer });
     return answer;
   }

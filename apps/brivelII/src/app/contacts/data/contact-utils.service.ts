@@ -127,6 +127,8 @@ export class ContactUtilsService {
 
 interface Shown {
   name: string;
+  /** People join the club there. It says where somebody is who has no team yet. */
+  isEntry: boolean;
   /** In the club's order. */
   place: number;
 }
@@ -134,13 +136,14 @@ interface Shown {
 /** The labels that people are shown by. */
 function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number, Shown> {
   const shown = labels.filter(
-    (label) =>
-      label.addressBookId === addressBookId &&
-      isLive(label) &&
-      isCurrent(label) &&
-      (label.displayTeam || !label.displayRegistration),
+    (label) => label.addressBookId === addressBookId && isLive(label) && isCurrent(label),
   );
-  return new Map(shown.map(({ contactLabelId, name }, place) => [contactLabelId, { name, place }]));
+  return new Map(
+    shown.map(({ contactLabelId, name, displayTeam, displayRegistration }, place) => [
+      contactLabelId,
+      { name, place, isEntry: !displayTeam && displayRegistration },
+    ]),
+  );
 }
 
 function teamsText(
@@ -158,8 +161,10 @@ function teamsText(
     const { isPlayer, isManager, name } = place.clubRole;
     if (!isPlayer && name !== 'Member') known.add(isManager ? 'M' : nameOf(name));
   }
-  return [...roles]
-    .map(([id, names]) => ({ team: shown.get(id) as Shown, names: [...names] }))
+  const places = [...roles].map(([id, names]) => ({ team: shown.get(id) as Shown, names: [...names] }));
+  const hasTeam = places.some(({ team }) => !team.isEntry);
+  return places
+    .filter(({ team }) => !hasTeam || !team.isEntry)
     .sort((one, other) => one.team.place - other.team.place)
     .map(({ team: { name }, names }) => escapeMarkup(names.length ? `${name} (${names.join(', ')})` : name))
     .join(', ');

@@ -83,6 +83,11 @@ it('names teams and roles as text, whatever people call them', async () => {
   const manager = { ...place, clubRole: { ...place.clubRole, isManager: true, isPlayer: false } };
   const both = { ...noor, addressLabels: [manager, place] };
   expect(utils.calcTeams(both, current, book.currentClub.addressBookId)).toContain(' (M)');
+  const entry = current.find((label) => label.displayRegistration && !label.displayTeam);
+  const joined = { ...place, contactLabelId: entry?.contactLabelId ?? 0 };
+  const teamsOf = (...addressLabels: (typeof place)[]) =>
+    utils.calcTeams({ ...noor, addressLabels }, current, book.currentClub.addressBookId);
+  expect([teamsOf(joined), teamsOf(joined, place)]).toEqual([entry?.name, '&lt;img src=x&gt;']);
 });
 
 it('hides members behind their names in published texts, and everybody when it cannot look them up', async () => {

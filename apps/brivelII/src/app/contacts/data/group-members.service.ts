@@ -27,7 +27,7 @@ export class GroupMembersService {
   async remove(contact: Contact, contactLabelId: number): Promise<void> {
     const user = this.account.getCurrentUser();
     if (!this.labels.isContactLabelManager(user.addressLabels, [contactLabelId], user)) {
-      await this.toasts.presentToastWithOptions(
+      void this.toasts.presentToastWithOptions(
         'allocateUsers.notManagerSentence',
         'allocateUsers.permissonDenied',
       );
@@ -76,7 +76,7 @@ export class GroupMembersService {
     const clubRoleId = held?.clubRole.isManager ? player?.clubRoleId : held?.clubRole.clubRoleId;
     const placed = await this.roles.addLabel(contact.userAccountId, section.contactLabelId, clubRoleId ?? -1);
     if (placed) await this.takeOff(contact, here);
-    else await this.toasts.presentToastWithOptions('contacts.didntWork');
+    else void this.toasts.presentToastWithOptions('contacts.didntWork');
   }
 
   private async takeOff({ userAccountId }: Contact, places: AddressLabel[]): Promise<void> {

@@ -1,6 +1,7 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -32,6 +33,9 @@ export class FindClubToJoinComponent {
   private readonly search = inject(ClubSearchService);
 
   readonly selected = output<FoundClub>();
+
+  private readonly user = toSignal(inject(UserAccountService).currentUser);
+  protected readonly isSignedIn = computed(() => (this.user()?.userAccountId ?? 0) > 0);
 
   protected readonly name = signal('');
   private readonly found = toSignal(
