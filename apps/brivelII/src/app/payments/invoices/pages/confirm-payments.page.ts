@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isPaid, receivingAccounts } from '@common/invoices';
+import { isOnSale, isPaid, receivingAccounts } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -201,10 +201,14 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private async lookAgain(product: Product, ordered: Invoice[]): Promise<void> {
     if (ordered.length) return this.giveUp(ordered);
     const now = await this.cps.soldNow(product);
-    if (!now || now.currentStripeInvoiceProductId === product.currentStripeInvoiceProductId) return;
+    if (!now) return;
+    const priceId = this.lines().get(product.stripeProductId)?.productId;
+    const isSold = isOnSale(now);
+    const hasPrice = orderedOptions(now).some((one) => one.currentStripeInvoiceProductId === priceId);
+    if (isSold && hasPrice) return;
     this.put(product, undefined);
     this.products.update((all) =>
-      all.map((one) => (one.stripeProductId === now.stripeProductId ? now : one)),
+      all.flatMap((one) => (one.stripeProductId !== now.stripeProductId ? one : isSold ? now : [])),
     );
   }
 

@@ -113,6 +113,12 @@ export class DetailFieldsComponent implements OnInit {
     () => this.values().isValid && !!this.key() && !this.uploading() && !!this.clubCurrency(),
   );
 
+  /** Members see it by its name. */
+  hasTitle(): boolean {
+    const { title, isTitleShort } = this.values();
+    return !!title.trim() && !isTitleShort;
+  }
+
   hasChanges(): boolean {
     return this.productDetailForm.dirty || !!this.editedSeason();
   }

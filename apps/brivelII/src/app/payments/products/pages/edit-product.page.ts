@@ -143,7 +143,7 @@ export class EditProductPage {
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key());
+    return this.previews.canShow(this.key()) && !!this.details()?.hasTitle();
   }
 
   protected async previewProduct(): Promise<void> {
