@@ -44,10 +44,13 @@ export class Outbox {
     this.add({ by: 'text', to, subject: '', text });
   }
 
-  /** To an address or a number, whichever it is. */
-  send(to: string, { subject, text }: { subject: string; text: string }): void {
+  /** To an address or a number, whichever it is. A text message has no subject, and may have words of its own. */
+  send(
+    to: string,
+    { subject, text, short = `${subject}. ${text}` }: { subject: string; text: string; short?: string },
+  ): void {
     if (to.includes('@')) this.mail(to, subject, text);
-    else this.text(to, `${subject}. ${text}`);
+    else this.text(to, short);
   }
 
   /** Calls with every new letter until the returned function is called. */

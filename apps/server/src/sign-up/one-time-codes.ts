@@ -51,18 +51,14 @@ export function oneTimeCodePaths(world: World): Paths {
 
 /** A mail, or a text message, with the code that proves who somebody is. */
 export function codeLetter(code: string, language: PathRequest['language'], link: string | false = false) {
-  if (language === 'es') {
-    const text = `Tu código de un solo uso es ${code}. Vale una vez, durante un cuarto de hora.`;
-    return {
-      subject: `${code} es tu código de Brivel`,
-      text: link ? `${text}\n\nO ábrelo aquí: ${link}` : text,
-    };
-  }
-  const text = `Your one-time code is ${code}. It works once, for a quarter of an hour.`;
-  return {
-    subject: `${code} is your Brivel code`,
-    text: link ? `${text}\n\nOr open it here: ${link}` : text,
-  };
+  const isSpanish = language === 'es';
+  const subject = isSpanish ? `${code} es tu código de Brivel` : `${code} is your Brivel code`;
+  const time = isSpanish
+    ? 'Vale una vez, durante un cuarto de hora.'
+    : 'It works once, for a quarter of an hour.';
+  const open = link && `\n\n${isSpanish ? 'O ábrelo aquí' : 'Or open it here'}: ${link}`;
+  const text = isSpanish ? `Tu código de un solo uso es ${code}.` : `Your one-time code is ${code}.`;
+  return { subject, text: `${text} ${time}${open || ''}`, short: `${subject}. ${time}${open || ''}` };
 }
 
 function addressOf(text = ''): string {

@@ -16,5 +16,8 @@ export const socketProtocols = (userHash: string) => [
 /** The server's words for a device whose sign-in has ended, on whatever device that was done. */
 export const signedOutWords = 'Please sign in again';
 
+/** The same for who was taken out of the club of the request. */
+export const strangerWords = 'You are not a member of this club';
+
 /** The code with which a server closes a websocket that it can't serve now. */
 export const closedByServer = 4501;

@@ -11,6 +11,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import type { Rights } from '@common/rights';
 import type { Conversation } from '@common/wire/chats';
 import type { BrivelSettings, Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -37,14 +38,14 @@ const sentToMany = {
   messages: [{ broadcastMessage: true, previousMessageId: 0, messageIndex: 0, conversationUserId: 5 }],
 } as Conversation;
 
-function start() {
+function start(rights: Partial<Rights> = {}) {
   vi.useFakeTimers();
   const contacts = new BehaviorSubject(members);
   const chats = new BehaviorSubject([chat, sentToMany]);
   const hasChats = new BehaviorSubject(true);
   let user = { userAccountId: 3, brivelSettings: null } as unknown as CurrentUser;
   let saved: BrivelSettings = { quickUpload: true };
-  const leads = { leads: () => false };
+  const leads = { leads: () => !!rights.isManager };
   const known = new Map(members.map((one) => [one.userAccountId, one]));
   const account = {
     clubService: { eachClub: NEVER, getCurrentClub: () => ({ club: 'reeds', addressBookId: 1 }) },
@@ -69,8 +70,8 @@ function start() {
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
       stands(GotoPageService, leads),
-      stands(RightsService, { changes: of({ isManager: false }) }),
-      stands(LanguageService, { text: (key: string) => key }),
+      stands(RightsService, { changes: of({ isManager: false, ...rights }) }),
+      stands(LanguageService, { text: (key: string) => key, whole: async () => undefined }),
       stands(ResolutionService, { isMobileResolution: true }),
     ],
   });
@@ -92,6 +93,17 @@ it('does the search again once the index is there, and names only the members of
   expect(last()).toMatchObject({ autoComplete: [], searchTerm: '' });
   search.autoComplete('admin');
   expect(found()).toEqual(['vc_1']);
+});
+
+it('finds the club’s tools by what they are for, for who may use them', async () => {
+  for (const setsUpClub of [true, false]) {
+    TestBed.resetTestingModule();
+    const { search, found } = start({ isManager: true, setsUpClub });
+    search.buildIndex();
+    search.autoComplete('branding');
+    await vi.advanceTimersByTimeAsync(12_000);
+    expect(found()).toEqual(setsUpClub ? ['page_appDesign'] : []);
+  }
 });
 
 it('takes up changes after two quiet seconds, is dropped when unused, and starts again for who types on', async () => {

@@ -47,6 +47,7 @@ import {
   pageKey,
   type PageRecord,
   teamPages,
+  toolPages,
 } from './search-pages';
 
 /** The index is made anew so long after the last change of what is in it. */
@@ -234,6 +235,9 @@ export class OmniSearchService {
   private async build(sources: Sources): Promise<void> {
     const { contacts, labels, conversations, help, rights } = sources;
     this.building = sources;
+    // Home has only its own.
+    await this.language.whole();
+    if (this.building !== sources) return;
     const index = new SearchIndex();
     const messages = new SearchIndex();
     const byRef = new Map<string, Found>();
@@ -337,7 +341,8 @@ export class OmniSearchService {
     const text = (key: string) => this.language.text(key);
     const info = text('search.info');
     const calendar = (name: string) => this.language.text('search.calendar', { name });
-    return [...appPages, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
+    const tools = toolPages(!this.resolution.isMobileResolution, (name) => text(`clubTools.about.${name}`));
+    return [...appPages, ...tools, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
       (page) =>
         (!page.managerOnly || this.isManager) &&
         (!page.for || (!!this.rights && page.for(this.rights))) &&

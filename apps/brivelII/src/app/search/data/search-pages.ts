@@ -1,5 +1,5 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
-import { mayUse } from '@app/manage-club/data/club-tools';
+import { clubTools, mayUse, type ToolName } from '@app/manage-club/data/club-tools';
 import { administrationRights, type Rights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 
@@ -139,6 +139,40 @@ export const appPages: readonly PageRecord[] = [
     managerOnly: true,
   }),
 ];
+
+/** More words for the tools of a club's administration. Those that stand among the pages above are left out. */
+const toolWords: Partial<Record<ToolName, string>> = {
+  editClubDetails: 'address sport privacy settings dirección deporte privacidad ajustes',
+  editTeams: 'new team section group equipo sección grupo',
+  seasons: 'year archive temporada archivar',
+  appDesign: 'branding colors theme badge picture marca tema escudo foto',
+  membersCenter: 'people list export import invite personas lista exportar importar invitar',
+  selectionManager: 'squad lineup players alineación jugadores',
+  clubRoles: 'administrators committee rights treasurer administradores directiva permisos tesorero',
+  regForms: 'join questions medical inscripción preguntas médicos',
+  notifications: 'message announce push everybody mensaje aviso todos',
+  paymentCenter: 'invoices chase debts report facturas deudas informe',
+  accounts: 'bank card direct debit payouts deferred banco tarjeta domiciliación',
+  xero: 'bookkeeping account codes contabilidad',
+  clubMail: 'mailbox address forward correo dirección',
+  emailReports: 'delivered opened bounced correo entregado',
+  vimbly: 'graphic poster video results gráfico cartel vídeo resultados',
+  sponsors: 'logos partners patrocinadores',
+  adverts: 'discount promotion descuento promoción',
+  widgets: 'embed calendar iframe incrustar calendario',
+  fixtures: 'upload matches excel league subir partidos liga',
+  kestro: 'qr code attendance visitors código asistencia visitantes',
+};
+
+/** Each with what its page says of it. A tool without an address is opened by the list of tools only. */
+export function toolPages(isWide: boolean, about: (name: ToolName) => string): PageRecord[] {
+  return clubTools.flatMap(({ name, icon, link, isWideOnly, shown }) => {
+    const words = toolWords[name];
+    if (!words || !link || (isWideOnly && !isWide)) return [];
+    const altNames = `${about(name)} ${words}`;
+    return { headingTranslateString: `clubTools.tools.${name}`, altNames, icon, for: shown, ...link };
+  });
+}
 
 /** What a manager does most, offered before anything is typed. */
 export const managerShortcuts: readonly PageRecord[] = [

@@ -32,6 +32,7 @@ import {
   of,
   race,
   ReplaySubject,
+  throttleTime,
   timer,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
@@ -194,6 +195,12 @@ export class UserAccountService {
     this.socket.signedOut
       .pipe(filter(() => this.authenticated.value))
       .subscribe(() => void this.offerSignIn(this.language.text('session.signInAgain.text')));
+    this.socket.leftOut
+      .pipe(
+        filter(() => this.authenticated.value),
+        throttleTime(10_000),
+      )
+      .subscribe(() => this.syncUser().catch(() => undefined));
     // They waited on the device, and the server has told the older ones meanwhile.
     this.socket.arrivedAlone
       .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
@@ -507,7 +514,9 @@ export class UserAccountService {
   /** Somebody took the person out of the club that was open. */
   private async takenOut({ title: club }: ClubRecord): Promise<void> {
     // There they join another one, or make one.
-    if (!this.clubService.getClubs().length) void this.navigation.navigateRoot('/welcome', forwards);
+    const leave = () => this.navigation.navigateRoot('/welcome', forwards);
+    // Who has just tapped something would stay among pages without a club.
+    if (!this.clubService.getClubs().length) void leave().then((isThere) => isThere || leave());
     // An event or a team of that club isn't theirs any more.
     else if (withinTab.test(this.router.url)) void this.navigation.navigateRoot('/app/dashboard');
     // The club's name belongs into the text, which may still be on its way.
