@@ -98,7 +98,7 @@ export const appPages: readonly PageRecord[] = [
     'adminMenu.products',
     '/app/manage/products',
     'pricetags-outline',
-    'memberships fees tickets shop precios cuotas entradas',
+    'memberships fees tickets shop deferred precios cuotas entradas aplazado',
     { for: (rights) => mayUse('products', rights) },
   ),
   page(
@@ -152,7 +152,7 @@ const toolWords: Partial<Record<ToolName, string>> = {
   regForms: 'join questions medical inscripción preguntas médicos',
   notifications: 'message announce push everybody mensaje aviso todos',
   paymentCenter: 'invoices chase debts report facturas deudas informe',
-  accounts: 'bank card direct debit payouts deferred banco tarjeta domiciliación',
+  accounts: 'bank card direct debit payouts banco tarjeta domiciliación',
   xero: 'bookkeeping account codes contabilidad',
   clubMail: 'mailbox address forward correo dirección',
   emailReports: 'delivered opened bounced correo entregado',
