@@ -340,6 +340,8 @@ export abstract class Connection implements OnDestroy {
 
   private async networkChanged(connected: boolean): Promise<void> {
     this.network.next(connected);
+    // What is written into it now would leave later as if it had just been said, and undo what is newer.
+    if (!connected && this.connected === 'isOpenWs') this.socket.end('noWs');
     if (connected && (await firstValueFrom(this.reachServer(true)))) this.wake();
   }
 
