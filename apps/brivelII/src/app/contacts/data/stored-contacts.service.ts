@@ -11,6 +11,7 @@ import {
   fullName,
   isCurrent,
   isDeletedMember,
+  isLive,
   isWaiting,
   managerLabelIds,
   readPosition,
@@ -40,6 +41,7 @@ export class StoredContactsService {
 
   private readonly held = this.clubs.hold<Contact[]>();
   private readonly changedRights = new Subject<void>();
+  private readonly changedTeams = new Subject<void>();
   private index?: { list: Contact[]; byId: Map<number, Contact> };
   private lastWrite: Promise<unknown> = Promise.resolve();
   private reloaded = false;
@@ -47,6 +49,8 @@ export class StoredContactsService {
   readonly contacts = this.held.asObservable();
   /** The person may see other things than before: only a whole sync brings or takes them. */
   readonly rightsChanged = this.changedRights.asObservable();
+  /** The person, or a child of theirs, came into a team or left one: other events are theirs now. */
+  readonly teamsChanged = this.changedTeams.asObservable();
 
   get list(): Contact[] {
     return this.held.value ?? [];
@@ -158,6 +162,10 @@ export class StoredContactsService {
     const before = this.get(this.user.getCurrentUser().userAccountId);
     const viewer = this.viewer(merged);
     const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
+    const { userAccountId, addressBookId = 0, dependants } = viewer;
+    // Who is only now known came into no team.
+    const players = [userAccountId, ...relativeIds(dependants, addressBookId)].filter((id) => this.get(id));
+    const teams = this.teamsOf(players);
     const sight = this.sightOf(viewer);
     const seen = rightsDiffer ? merged.map((contact) => prepared(contact, sight)) : merged;
     const kept = this.trim(seen, sight);
@@ -171,8 +179,18 @@ export class StoredContactsService {
       // Before anything is written, so that a restart in between asks for everything, too.
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, true);
       this.changedRights.next();
+    } else if (teams !== this.teamsOf(players)) {
+      this.changedTeams.next();
     }
     await this.write(kept, known);
+  }
+
+  private teamsOf(people: readonly number[]): string {
+    return people
+      .flatMap((id) => this.get(id)?.addressLabels.filter(isLive) ?? [])
+      .map(({ contactLabelId }) => contactLabelId)
+      .sort((a, b) => a - b)
+      .join();
   }
 
   private async write(kept: Contact[], known: Contact[]): Promise<void> {

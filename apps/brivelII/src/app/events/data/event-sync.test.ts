@@ -1,8 +1,14 @@
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { calendarOf, type KeptEvent, told } from '../../../../../server/src/events/state';
+import {
+  calendarOf,
+  type KeptEvent,
+  told,
+  withdrawFromPlanned,
+} from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
@@ -105,6 +111,26 @@ it('keeps what it hears of an event before the device’s calendar is read', asy
   await vi.advanceTimersByTimeAsync(7000);
   expect(titles(service.events)).toContain('Moved');
   expect(soon.asked('syncEvents')).toEqual([]);
+});
+
+it('lets go of what a team has planned once the person has left it', async () => {
+  const device = await signIn('Wren Ito');
+  const service = await open(device);
+  const { world, userAccountId } = device;
+  const member = world.membership('saltmarsh', userAccountId)!;
+  const { teamId } = member.roles[0]!;
+  const planned = () =>
+    service.events.filter(
+      ({ contactLabelIds, startDate }) => contactLabelIds.includes(teamId) && startDate > Date.now(),
+    );
+  expect(planned().length).toBeGreaterThan(3);
+
+  await vi.advanceTimersByTimeAsync(3000);
+  Object.assign(member, { roles: [], edited: Date.now() });
+  withdrawFromPlanned(world, 'saltmarsh', [member], teamId);
+  await TestBed.inject(AddressBookService).wsSyncAddressBook(true);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(planned()).toEqual([]);
 });
 
 it('shows home what comes next before it reads the whole calendar', async () => {

@@ -26,6 +26,7 @@ import {
   first,
   firstValueFrom,
   map,
+  merge,
   type Observable,
   of,
   pairwise,
@@ -120,8 +121,9 @@ export abstract class EventSync {
     });
     this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
     this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));
-    // Other teams to manage are other events to know.
-    inject(StoredContactsService).rightsChanged.subscribe(() => this.quietly(this.reSyncAll()));
+    // Other teams are other events to know, and those of a team that was left are gone.
+    const { rightsChanged, teamsChanged } = inject(StoredContactsService);
+    merge(rightsChanged, teamsChanged).subscribe(() => this.quietly(this.reSyncAll()));
     inject(PassProductUpdateService)
       .passProductPurchase.pipe(skip(1), delay(AFTER_PURCHASE))
       .subscribe(() => this.quietly(this.wsEventFixtures()));
