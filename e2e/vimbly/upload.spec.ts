@@ -53,7 +53,7 @@ const dropFile = (page: Page, size: number) =>
 
 async function open(page: Page) {
   await page.goto('/');
-  await page.getByRole('button', { name: 'Photos' }).click();
+  await page.getByRole('button', { name: 'Add photos' }).click();
   await expect(upload(page)).toBeVisible();
 }
 

@@ -56,6 +56,16 @@ export function outcomeOf(match: Match, sportCodeId: number): Outcome | undefine
   return lead > 0 ? 'won' : lead < 0 ? 'lost' : 'drawn';
 }
 
+/** The same match at home or away: each side keeps what it scored. */
+export function playedAt(match: Match, homeFixture: Match['homeFixture']): Partial<Match> {
+  const turns = (match.homeFixture === 'Away') !== (homeFixture === 'Away');
+  const { homeScore, awayScore } = match;
+  // Who won is said with the score of the first side.
+  const isSaid = !!cricketScore(homeScore)?.override;
+  if (!turns || isSaid || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
+  return { homeFixture, homeScore: awayScore, awayScore: homeScore };
+}
+
 /** In the order of the match; what has no minute comes last. */
 export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
   const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));

@@ -19,10 +19,18 @@ const withFiles = (title: string, copy: Copy) =>
     .filter(Boolean)
     .join('\n\n');
 
-/** A chat's message that goes out by mail as well. */
+const short = (club: string) => club.slice(0, 10) + (club.length > 10 ? '...' : '');
+
+/** A chat's message that goes out by mail as well, as its sender saw it before. */
 export const copyLetter: Letter<Copy> = {
-  en: (copy) => ({ subject: `Message from ${copy.from}`, text: withFiles('Attachments, in the app:', copy) }),
-  es: (copy) => ({ subject: `Mensaje de ${copy.from}`, text: withFiles('Adjuntos, en la app:', copy) }),
+  en: (copy) => ({
+    subject: `[${short(copy.club)}] Message from ${copy.from}`,
+    text: withFiles('Attachments, in the app:', copy),
+  }),
+  es: (copy) => ({
+    subject: `[${short(copy.club)}] Mensaje de ${copy.from}`,
+    text: withFiles('Adjuntos, en la app:', copy),
+  }),
 };
 
 /** To the administrators. */

@@ -1,5 +1,6 @@
 import { isDeletedMessage, mayWriteIn } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
+import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
 import {
   type BroadcastList,
@@ -323,7 +324,7 @@ function mailCopies(
     (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
   );
   const copy = {
-    from: asName(session.user.firstName),
+    from: asName(fullName(session.user)),
     // People type their lines as they are.
     text: markupToText(message.replaceAll('\n', '<br>')),
     files: files.flatMap((file) => file?.title || []),

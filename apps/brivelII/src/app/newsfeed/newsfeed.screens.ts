@@ -32,6 +32,7 @@ export const postDetail: Modal<
     userFromMap: Author | undefined;
     currentClub: ClubRecord;
     commentsFocused?: boolean;
+    itemIndex?: number;
     discussionsFirst?: boolean;
   },
   void

@@ -151,7 +151,8 @@ export class ChatsListPage implements ViewDidEnter {
     const user = this.user();
     const count = this.conversations()?.length ?? 0;
     const isMany = count > 20 || (!!user && this.rights().clubAdmin);
-    return !!user && count > 2 && isMany && !this.isArchiveView();
+    const hasOne = !this.isMobile || this.showResolveMode();
+    return !!user && count > 2 && isMany && hasOne && !this.isArchiveView();
   });
   protected readonly showResolveMode = computed(
     () =>

@@ -275,9 +275,14 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (hours) await this.setMute(hours);
   }
 
+  /** The person's own row leads nowhere while there is nothing to leave. */
+  protected isStill({ userAccountId }: ConversationUser): boolean {
+    return userAccountId === this.currentUser().userAccountId && this.users().length < FEW;
+  }
+
   protected async userClicked(user: ConversationUser): Promise<void> {
     const isMe = user.userAccountId === this.currentUser().userAccountId;
-    if (!this.conversation() || (isMe && this.users().length < FEW)) return;
+    if (!this.conversation() || this.isStill(user)) return;
     if (!this.isOpen()) return this.openContactInfoInModal(user);
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),

@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { memberPicker } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
@@ -110,6 +111,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 })
 export class PushNotificationsComponent extends ModalScreen<boolean> implements OnDestroy {
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly broadcasts = inject(BroadcastService);
   private readonly chats = inject(ChatService);
   private readonly info = inject(MoreInfoService);
@@ -264,15 +266,14 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   });
   protected readonly sharingWords = computed(() => plainText(this.sharing()));
 
-  /** As each of them will read it. */
-  private readonly composed = computed(() => {
-    const text = [typedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
+  /** What it leads to. */
+  private readonly link = computed(() => {
     const { value, ourUrl } = this.selectedLink();
     const team = this.teamToJoin();
     const event = this.event();
     const name = (key: string, values = {}) =>
       this.language.text(`sendNotifications.linkText.${key}`, values);
-    const link = this.sharing()
+    return this.sharing()
       ? this.sharing()
       : event
         ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
@@ -281,7 +282,11 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
           : value === 'joinTeam'
             ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
             : internalLink(ourUrl, name(value));
-    return [text, link].filter(Boolean).join('\n');
+  });
+  /** As each of them will read it. */
+  private readonly composed = computed(() => {
+    const text = [typedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
+    return [text, this.link()].filter(Boolean).join('\n');
   });
   protected readonly preview = computed(() => ({
     ...this.chats.newMessage(replaceItalicsIfNotUrlOrEmail(this.composed())),
@@ -448,9 +453,9 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
       ...files.map(({ name }) => name),
       ...[...this.sharedFiles(), ...this.attachments()].map(({ contentData }) => contentData?.title ?? ''),
     ];
-    const first = this.recipients().find((one) => 'firstName' in one);
-    const firstName = first && 'firstName' in first ? first.firstName : '';
-    const text = [this.messageText().trim(), this.sharingWords()].filter(Boolean).join('\n');
+    const [id = 0] = (await this.reach())?.userAccountIds ?? [];
+    const firstName = this.book.getContactSync(id)?.firstName ?? '';
+    const text = [this.messageText().trim(), plainText(this.link() ?? '')].filter(Boolean).join('\n');
     const foot = await this.sponsors.mailFoot(this.currentClub());
     if (foot === undefined) return;
     const mail = await this.broadcasts.previewEmail(text, firstName, names, foot);

@@ -40,6 +40,7 @@ import { Task } from '@app/shared/task';
 import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { isSame } from '@common/merge-changes';
 import { ProductType } from '@common/product-type';
+import { playedAt } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -304,7 +305,8 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   protected toggleHomeAway(homeFixture: HomeFixture): void {
-    this.change({ homeFixture });
+    const event = this.event();
+    this.change(event ? playedAt(event, homeFixture) : { homeFixture });
   }
 
   protected addTime(field: EventTime): void {

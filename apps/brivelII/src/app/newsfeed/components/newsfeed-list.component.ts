@@ -246,12 +246,15 @@ export class NewsfeedListComponent {
     await this.injector.get(MediaService).createModal();
   }
 
-  protected async openCard(cardData: NewsfeedPost, commentsFocused = false): Promise<void> {
+  protected async openCard(
+    cardData: NewsfeedPost,
+    at: { commentsFocused?: boolean; itemIndex?: number } = {},
+  ): Promise<void> {
     const inputs = {
       cardData,
       userFromMap: this.userMap().get(cardData.userAccountId),
       currentClub: this.currentClub(),
-      commentsFocused,
+      ...at,
     };
     await this.modals.open(postDetail, inputs, this.isMobile ? panel : besideComments(cardData));
   }

@@ -53,6 +53,8 @@ export class PostViewComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
   readonly openCard = output<void>();
+  /** To see one of its pictures. */
+  readonly openPicture = output<number>();
   /** To write one. */
   readonly openComments = output<void>();
 

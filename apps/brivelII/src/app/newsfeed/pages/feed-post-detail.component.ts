@@ -98,6 +98,8 @@ export class FeedPostDetailComponent extends FormScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
   /** Opened to write a comment. */
   readonly commentsFocused = input<boolean>();
+  /** Opened for one of its pictures. */
+  readonly itemIndex = input<number>();
   /** Opened for what is said between the person and others. */
   readonly discussionsFirst = input<boolean>();
 
@@ -288,6 +290,9 @@ export class FeedPostDetailComponent extends FormScreen<void> {
     super();
     afterNextRender(() => {
       if (this.commentsFocused()) this.box()?.focus();
+      const index = this.itemIndex();
+      // The pictures above it take their place first.
+      if (index !== undefined && this.isCollection()) setTimeout(() => this.setSelectedIndex(index), 300);
     });
     timer(0, BETWEEN_LOOKS)
       .pipe(takeUntilDestroyed())

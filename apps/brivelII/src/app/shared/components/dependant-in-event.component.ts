@@ -1,4 +1,5 @@
 import { booleanAttribute, Component, input } from '@angular/core';
+import { fullName } from '@common/members';
 import type { Person } from '../data/person';
 import { UserImageComponent } from './user-image.component';
 
@@ -8,7 +9,7 @@ import { UserImageComponent } from './user-image.component';
   imports: [UserImageComponent],
   template: `
     <app-user-image [width]="24" [contact]="contact()" />
-    <span [class.hidden]="imageOnly()">{{ contact().firstName }}</span>
+    <span [class.hidden]="imageOnly()">{{ withSurname() ? fullName(contact()) : contact().firstName }}</span>
   `,
   styles: `
     :host {
@@ -25,4 +26,7 @@ import { UserImageComponent } from './user-image.component';
 export class DependantInEventComponent {
   readonly contact = input.required<Person>();
   readonly imageOnly = input(false, { transform: booleanAttribute });
+  /** Among many people, first names say little. */
+  readonly withSurname = input(false, { transform: booleanAttribute });
+  protected readonly fullName = fullName;
 }

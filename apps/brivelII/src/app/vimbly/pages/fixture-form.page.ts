@@ -13,6 +13,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { playedAt } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -169,7 +170,7 @@ export class VimblyAddEditEventComponent
   protected toggleHomeAway(side: HomeFixture): void {
     this.match.update((match) => ({
       ...match,
-      homeFixture: match.homeFixture === side ? 'Unknown' : side,
+      ...playedAt(match, match.homeFixture === side ? 'Unknown' : side),
     }));
   }
 
