@@ -142,7 +142,7 @@ test.describe('an administrator', () => {
     await detail(page).getByRole('button', { name: 'Delete member' }).click();
     const alert = page.locator('ion-alert');
     await alert.filter({ hasText: 'cannot be undone' }).getByRole('button', { name: 'Yes' }).click();
-    await alert.filter({ hasText: 'paid for a membership' }).getByRole('button', { name: 'Yes' }).click();
+    await alert.filter({ hasText: 'has a membership' }).getByRole('button', { name: 'Yes' }).click();
     await expect(page.getByText('Member deleted')).toBeVisible();
     expect(server.world.membership('saltmarsh', userAccountId)).toBeUndefined();
   });
