@@ -352,6 +352,21 @@ it('makes an invoice for each instalment, a month apart', async () => {
   expect((days[1]!.getMonth() - days[0]!.getMonth() + 12) % 12).toBe(1);
 });
 
+it('lets who is late pay in parts from today on', async () => {
+  const { named, ask, id } = await setUp();
+  const targetUserAccountId = id('Noor Haddad');
+  const { paymentsDue } = await ask('Noor Haddad', 'getPaymentsDue', { targetUserAccountId, livemode: true });
+  const late = paymentsDue.find(({ description }) => description === 'Adult membership')!;
+  const now = Date.now();
+  expect(late.paymentDueTimestamp).toBeLessThan(now);
+  const plan = await named('Adult membership in instalments');
+  const { updatedInvoices } = await ask(treasurer, 'transferInvoicesProduct', {
+    ...{ stripeInvoiceId: late.stripeInvoiceId, targetUserAccountId, notifyUser: false, livemode: true },
+    stripeInvoiceProductId: plan.currentStripeInvoiceProductId,
+  });
+  expect(updatedInvoices.filter((one) => one.paymentDueTimestamp >= now)).toHaveLength(3);
+});
+
 it('lets members choose another membership until they have paid, and nothing else', async () => {
   const { charge, named, ask, id } = await setUp();
   const single = await named('Adult membership');

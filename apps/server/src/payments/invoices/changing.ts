@@ -240,10 +240,12 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     });
     return changes.map(({ id, fields }) => ledger.change(id, fields, session));
   }
+  const isPlan = (stripeInvoiceProduct.instalmentCount ?? 1) > 1;
   const request = {
     ...{ targetUserAccountId: userAccountId, eventFixtureId, description, sendNotification: notifyUser },
     userTeams: wish.userTeams,
-    paymentDueDate: first.paymentDueTimestamp,
+    // Who was late and may pay in parts now pays the first one today, and not all of them.
+    paymentDueDate: Math.max(first.paymentDueTimestamp, isPlan ? Date.now() : 0),
     invoiceItems: lines.map(({ userAccountId: id, notes = '' }) => ({
       ...{ stripeInvoiceProductId, userAccountId: id, notes },
     })),

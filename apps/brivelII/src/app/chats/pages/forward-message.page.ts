@@ -139,6 +139,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly conversations = toSignal(this.chats.getViewConversations());
   /** Administrators search the whole club, by team and role as well. */
   protected readonly canAdvanceSearch = computed(() => this.rights.rights().clubAdmin);
+  /** Who keeps the club's money can charge all of its members. */
+  private readonly reachesAll = computed(
+    () => this.canAdvanceSearch() || (!!this.productTypeId() && this.rights.rights().keepsMoney),
+  );
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
   protected readonly isReady = computed(
     () => !!this.book() && !!this.labels() && !(this.groupType() === 'people' && this.payments.isLoading()),
@@ -195,7 +199,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const user = this.user();
     const near = reachable(this.book() ?? [], {
       ...{ action: 'newChat', user, labels, club: this.club(), excluded: new Set<number>() },
-      administrator: this.canAdvanceSearch(),
+      administrator: this.reachesAll(),
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     }).filter(({ address }) => address?.inactive === -1);
     // Nobody writes to themselves, but who runs a club pays there as others do.
@@ -455,7 +459,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       labels,
     );
     if (!found) return [];
-    return (untracked(this.canAdvanceSearch) ? found.allMembers : found.membersInSection).filter(
+    return (untracked(this.reachesAll) ? found.allMembers : found.membersInSection).filter(
       (contact) =>
         contact.userAccountId !== user.userAccountId && !isDeletedMember(contact) && isListed(contact, club),
     );

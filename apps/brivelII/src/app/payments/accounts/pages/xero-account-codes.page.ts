@@ -219,7 +219,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
     if (this.transFees()) {
       const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
-      if (missing) await this.alerts.tell(undefined, `accounting.${missing}`);
+      if (missing) await this.alerts.tell(`accounting.${missing}Header`, `accounting.${missing}`);
       return !missing;
     }
     const { cards = [], debits = [] } = this.loaded() ?? {};
@@ -231,7 +231,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const found = Object.entries(unmapped).find(([, accounts]) => accounts.length);
     if (found) {
       const [provider, { length: count }] = found;
-      await this.alerts.tell(undefined, this.language.text('accounting.unmapped', { count, provider }));
+      await this.alerts.tell(provider, this.language.text('accounting.unmapped', { count, provider }));
     }
     return true;
   }

@@ -36,7 +36,7 @@ export const onTablets = (columns: CentreColumns): CentreColumns =>
   Object.fromEntries(
     Object.entries(columns).map(([key, column]) => [
       key,
-      ['teams', 'requested'].includes(key) ? { ...column, visible: false } : column,
+      ['teams', 'method', 'requested'].includes(key) ? { ...column, visible: false } : column,
     ]),
   );
 
