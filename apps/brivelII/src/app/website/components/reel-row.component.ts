@@ -1,12 +1,13 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import { ionic } from '@app/shared/ionic';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { of, switchMap } from 'rxjs';
+import { switchMap } from 'rxjs';
+import { FeatureAskerService } from '../data/feature-asker.service';
 import { featurePicture, stateOf } from '../data/featured';
 import { plainAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -15,7 +16,7 @@ import { WebPagesService } from '../data/web-pages.service';
 /** A featured item on one line: its picture and title, who asked for it, and until when it stands. */
 @Component({
   selector: 'app-reel-row',
-  imports: [ionic, DateTimePipe, StoreImageDirective, TranslatePipe],
+  imports: [ionic, DateTimePipe, SafePipe, StoreImageDirective, TranslatePipe],
   template: `
     <ion-item button [detail]="false">
       <ng-content select="[slot=start]" ngProjectAs="[slot=start]" />
@@ -48,6 +49,9 @@ import { WebPagesService } from '../data/web-pages.service';
           @if (contact(); as contact) {
             <p class="clip">
               {{ 'website.reels.from' | translate: { name: contact.firstName + ' ' + contact.lastName } }}
+              @if (contact.teams; as teams) {
+                · <span [innerHTML]="teams | safe: 'html'"></span>
+              }
             </p>
           }
         }
@@ -70,7 +74,7 @@ import { WebPagesService } from '../data/web-pages.service';
   `,
 })
 export class ReelRowComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly askers = inject(FeatureAskerService);
 
   readonly reel = input.required<WebsiteFeature>();
 
@@ -85,6 +89,6 @@ export class ReelRowComponent {
   });
   private readonly asker = computed(() => this.reel().userAccountId);
   protected readonly contact = toSignal(
-    toObservable(this.asker).pipe(switchMap((id) => (id > 0 ? this.book.getContact(id) : of(undefined)))),
+    toObservable(this.asker).pipe(switchMap((userAccountId) => this.askers.askerOf({ userAccountId }))),
   );
 }

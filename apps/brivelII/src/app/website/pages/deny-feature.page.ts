@@ -1,7 +1,6 @@
 import { Component, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -16,6 +15,7 @@ import type { CurrentUser } from '@common/wire/session';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
+import { FeatureAskerService } from '../data/feature-asker.service';
 import { PromoteService } from '../data/promote.service';
 
 /** Turns down what a member wanted to see featured, and then offers to tell them why. */
@@ -37,9 +37,12 @@ import { PromoteService } from '../data/promote.service';
       }
       @if (contact(); as contact) {
         <ion-list [inert]="!denied()">
-          <app-contact [contact]="contact" [noTeams]="true" [button]="false" />
+          <app-contact [contact]="contact" [button]="false" />
           <ion-item>
-            <ion-label>{{ 'website.reels.deny.message' | translate: { title: reel().title } }}</ion-label>
+            <ion-label>
+              <h3>{{ 'website.reels.deny.heading' | translate }}</h3>
+              <p>{{ 'website.reels.deny.message' | translate: { title: reel().title } }}</p>
+            </ion-label>
           </ion-item>
         </ion-list>
       }
@@ -88,7 +91,7 @@ import { PromoteService } from '../data/promote.service';
 })
 export class DenyFeatureComponent extends ModalScreen<true> {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly askers = inject(FeatureAskerService);
   private readonly chats = inject(ChatService);
   private readonly language = inject(LanguageService);
   private readonly promotes = inject(PromoteService);
@@ -99,7 +102,7 @@ export class DenyFeatureComponent extends ModalScreen<true> {
   protected readonly denied = signal(false);
   protected readonly text = signal('');
   protected readonly contact = toSignal(
-    toObservable(this.reel).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
+    toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),
   );
 
   protected readonly denyRequest = new Task(async () => {

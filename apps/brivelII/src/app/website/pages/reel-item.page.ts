@@ -1,6 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -13,6 +12,7 @@ import { Task } from '@app/shared/task';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
+import { FeatureAskerService } from '../data/feature-asker.service';
 import { featuresIn, stateOf } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { denyFeature } from '../website.screens';
@@ -45,7 +45,7 @@ const DAY = 'yyyy-MM-dd';
 })
 export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly askers = inject(FeatureAskerService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly promotes = inject(PromoteService);
@@ -55,7 +55,7 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly state = computed(() => stateOf(this.reel()));
   protected readonly isNew = computed(() => this.reel().websiteFeatureId < 1);
   protected readonly contact = toSignal(
-    toObservable(this.reel).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
+    toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),
   );
   protected readonly title = linkedSignal(() => this.reel().title);
   protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
