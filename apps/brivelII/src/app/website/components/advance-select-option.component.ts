@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, model } from '@angular/core';
+import { Component, computed, inject, input, model, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -31,6 +31,7 @@ const BEGUN = 5;
         [label]="addressLabel() | translate"
         [value]="target().page"
         (ionInput)="type($event.detail.value ?? '')"
+        (ionBlur)="isTyped.set(true)"
       />
       @if (isWrong()) {
         <p class="wrong" role="alert">{{ 'website.links.invalid' | translate }}</p>
@@ -99,7 +100,12 @@ export class AdvanceSelectOptionComponent {
           this.language.text(`website.links.${part}`),
         ),
   );
-  protected readonly isWrong = computed(() => this.target().page.length >= BEGUN && !isSound(this.target()));
+  /** The person has gone on to something else. */
+  protected readonly isTyped = signal(false);
+  protected readonly isWrong = computed(() => {
+    const { length } = this.target().page;
+    return length >= (this.isTyped() ? 1 : BEGUN) && !isSound(this.target());
+  });
 
   protected async choose(tap: Event): Promise<void> {
     const inputs = {
