@@ -23,7 +23,7 @@ import {
   managesEvent,
 } from '@common/events';
 import { isLive, isWaiting, labelsById, relativeIds } from '@common/members';
-import { CRICKET, cricketScore } from '@common/scores';
+import { CRICKET, cricketScore, isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -98,7 +98,7 @@ export class EventFixtureUtilsService {
 
   /** Whether it has passed. What shows that is drawn anew when it does. */
   isOver(event: EventFixture): boolean {
-    return isOver(event, this.dates.startOfToday(), this.dates.now());
+    return isPlayed(event) || isOver(event, this.dates.startOfToday(), this.dates.now());
   }
 
   /** The address of a picture with the venue on a map. */
