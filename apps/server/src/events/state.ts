@@ -306,11 +306,16 @@ export function withThoseBelow({ world, club }: Place, teamIds: readonly number[
   return [...found];
 }
 
+/** Invited for a child's sake, and not asked whether they come themselves. To a social everybody is. */
+export const bringsChild = (
+  { eventType }: Pick<KeptEvent, 'eventType'>,
+  { roleInTeam, userType }: EventUser,
+): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
+
 /** Not who only brings a child, nor who is in the team. */
-function owesAnswer({ eventType }: KeptEvent, place: EventUser): boolean {
+function owesAnswer(event: KeptEvent, place: EventUser): boolean {
   if (place.responseType) return false;
-  const bringsChild = place.roleInTeam === 'Guardian' && !place.userType;
-  return eventType === 'Social' || !(bringsChild || (eventType === 'Fixture' && isSelected(place)));
+  return !bringsChild(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
 }
 
 /** Somebody's place in an event, with no answer yet. */

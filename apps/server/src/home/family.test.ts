@@ -1,3 +1,5 @@
+import type { EventUser } from '@common/wire/events';
+import type { FamilyEvent } from '@common/wire/home';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
@@ -22,4 +24,8 @@ it('tells the events of a family, and of nobody else', async () => {
   expect(
     ids(events.map(({ eventUser }: { eventUser: { userAccountId: number } }) => eventUser)),
   ).not.toContain(wren);
+  // She brings Sami to his trainings, and is asked about him.
+  const trainings = events.filter(({ eventType }: FamilyEvent) => eventType !== 'Social');
+  const roles = trainings.map(({ eventUser }: { eventUser: EventUser }) => eventUser.roleInTeam);
+  expect(roles).not.toContain('Guardian');
 });
