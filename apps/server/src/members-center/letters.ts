@@ -23,9 +23,10 @@ export const words: Record<Language, Words> = {
   en: {
     hello: (name) => `Hello ${name},`,
     first: (club) => `${club} now runs its teams, matches and payments with Brivel, and you are on the list.`,
-    second: 'Please look through your details first. After that you can install the app.',
-    details: 'Check my details',
-    detailsOf: (name) => `Check the details of ${name}`,
+    second:
+      'Open your club with this link first: it asks whatever the club still needs to know. After that you can install the app.',
+    details: 'Open my club',
+    detailsOf: (name) => `Open the club for ${name}`,
     stay: 'Tell us whether you’re staying',
     stayOf: (name) => `Tell us whether ${name} is staying`,
     end: 'Sent with Brivel',
@@ -33,9 +34,10 @@ export const words: Record<Language, Words> = {
   es: {
     hello: (name) => `Hola, ${name}:`,
     first: (club) => `${club} organiza ahora sus equipos, partidos y pagos con Brivel, y estás en la lista.`,
-    second: 'Revisa primero tus datos. Después podrás instalar la app.',
-    details: 'Revisar mis datos',
-    detailsOf: (name) => `Revisar los datos de ${name}`,
+    second:
+      'Abre primero tu club con este enlace: te pregunta lo que el club aún necesite saber. Después podrás instalar la app.',
+    details: 'Abrir mi club',
+    detailsOf: (name) => `Abrir el club de ${name}`,
     stay: 'Dinos si sigues',
     stayOf: (name) => `Dinos si ${name} sigue`,
     end: 'Enviado con Brivel',

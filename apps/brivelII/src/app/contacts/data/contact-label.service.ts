@@ -4,6 +4,7 @@ import { told } from '@app/session/data/told';
 import {
   countsAsActive,
   isCurrent,
+  isDeletedMember,
   isLabelManager,
   isLive,
   isWaiting,
@@ -183,9 +184,14 @@ export class ContactLabelService extends ContactLabels {
     if (held && Date.now() - held.at < WAITING_LIST_HOLDS) return held.answer;
     const request = this.wss.request('waitingUsers', { accepted, contactLabels });
     const answer = told(this.toasts, request).then((reply) => {
-      // Who comes back may stand in the address book as they left.
-      if (reply) this.book.pushContactsToMerge(reply.waitingUsers);
-      return reply && reply.waitingUsers;
+      if (!reply) return false;
+      const left = reply.waitingUsers.filter(({ userAccountId }) => {
+        const known = this.book.getContactSync(userAccountId, true);
+        return known && isDeletedMember(known);
+      });
+      // Who comes back stands in the address book as they left.
+      if (left.length) this.book.pushContactsToMerge(left);
+      return reply.waitingUsers;
     });
     this.waitingList.next({ at: Date.now(), answer });
     return answer;

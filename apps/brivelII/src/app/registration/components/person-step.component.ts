@@ -1,7 +1,9 @@
 import { Component, input, output, viewChild } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ionic } from '@app/shared/ionic';
 import type { OpenClub, RegistrationLabel } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
+import { map, startWith, switchMap } from 'rxjs';
 import type { PersonForm } from '../data/person-form';
 import { PersonFieldsComponent } from './person-fields.component';
 import { StepFrameComponent } from './step-frame.component';
@@ -20,7 +22,7 @@ import { StepFrameComponent } from './step-frame.component';
       <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
       <ion-footer>
         <ion-toolbar (click)="showMissing()">
-          <ion-button expand="block" [disabled]="running()" (click)="done.emit()">{{
+          <ion-button expand="block" [disabled]="!isValid() || running()" (click)="done.emit()">{{
             'clubRegPage3.continue' | translate
           }}</ion-button>
         </ion-toolbar>
@@ -44,6 +46,18 @@ export class PersonStepComponent {
   readonly running = input(false);
   readonly back = output();
   readonly done = output();
+
+  protected readonly isValid = toSignal(
+    toObservable(this.form).pipe(
+      switchMap((form) =>
+        form.events.pipe(
+          startWith(undefined),
+          map(() => form.valid),
+        ),
+      ),
+    ),
+    { initialValue: false },
+  );
 
   protected showMissing(): void {
     if (this.form().invalid) void this.fields()?.showMissing();

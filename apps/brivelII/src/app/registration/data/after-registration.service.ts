@@ -58,6 +58,16 @@ export class AfterRegistrationService {
       const { AddRelativeService } = await import('./add-relative.service');
       const relatives = this.injector.get(AddRelativeService);
       const waits = reply.players.some(({ waiting }) => waiting);
+      // Who came with the address that the club had of their child goes on as themselves, unless they would have to wait
+      // then, and see nothing of the child's matches.
+      const { userAccountId: known, email } = this.account.getCurrentUser();
+      const isParent =
+        club.registrationSettings?.waitingRoom === false &&
+        !!email &&
+        registrant?.email.trim().toLowerCase() === email.toLowerCase();
+      if (userHash && isParent && reply.players.some((player) => player.userAccountId === known)) {
+        await this.become(userAccountId, userHash, club, this.account.rememberMe);
+      }
       // The waiting room shows the family as it is now.
       if (waits) await relatives.added(reply, club);
       register.setJustReg(userHash, userAccountId, club.club, 'addRelative');

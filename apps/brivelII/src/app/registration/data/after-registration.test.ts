@@ -4,10 +4,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
+import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { AddRelativeService } from './add-relative.service';
 import { AfterRegistrationService } from './after-registration.service';
@@ -19,7 +20,7 @@ it.each([
 ])('leads who added a relative on, who waits: %s', async (waiting, steps) => {
   const done: string[] = [];
   const navigateRoot = vi.fn(async (path: string) => done.push(path));
-  const account: Partial<UserAccountService> = {};
+  const account: Partial<UserAccountService> = { getCurrentUser: () => noUser };
   TestBed.configureTestingModule({
     providers: [
       { provide: AddRelativeService, useValue: { added: async () => done.push('told') } },
@@ -40,6 +41,41 @@ it.each([
   expect(done).toEqual(steps);
   // Neither home nor a second save takes it for a registration on its way.
   expect([account.justRegistered, register.getRegObj()]).toEqual([undefined, undefined]);
+});
+
+it.each([
+  [false, [3]],
+  [true, []],
+])('signs in the parent whose address was the child’s, where nobody waits: %s', async (waitingRoom, ids) => {
+  const login = vi.fn();
+  const child = { userAccountId: 2, email: 'dan@mail.example' };
+  const account = {
+    ...{ getCurrentUser: () => child, currentUser: of({ userAccountId: 3 }) },
+    ...{ login, logout: vi.fn(), keepInTab: vi.fn() },
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: AddRelativeService, useValue: { added: vi.fn() } },
+      { provide: LanguageService, useValue: {} },
+      { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
+      { provide: NavController, useValue: { navigateRoot: vi.fn() } },
+      { provide: PlatformService, useValue: { isNative: false } },
+      { provide: ToastService, useValue: {} },
+      { provide: UserAccountService, useValue: account },
+    ],
+  });
+  const register = TestBed.inject(ClubRegisterService);
+  register.initRegObj('other');
+  const guardians = [{ ...register.newPerson(), email: 'Dan@mail.example' }];
+  register.extendRegObject({ fromPath: '/app/dashboard', guardians });
+  const reply = {
+    ...{ userAccountId: 2, userHash: '', mobileNumber: '' },
+    players: [{ userAccountId: 2, contactAccount: true, waiting: false }],
+    guardians: [{ userAccountId: 3, userHash: 'h', contactAccount: false }],
+  };
+  const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
+  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  expect(login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
 });
 
 it.each([
