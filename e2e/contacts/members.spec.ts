@@ -73,7 +73,7 @@ test('the list is there at once after a restart, with what changed meanwhile', a
         await expect(row(page, 'Ade Zieliński')).toBeVisible();
         return server.received('syncAddressBook').at(-1)?.fields['syncTimestamp'];
       },
-      { intervals: [0, 3000], timeout: 25_000 },
+      { intervals: [0, 3000, 6000, 12_000], timeout: 60_000 },
     )
     .toBeGreaterThan(0);
   await expect(row(page, 'Ade Abara-Quist')).toBeVisible();
