@@ -105,6 +105,8 @@ it('gives a mother the address by which the club knows her child, and the child 
   expect(reply.players[0]?.userAccountId).toBe(userAccountId);
   expect([leo.email, world.accounts.get(reply.userAccountId)?.email]).toEqual(['', 'ana@people.example']);
   expect(world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([reply.userAccountId]);
+  // The club has let the child in, and writes to that address.
+  expect(reply.guardians[0]?.waiting).toBe(false);
 });
 
 it('keeps where a family lives, with each of them', () => {

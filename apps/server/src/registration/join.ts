@@ -181,10 +181,14 @@ function openClub(club: KeptClub): OpenClub {
   return { ...foundClub(club), ...more, registrationSettings };
 }
 
+const isKnown = (member?: Member) => !!member && !member.waiting;
+
 class Registration {
   private readonly proven = new Set<number>();
   /** Those who are here themselves, and not only brought along. */
   private readonly present = new Set<number>();
+  /** Parents by whose address the club knew a child that it has let in. */
+  private readonly expected = new Set<number>();
   private readonly newAccounts: Account[] = [];
   private readonly newMembers: { member: Member; waited: boolean }[] = [];
 
@@ -214,7 +218,6 @@ class Registration {
       ({ userAccountId, dob }) => guardianIds.includes(userAccountId) && !isAdult(ageOf(dob)),
     );
     insist(!isOwn, 'Nobody is their own guardian');
-    const isKnown = (member?: Member) => !!member && !member.waiting;
     const places = [...guardians, ...players].map(({ userAccountId }) => ({
       userAccountId,
       contactAccount: isKnown(world.membership(asked.club, userAccountId)),
@@ -241,7 +244,9 @@ class Registration {
     const newInCare = players.map((player) => isCaredFor(player) && isNew(player));
     const theirTeams = [...new Set(teamsOf.flatMap((ids, place) => (newInCare[place] ? ids : [])))];
     for (const account of guardians) {
-      if (!players.includes(account)) this.enter(account.userAccountId, waits, theirTeams, 'Guardian');
+      const { userAccountId } = account;
+      const mustWait = waits && !this.expected.has(userAccountId);
+      if (!players.includes(account)) this.enter(userAccountId, mustWait, theirTeams, 'Guardian');
     }
     const offered = new Set(openGroups(labels).map(({ contactLabelId }) => contactLabelId));
     const isTeam = (id: number) =>
@@ -340,6 +345,7 @@ class Registration {
       players: registered,
       guardians: guardians.map((account) => ({
         ...placeOf(account.userAccountId),
+        waiting: !!world.membership(asked.club, account.userAccountId)?.waiting,
         userHash: this.hashFor(account),
       })),
     };
@@ -371,7 +377,11 @@ class Registration {
     }
     const account = register(world, email);
     // They have shown that they read there.
-    if (isLent) world.unproven.delete(account.userAccountId);
+    if (isLent) {
+      world.unproven.delete(account.userAccountId);
+      if (isKnown(world.membership(this.asked.club, first.userAccountId)))
+        this.expected.add(account.userAccountId);
+    }
     this.newAccounts.push(account);
     this.enterAs(account.userAccountId);
     return complete(world, account, person);

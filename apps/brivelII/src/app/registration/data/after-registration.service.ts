@@ -62,7 +62,7 @@ export class AfterRegistrationService {
       // then, and see nothing of the child's matches.
       const { userAccountId: known, email } = this.account.getCurrentUser();
       const isParent =
-        club.registrationSettings?.waitingRoom === false &&
+        !(reply.guardians[0]?.waiting ?? club.registrationSettings?.waitingRoom !== false) &&
         !!email &&
         registrant?.email.trim().toLowerCase() === email.toLowerCase();
       if (userHash && isParent && reply.players.some((player) => player.userAccountId === known)) {

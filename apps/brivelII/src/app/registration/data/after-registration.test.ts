@@ -44,39 +44,43 @@ it.each([
 });
 
 it.each([
-  [false, [3]],
-  [true, []],
-])('signs in the parent whose address was the child’s, where nobody waits: %s', async (waitingRoom, ids) => {
-  const login = vi.fn();
-  const child = { userAccountId: 2, email: 'dan@mail.example' };
-  const account = {
-    ...{ getCurrentUser: () => child, currentUser: of({ userAccountId: 3 }) },
-    ...{ login, logout: vi.fn(), keepInTab: vi.fn() },
-  };
-  TestBed.configureTestingModule({
-    providers: [
-      { provide: AddRelativeService, useValue: { added: vi.fn() } },
-      { provide: LanguageService, useValue: {} },
-      { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
-      { provide: NavController, useValue: { navigateRoot: vi.fn() } },
-      { provide: PlatformService, useValue: { isNative: false } },
-      { provide: ToastService, useValue: {} },
-      { provide: UserAccountService, useValue: account },
-    ],
-  });
-  const register = TestBed.inject(ClubRegisterService);
-  register.initRegObj('other');
-  const guardians = [{ ...register.newPerson(), email: 'Dan@mail.example' }];
-  register.extendRegObject({ fromPath: '/app/dashboard', guardians });
-  const reply = {
-    ...{ userAccountId: 2, userHash: '', mobileNumber: '' },
-    players: [{ userAccountId: 2, contactAccount: true, waiting: false }],
-    guardians: [{ userAccountId: 3, userHash: 'h', contactAccount: false }],
-  };
-  const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
-  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
-  expect(login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
-});
+  [false, undefined, [3]],
+  [true, undefined, []],
+  [true, false, [3]],
+])(
+  'signs in the parent whose address was the child’s, unless they wait: %s, %s',
+  async (waitingRoom, waiting, ids) => {
+    const login = vi.fn();
+    const child = { userAccountId: 2, email: 'dan@mail.example' };
+    const account = {
+      ...{ getCurrentUser: () => child, currentUser: of({ userAccountId: 3 }) },
+      ...{ login, logout: vi.fn(), keepInTab: vi.fn() },
+    };
+    TestBed.configureTestingModule({
+      providers: [
+        { provide: AddRelativeService, useValue: { added: vi.fn() } },
+        { provide: LanguageService, useValue: {} },
+        { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
+        { provide: NavController, useValue: { navigateRoot: vi.fn() } },
+        { provide: PlatformService, useValue: { isNative: false } },
+        { provide: ToastService, useValue: {} },
+        { provide: UserAccountService, useValue: account },
+      ],
+    });
+    const register = TestBed.inject(ClubRegisterService);
+    register.initRegObj('other');
+    const guardians = [{ ...register.newPerson(), email: 'Dan@mail.example' }];
+    register.extendRegObject({ fromPath: '/app/dashboard', guardians });
+    const reply = {
+      ...{ userAccountId: 2, userHash: '', mobileNumber: '' },
+      players: [{ userAccountId: 2, contactAccount: true, waiting: false }],
+      guardians: [{ userAccountId: 3, userHash: 'h', contactAccount: false, waiting }],
+    };
+    const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
+    await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+    expect(login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
+  },
+);
 
 it.each([
   { owes: true, waitingRoom: true, way: ['/payments', '/club/waiting'] },
