@@ -93,13 +93,16 @@ test('who opens the app again within five minutes sees that the match was moved'
   await parent.waitForTimeout(3000);
   await parent.close();
   const form = await edit(page, id);
-  await form.locator('input[type=time]').first().fill('07:45');
+  const time = form.locator('input[type=time]').first();
+  // Whatever the clock says now, it is another time.
+  const moved = (await time.inputValue()) === '07:45' ? '09:15' : '07:45';
+  await time.fill(moved);
   await form.getByRole('button', { name: 'Done', exact: true }).click();
   await form.getByRole('button', { name: 'Save and send' }).click();
   await expect(form).toBeHidden();
   const again = await parent.context().newPage();
   await again.goto('/app/dashboard');
-  await expect(card(again)).toContainText('07:45', { timeout: 20_000 });
+  await expect(card(again)).toContainText(moved, { timeout: 20_000 });
 });
 
 test('what one parent confirms, the other isn’t asked again', async ({ pageOf, server, page }) => {
