@@ -43,6 +43,7 @@ const longestLook = 4000;
 const longestReach = 10_000;
 /** A server that sends us away again and again is told of once in this time. */
 const messageHolds = 300_000;
+const sentAway = 'socketErrors.sentAway';
 
 /** Whether the server is there, and the way to it. What travels on it is the business of `WebsocketService`. */
 @Injectable()
@@ -310,6 +311,7 @@ export abstract class Connection implements OnDestroy {
     this.network.next(true);
     this.state.next('isOpenWs');
     this.attempting.next(false);
+    if (this.toldUntil) void this.toast.dismiss(sentAway);
     this.onOpen();
   }
 
@@ -330,7 +332,8 @@ export abstract class Connection implements OnDestroy {
   private tellSentAway(): void {
     if (Date.now() < this.toldUntil) return;
     this.toldUntil = Date.now() + messageHolds;
-    void this.toast.presentToastWithOptions('socketErrors.sentAway');
+    const id = sentAway;
+    void this.toast.presentToastWithOptions(id, '', undefined, undefined, true, undefined, id);
   }
 
   private leave(): void {

@@ -97,11 +97,12 @@ export async function connect({ rememberUser = false } = {}) {
   const server = new FakeServer();
   const toasts: string[] = [];
   const toast = async (message: string) => void toasts.push(message);
+  const dismiss = async (id: string) => void toasts.push(`gone: ${id}`);
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
       provideHttpClientTesting(),
-      { provide: ToastService, useValue: { presentToast: toast, presentToastWithOptions: toast } },
+      { provide: ToastService, useValue: { presentToast: toast, presentToastWithOptions: toast, dismiss } },
     ],
   });
   const store = TestBed.inject(StoreWorkerAdapterService);
