@@ -75,6 +75,8 @@ export class AddRelativeService {
     const turnedBack = await firstKnown(this.actions.hasAction(later));
     if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
     const add = 'createProfilePage.addGuardian';
+    // This comes with the first page, maybe before its words.
+    await this.language.whole();
     const text = (key: string) => this.language.text(`addRelative.${key}`, { name: user.firstName });
     // A parent may be reading it.
     if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {
