@@ -87,6 +87,31 @@ test('a family of four with one address joins two teams, goes back and changes i
   ]);
 });
 
+test('who opens an invitation of their child enters themselves, and goes on as the parent', async ({
+  pageOf,
+  server: { world },
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'They have a phone');
+  const dob = `01/02/${new Date().getFullYear() - 11}`;
+  // The club knows her by her father's address.
+  const ada = world.addAccount({ firstName: 'Ada', lastName: 'Ruiz', gender: 'female', email, dob });
+  const [otters] = labelsOf(world, 'saltmarsh').filter(({ name }) => name === 'Under 12 Otters');
+  world.assign(world.join('saltmarsh', ada.userAccountId), otters!.contactLabelId, 'Player');
+  const page = await pageOf('Ada Ruiz', 'saltmarsh');
+  await page.goto('/app/dashboard');
+  await expect(page.getByRole('heading', { name: 'Who looks after Ada?' })).toBeVisible();
+  await page.getByRole('button', { name: 'Add guardian' }).click();
+  await fill(page, { 'First name': 'Dan', 'Last name': 'Ruiz', Email: email, Mobile: '07911123456' });
+  await fill(page, { 'Relation to player': 'Father' });
+  await next(page);
+  await page.getByRole('button', { name: 'Confirm' }).click();
+  await expect(page.getByText('Added to your family')).toBeVisible();
+  const dan = world.personNamed('Dan Ruiz').userAccountId;
+  expect(await page.evaluate(() => localStorage['brivel.userAccountId'])).toBe(String(dan));
+  expect(world.membership('saltmarsh', dan)?.waiting).toBeUndefined();
+});
+
 /** They take newcomers. */
 function openTeams(world: World, names: string[]) {
   for (const label of labelsOf(world, 'saltmarsh')) {
