@@ -31,6 +31,9 @@ it('shows a logo whole at first, and lets it be smaller than its frame', () => {
   const loose = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 }, true, true);
   expect(loose.start().zoom).toBe(0.5);
   expect(loose.zoomTo(loose.start(), 0.01).zoom).toBe(0.2);
+  const name = new Crop({ width: 1600, height: 160 }, { width: 480, height: 360 }, true, true);
+  expect(name.scale(name.start())).toBeCloseTo(480 / 1600);
+  expect(name.scale(name.zoomTo(name.rotate(name.start(), 1), 0))).toBeLessThanOrEqual(360 / 1600);
 });
 
 it('leaves a picture turned and mirrored when its frame is turned', () => {

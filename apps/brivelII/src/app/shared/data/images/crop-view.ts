@@ -30,18 +30,16 @@ export class Crop {
     readonly whole = false,
   ) {}
 
+  /** A long name as a logo needs to get smaller than others. */
   get smallestZoom(): number {
-    return this.loose ? 0.2 : 1;
+    if (!this.loose) return 1;
+    return Math.min(0.2, ...[0, 1].map((turns) => this.wholeZoom({ ...startView, turns })));
   }
 
   /** A logo begins whole; a photo fills its frame, and may be made smaller. */
   start({ turns, flipX, flipY } = startView): CropView {
     const view = { ...startView, turns, flipX, flipY };
-    if (!this.loose || !this.whole) return view;
-    const { width, height } = this.lying(view);
-    const { frame } = this;
-    const whole = Math.min(frame.width / width, frame.height / height);
-    return { ...view, zoom: Math.max(this.smallestZoom, whole / this.cover(view)) };
+    return this.loose && this.whole ? { ...view, zoom: this.wholeZoom(view) } : view;
   }
 
   /** Pixels of the frame for each of the picture. */
@@ -82,6 +80,12 @@ export class Crop {
   private cover(view: CropView): number {
     const { width, height } = this.lying(view);
     return Math.max(this.frame.width / width, this.frame.height / height);
+  }
+
+  /** With which all of the picture lies in the frame. */
+  private wholeZoom(view: CropView): number {
+    const { width, height } = this.lying(view);
+    return Math.min(this.frame.width / width, this.frame.height / height) / this.cover(view);
   }
 
   /** Leaves no gap in the frame, or of a loose picture at least a corner. */
