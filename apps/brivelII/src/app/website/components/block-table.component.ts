@@ -3,7 +3,15 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { headColour, leastWidth, MOST_COLUMNS, MOST_ROWS, withColumn, withRow } from '../data/table-block';
+import {
+  headColour,
+  leastWidth,
+  MOST_COLUMNS,
+  MOST_ROWS,
+  withCells,
+  withColumn,
+  withRow,
+} from '../data/table-block';
 import { TablePlace } from '../data/table-place';
 import { RichWrittenDirective } from './rich-written.directive';
 
@@ -35,6 +43,7 @@ import { RichWrittenDirective } from './rich-written.directive';
                     [attr.data-at]="isWriting() && place.is(r, c) ? '' : null"
                     (focus)="place.set(r, c)"
                     (written)="write(r, c, $event)"
+                    (cells)="fill(r, c, $event)"
                   ></th>
                 } @else {
                   <td
@@ -45,6 +54,7 @@ import { RichWrittenDirective } from './rich-written.directive';
                     [attr.data-at]="isWriting() && place.is(r, c) ? '' : null"
                     (focus)="place.set(r, c)"
                     (written)="write(r, c, $event)"
+                    (cells)="fill(r, c, $event)"
                   ></td>
                 }
               }
@@ -91,6 +101,10 @@ export class BlockTableComponent {
       r === row ? cells.map((cell, c) => (c === column ? text : cell)) : cells,
     );
     this.changed.emit({ ...this.table(), data });
+  }
+
+  protected fill(row: number, column: number, cells: string[][]): void {
+    this.changed.emit(withCells(this.table(), row, column, cells));
   }
 
   protected addRow(): void {

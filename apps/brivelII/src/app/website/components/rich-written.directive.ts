@@ -25,6 +25,8 @@ export class RichWrittenDirective {
   readonly appRichWritten = input.required<string>();
   readonly isFixed = input(false);
   readonly written = output<string>();
+  /** A table that was pasted into a cell. */
+  readonly cells = output<string[][]>();
 
   protected readonly isEmpty = signal(false);
   private known?: string;
@@ -59,9 +61,13 @@ export class RichWrittenDirective {
 
   protected paste(event: ClipboardEvent): void {
     event.preventDefault();
-    const html = event.clipboardData?.getData('text/html');
-    if (html) formatSelection('insertHTML', this.cleaner.cleanPaste(html));
-    else formatSelection('insertText', event.clipboardData?.getData('text/plain') ?? '');
+    const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) =>
+      event.clipboardData?.getData(type),
+    );
+    const cells = this.element.matches('td, th') ? this.cleaner.cellsOf(html, text) : [];
+    if (cells.flat().length > 1) this.cells.emit(cells);
+    else if (html) formatSelection('insertHTML', this.cleaner.cleanPaste(html));
+    else formatSelection('insertText', text);
   }
 
   /** Links within what is written lead nowhere. */

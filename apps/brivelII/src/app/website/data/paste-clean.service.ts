@@ -1,15 +1,18 @@
 import { Injectable } from '@angular/core';
-import { sanitise } from '@app/platform/data/markup';
+import { escapeMarkup, sanitise } from '@app/platform/data/markup';
 
 const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
+const headings = 'h1, h2, h3, h4, h5, h6';
+
+// Nothing in a parsed document loads or runs.
+const parsed = (html: string) => new DOMParser().parseFromString(html, 'text/html').body;
 
 /** Frees a text from what came along when it was pasted. */
 @Injectable({ providedIn: 'root' })
 export class PasteCleanService {
   /** Emphasis, lists, alignment and links stay; pictures, foreign styles and headings go. */
   cleanInput(html: string): string {
-    // Nothing in a parsed document loads or runs.
-    const { body } = new DOMParser().parseFromString(sanitise(html), 'text/html');
+    const body = parsed(sanitise(html));
     for (const element of body.querySelectorAll('img, video, audio, picture, svg, iframe, script, style')) {
       element.remove();
     }
@@ -23,7 +26,7 @@ export class PasteCleanService {
       link.removeAttribute('class');
       link.removeAttribute('style');
     }
-    for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
+    for (const heading of body.querySelectorAll(headings)) {
       const paragraph = heading.ownerDocument.createElement('p');
       paragraph.append(...heading.childNodes);
       heading.replaceWith(paragraph);
@@ -31,13 +34,24 @@ export class PasteCleanService {
     return body.textContent.trim() ? body.innerHTML : '';
   }
 
-  /** The same for what comes from another program: of its looks only emphasis, lists and alignment stay. */
+  /**
+   * The same for what comes from another program: of its looks only emphasis, lists and alignment stay, and its headings
+   * are lines in bold.
+   */
   cleanPaste(html: string): string {
-    const { body } = new DOMParser().parseFromString(this.cleanInput(html), 'text/html');
+    const pasted = parsed(html);
+    for (const heading of pasted.querySelectorAll(headings)) {
+      const strong = pasted.ownerDocument.createElement('strong');
+      strong.append(...heading.childNodes);
+      heading.append(strong);
+    }
+    findLists(pasted);
+    const body = parsed(this.cleanInput(pasted.innerHTML));
     for (const element of body.querySelectorAll<HTMLElement>('*')) {
       const { textAlign, fontWeight, fontStyle } = element.style;
+      const align = textAlign || element.getAttribute('align') || '';
       for (const { name } of [...element.attributes]) if (name !== 'href') element.removeAttribute(name);
-      if (['center', 'right', 'justify'].includes(textAlign)) element.style.textAlign = textAlign;
+      if (['center', 'right', 'justify'].includes(align)) element.style.textAlign = align;
       if (element.localName !== 'span' && element.localName !== 'font') continue;
       // Word processors write emphasis as a style.
       const strong = Number(fontWeight) >= 600 || fontWeight === 'bold' ? 'strong' : '';
@@ -50,6 +64,54 @@ export class PasteCleanService {
       marked.append(...element.childNodes);
       element.replaceWith(marked);
     }
+    // They keep a distance there with empty lines.
+    for (const line of body.querySelectorAll('p')) {
+      if (!line.textContent.trim() && !line.closest('td, th')) line.remove();
+    }
     return body.innerHTML;
+  }
+
+  /** The rows of a table that was copied by itself, also from a spreadsheet; none for any other text. */
+  cellsOf(html: string, text: string): string[][] {
+    if (!html) {
+      const isTable = text.includes('\t');
+      return isTable
+        ? text
+            .trimEnd()
+            .split(/\r?\n/)
+            .map((row) => row.split('\t').map(escapeMarkup))
+        : [];
+    }
+    const body = parsed(html);
+    const table = body.querySelector('table');
+    for (const style of body.querySelectorAll('style')) style.remove();
+    if (!table || body.textContent.trim() !== table.textContent.trim()) return [];
+    return [...table.rows].map(({ cells }) =>
+      [...cells].flatMap((cell) => {
+        const beside = Array.from({ length: cell.colSpan - 1 }, () => '');
+        return [
+          this.cleanPaste(cell.innerHTML).replace(/^\s*<p>((?:(?!<p[ >]).)*)<\/p>\s*$/s, '$1'),
+          ...beside,
+        ];
+      }),
+    );
+  }
+}
+
+/** Microsoft's word processor writes a list as paragraphs, each with its sign or number. */
+function findLists(body: HTMLElement): void {
+  for (const line of body.querySelectorAll('p[class*="MsoListParagraph"]')) {
+    const sign = line.firstElementChild;
+    const mark = sign?.textContent.trim() ?? '';
+    if (!sign || !mark || !/^(\W|[a-z]|\(?\w{1,4}[.)])$/i.test(mark)) continue;
+    sign.remove();
+    const kind = /\w[.)]$/.test(mark) ? 'ol' : 'ul';
+    const before = line.previousElementSibling;
+    const list = before?.localName === kind ? before : body.ownerDocument.createElement(kind);
+    const entry = body.ownerDocument.createElement('li');
+    entry.append(...line.childNodes);
+    if (list !== before) line.before(list);
+    list.append(entry);
+    line.remove();
   }
 }

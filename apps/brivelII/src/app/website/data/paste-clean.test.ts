@@ -23,6 +23,14 @@ it.each([
     '<a href="https://club.org" class="x" onclick="alert(1)"><i>Club</i></a>',
     '<a href="https://club.org"><i>Club</i></a>',
   ],
+  [
+    '<h2>Accounts</h2><p class="MsoNormal">&nbsp;</p><p>Fine</p>',
+    '<p><strong>Accounts</strong></p><p>Fine</p>',
+  ],
+  [
+    '<p class="MsoListParagraphCxSpFirst"><span>·<span>&nbsp; </span></span>Tea</p><p class="MsoListParagraphCxSpLast"><span>·</span>Cake</p><p class="MsoListParagraph"><span>1.</span>Play</p>',
+    '<ul><li>Tea</li><li>Cake</li></ul><ol><li>Play</li></ol>',
+  ],
 ])('takes from a paste only what it says: %s', (html, clean) =>
   expect(new PasteCleanService().cleanPaste(html)).toBe(clean),
 );
@@ -36,4 +44,19 @@ it('opens a link to another page of the site as its writer wanted', () => {
 it('leaves nothing that runs', () => {
   const html = '<a href="javascript:alert(1)//dirRoute" onclick="alert(1)">x</a><iframe src="//x"></iframe>';
   expect(new PasteCleanService().cleanInput(html)).not.toMatch(/javascript|onclick|iframe/);
+});
+
+it('finds the cells of a copied table, and none in a text that has one in its middle', () => {
+  const service = new PasteCleanService();
+  const table =
+    '<style>td{}</style><table><tr><td colspan="2"><p class="MsoNormal">Subs &amp; fees</p></td></tr><tr><td>2025</td><td align="right"><p align="right">£9</p></td></tr></table>';
+  expect(service.cellsOf(table, '')).toEqual([
+    ['Subs &amp; fees', ''],
+    ['2025', '<p style="text-align: right;">£9</p>'],
+  ]);
+  expect(service.cellsOf(`<p>Our accounts</p>${table}`, '')).toEqual([]);
+  expect(service.cellsOf('', 'Tea\t<1\nCake\t2\n')).toEqual([
+    ['Tea', '&lt;1'],
+    ['Cake', '2'],
+  ]);
 });

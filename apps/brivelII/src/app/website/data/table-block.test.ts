@@ -1,5 +1,13 @@
 import { expect, it } from 'vitest';
-import { newTable, resizedColumn, withColumn, withoutColumn, withoutRow, withRow } from './table-block';
+import {
+  newTable,
+  resizedColumn,
+  withCells,
+  withColumn,
+  withoutColumn,
+  withoutRow,
+  withRow,
+} from './table-block';
 
 it.each<[before: number[], at: number, wanted: number, after: number[]]>([
   [[6, 6], 0, 8, [8, 4]],
@@ -36,5 +44,29 @@ it('adds and drops rows and columns where the person is, and keeps what stands i
   expect([narrower.cols, narrower.data[0]]).toEqual([
     [9, 3],
     ['', 'When'],
+  ]);
+});
+
+it('takes a table that is pasted into one of its cells, and grows with it', () => {
+  const table = {
+    ...newTable(),
+    cols: [8, 4],
+    data: [
+      ['Who', 'When'],
+      ['Otters', ''],
+    ],
+  };
+  expect(withCells(table, 1, 1, [['Tuesday'], ['Friday']])).toMatchObject({
+    cols: [8, 4],
+    data: [
+      ['Who', 'When'],
+      ['Otters', 'Tuesday'],
+      ['', 'Friday'],
+    ],
+  });
+  const wider = withCells(table, 0, 1, [['2025', '2026']]);
+  expect([wider.cols, wider.data[0]]).toEqual([
+    [4, 4, 4],
+    ['Who', '2025', '2026'],
   ]);
 });

@@ -38,6 +38,24 @@ export function withColumn({ data, cols, ...table }: TableBlockData, at: number)
   };
 }
 
+/** With these from that place on. It grows as far as they reach, but a column has at least a twelfth. */
+export function withCells(
+  { data, cols, ...table }: TableBlockData,
+  row: number,
+  column: number,
+  cells: readonly string[][],
+): TableBlockData {
+  const columns = Math.min(12, Math.max(cols.length, ...cells.map(({ length }) => column + length)));
+  const rows = Math.max(data.length, row + cells.length);
+  return {
+    ...table,
+    cols: columns > cols.length ? evenWidths(columns) : cols,
+    data: Array.from({ length: rows }, (_, r) =>
+      Array.from({ length: columns }, (_, c) => cells[r - row]?.[c - column] ?? data[r]?.[c] ?? ''),
+    ),
+  };
+}
+
 /** What a column leaves goes to its neighbour. */
 export function withoutColumn({ data, cols, ...table }: TableBlockData, at: number): TableBlockData {
   const widths = cols.filter((_, column) => column !== at);

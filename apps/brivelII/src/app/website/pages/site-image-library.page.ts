@@ -19,6 +19,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import type { ChosenFiles } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { FormScreen } from '@app/shared/form-screen';
@@ -113,10 +114,21 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
     this.chosen.update((images) => moved(images, previousIndex, currentIndex));
   }
 
-  protected async upload(files?: FileList): Promise<void> {
-    const from = files ? { files } : this.field()?.nativeElement;
+  /** Several are cut one after the other, until the person closes one. */
+  protected async upload(dropped?: FileList): Promise<void> {
+    const field = this.field()?.nativeElement;
+    // It still holds what was chosen there before.
+    if (field) field.value = '';
+    if (!(await this.add(dropped ? { files: dropped } : field)) || this.singleImage()) return;
+    for (const file of [...(dropped ?? field?.files ?? [])].slice(1)) {
+      if (!(await this.add({ files: [file] }))) return;
+    }
+  }
+
+  private async add(from: ChosenFiles | undefined): Promise<boolean> {
     const image = await this.images.setImage(from, this.purpose(), this.tags());
     if (image) this.selectImage(image);
+    return !!image;
   }
 
   protected async addVideo(): Promise<void> {

@@ -8,7 +8,7 @@ import { imageCrop } from '../../shared.screens';
 import type { CropResult, Orientation, Whose } from './crop-delivery.service';
 
 /** A file field of the screen, or files that were dropped on it. */
-export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: FileList };
+export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: ArrayLike<File> };
 
 /** Lets a person choose a picture, cut it to the shape that its place needs, and brings it there. */
 @Injectable({ providedIn: 'root' })
