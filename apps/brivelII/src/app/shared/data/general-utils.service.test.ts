@@ -15,6 +15,9 @@ it('rewrites names', () => {
   expect(utils.toTitleCase(utils.toTitleCase("men's 1sts"))).toBe("Men's 1sts");
   const title = 'A Wet Saturday, and Three Points: The Cup We Hoped For';
   expect(utils.toTitleCase(title.toUpperCase())).toBe(title);
+  expect(
+    ['AGM 2026', 'saltmarsh FC AND McLean win', 'latest: DBS checks'].map((name) => utils.toTitleCase(name)),
+  ).toEqual(['AGM 2026', 'Saltmarsh FC and McLean Win', 'Latest: DBS Checks']);
   expect(utils.camelize('  Play-cricket LEAGUE 2')).toBe('playCricketLeague2');
   expect(utils.isUpperCase('WE WIN 3-0')).toBe(true);
   const teams = ['U12', 'U14', 'U16'].map((name) => ({ name }));
@@ -28,5 +31,5 @@ it('leaves a Spanish title as it is written, but for its first letter', () => {
   });
   const utils = TestBed.inject(GeneralUtilsService);
   expect(utils.toTitleCase('un sábado de lluvia en Sevilla')).toBe('Un sábado de lluvia en Sevilla');
-  expect(utils.toTitleCase('TRES PUNTOS')).toBe('Tres puntos');
+  expect(utils.toTitleCase('TRES PUNTOS DEL FC MAR')).toBe('Tres puntos del FC mar');
 });

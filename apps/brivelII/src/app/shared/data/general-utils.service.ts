@@ -17,6 +17,13 @@ const smallWords = new Set(
   'a an and as at but by for from in nor of off on or the to v via vs with'.split(' '),
 );
 
+/** They are no words, also where all of a title is in capitals. */
+const abbreviations = new Set('AFC AGM BBQ CC DBS EGM FA FC GB HC PE RFC TV UK USA VIP'.split(' '));
+
+/** "FC", "DBS" or "McLean", but not "LATEST", which somebody only wanted to be seen. */
+const hasOwnCapitals = (word: string) =>
+  /.\p{Lu}/u.test(word) && (word.length < 5 || word !== word.toUpperCase());
+
 /** Small functions that many screens share. */
 @Injectable({ providedIn: 'root' })
 export class GeneralUtilsService {
@@ -46,16 +53,22 @@ export class GeneralUtilsService {
    */
   toTitleCase(text: string): string {
     if (this.language.current() !== 'en') {
-      const plain = this.isUpperCase(text) ? text.toLowerCase() : text;
+      const lower = (word: string) => (abbreviations.has(word) ? word : word.toLowerCase());
+      const plain = this.isUpperCase(text) ? text.replace(/\p{L}+/gu, lower) : text;
       return plain.replace(/\p{L}/u, (letter) => letter.toUpperCase());
     }
     const all = text.toLowerCase();
+    const isUpperCase = this.isUpperCase(text);
     return all.replace(
       /(^|[\s\-/(])(\p{L}[\p{L}'’]*)/gu,
       (found: string, before: string, word: string, at: number) => {
         const isFirst = !/[^:.!?–—\s][ \t]*$/.test(all.slice(0, at));
         const isLast = !all.slice(at + found.length).trim();
         const staysSmall = smallWords.has(word) && !isFirst && !isLast;
+        const given = text.slice(at + before.length, at + found.length);
+        if (abbreviations.has(given) || (!isUpperCase && !smallWords.has(word) && hasOwnCapitals(given))) {
+          return before + given;
+        }
         return staysSmall ? found : before + word.charAt(0).toUpperCase() + word.slice(1);
       },
     );
