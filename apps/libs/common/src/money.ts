@@ -15,17 +15,18 @@ export const sumOf = (amounts: readonly number[]): number =>
 export const isPrice = (amount: unknown): amount is number =>
   typeof amount === 'number' && amount >= 0 && amount < 10_000_000 && fromMinor(inMinor(amount)) === amount;
 
-const coins = new Map<string, number>();
+const decimals = new Map<string, number>();
 
-function coinOf(currency: string): number {
-  const format = new Intl.NumberFormat('en', { style: 'currency', currency: currency || 'gbp' });
-  const { maximumFractionDigits = 2 } = format.resolvedOptions();
-  return 10 ** Math.max(0, 2 - maximumFractionDigits);
+/** With how many decimals people pay: two mostly, and none of a yen. */
+export function decimalsOf(currency: string): number {
+  const format = () => new Intl.NumberFormat('en', { style: 'currency', currency: currency || 'gbp' });
+  const count = decimals.get(currency) ?? Math.min(2, format().resolvedOptions().maximumFractionDigits ?? 2);
+  decimals.set(currency, count);
+  return count;
 }
 
 /** What is worked out of an amount, such as its tax, as somebody could pay it: a yen has no smaller coin. */
 export function inCoins(amount: number, currency: string): number {
-  const coin = coins.get(currency) ?? coinOf(currency);
-  coins.set(currency, coin);
+  const coin = 10 ** (2 - decimalsOf(currency));
   return fromMinor(Math.round(inMinor(amount) / coin) * coin);
 }

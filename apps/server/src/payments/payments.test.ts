@@ -589,6 +589,27 @@ it('asks for the rest of a plan at another rate, if a treasurer says so', async 
   expect(asked.map(({ amount }) => amount)).toEqual([60, 25, 25]);
 });
 
+it('counts what a member paid in part as money of the club, until that is undone', async () => {
+  const { ask, charge, named, world } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const give = (amount: number, clubIncome = amount) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome, notes: 'In cash' },
+    });
+  await expect(give(12, 20)).rejects.toThrow('an amount');
+  const { stripeInvoice, creditStripeInvoice: part } = await give(12);
+  expect(stripeInvoice).toMatchObject({ amount: 20, paidTimestamp: -1 });
+  expect(part).toMatchObject({ amount: 12, paymentType: 'CASH', clubIncome: 12 });
+  expect(part?.invoiceProducts[0]?.title).toBe('Part payment: Club hoodie');
+  const rest = await give(20);
+  expect(rest.stripeInvoice).toMatchObject({ paymentType: 'CASH', clubIncome: 20 });
+
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: part!.stripeInvoiceId });
+  const owed = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
+  expect(owed).toMatchObject({ amount: 32, paidTimestamp: -1, notes: '' });
+});
+
 it('keeps a credit for a member who owes nothing', async () => {
   const { ask, id, world } = await setUp();
   empty(world);

@@ -32,8 +32,10 @@ it('sends the club’s money to another account when one is given up', async () 
   const first = club.stripeConnectedAccountId!;
   const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
   const connect = paths(world)['POST /outside/accounts/']!;
-  connect({ rest: url.split('/').at(-1) } as never);
-  expect(() => connect({ rest: url.split('/').at(-1) } as never)).toThrow('already been used');
+  connect({ rest: url.split('/').at(-1), language: 'en' } as never);
+  expect(() => connect({ rest: url.split('/').at(-1), language: 'en' } as never)).toThrow(
+    'already been used',
+  );
 
   const second = clubAccountsOf(world).of('saltmarsh').cards.at(-1)!.stripeConnectedAccountId;
   const give = (id: number, next: number) =>
@@ -63,7 +65,7 @@ it('has what was sold before the club could take money paid to its first account
   const goesTo = () => products.get(bottle!.stripeProductId);
   const connect = async (method = 'sendConnectEmail') => {
     const { url, oauthUrl = url } = await ask('Bo Li', method, { stripeEmail: 'bo@club.example' });
-    paths(world)['POST /outside/accounts/']!({ rest: oauthUrl.split('/').at(-1) } as never);
+    paths(world)['POST /outside/accounts/']!({ rest: oauthUrl.split('/').at(-1), language: 'en' } as never);
   };
   await connect();
   expect(club.stripeConnectedAccountId).toBeGreaterThan(0);
@@ -87,7 +89,7 @@ it('ends links to the club’s money with the right of who asked for them, and a
   };
   const open = (link: string) => {
     const [, folder, name] = /^(.*\/)([^/]+)$/.exec(link)!;
-    return () => paths(world)[`POST ${folder as '/'}`]!({ rest: name } as never);
+    return () => paths(world)[`POST ${folder as '/'}`]!({ rest: name, language: 'en' } as never);
   };
   const kept = await links();
   treasurer.treasurer = false;

@@ -115,37 +115,57 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   }),
 };
 
+const words = {
+  en: {
+    connect: 'Connect your account',
+    connectText: (club: string, email: string) => `${club} will be paid to the account of ${email}.`,
+    yes: 'Connect',
+    debit: 'Direct debit',
+    debitText: (account: string) => `Your club may take what you owe from your bank account “${account}”.`,
+    agree: 'Agree',
+    thanks: 'Thank you',
+    back: 'You can go back to the app.',
+  },
+  es: {
+    connect: 'Conecta tu cuenta',
+    connectText: (club: string, email: string) => `${club} cobrará en la cuenta de ${email}.`,
+    yes: 'Conectar',
+    debit: 'Domiciliación',
+    debitText: (account: string) => `Tu club podrá cobrar lo que debas de tu cuenta bancaria «${account}».`,
+    agree: 'Aceptar',
+    thanks: 'Gracias',
+    back: 'Ya puedes volver a la app.',
+  },
+};
+
 /** The providers' pages, on which clubs and members agree. */
 export const moneyPaths = (world: World): Paths => {
-  const page = (title: string, text: string, answers?: Record<string, string>) =>
-    new File('text/html', outsidePage(title, text, answers));
-  const done = () => page('Thank you', 'You can go back to the app.');
+  const page = (...page: Parameters<typeof outsidePage>) => new File('text/html', outsidePage(...page));
+  const done = (language: keyof typeof words) =>
+    page(words[language].thanks, words[language].back, {}, language);
   return {
-    'GET /outside/accounts/': ({ rest }) => {
+    'GET /outside/accounts/': ({ rest, language }) => {
       const { session, email } = clubAccountsOf(world).invitations.find(rest);
-      const { title } = session.clubRecord;
-      return page('Connect your account', `${title} will be paid to the account of ${email}.`, {
-        yes: 'Connect',
-      });
+      const { connect, connectText, yes } = words[language];
+      return page(connect, connectText(session.clubRecord.title, email), { yes }, language);
     },
-    'POST /outside/accounts/': ({ rest }) => {
+    'POST /outside/accounts/': ({ rest, language }) => {
       const { session } = clubAccountsOf(world).invitations.find(rest);
       const { clubRecord } = session;
       const missing = kinds.filter((kind) => !clubRecord[kind]);
       clubAccountsOf(world).accept(rest);
       // While there was none of a kind, nobody chose that something isn't paid in that way.
       for (const kind of missing) replace(session, kind, 0, clubRecord[kind] ?? 0);
-      return done();
+      return done(language);
     },
-    'GET /outside/mandates/': ({ rest }) => {
+    'GET /outside/mandates/': ({ rest, language }) => {
       const { title } = mandatesOf(world).asked(rest);
-      return page('Direct debit', `Your club may take what you owe from your bank account “${title}”.`, {
-        yes: 'Agree',
-      });
+      const { debit, debitText, agree } = words[language];
+      return page(debit, debitText(title), { yes: agree }, language);
     },
-    'POST /outside/mandates/': ({ rest }) => {
+    'POST /outside/mandates/': ({ rest, language }) => {
       mandatesOf(world).complete(rest);
-      return done();
+      return done(language);
     },
   };
 };

@@ -197,6 +197,21 @@ function modeOf(key: string): boolean {
   return key === live.publishableKey;
 }
 
+const bankPages = {
+  en: {
+    title: 'Your bank',
+    ask: (price: string) => `The local server stands in for your bank. Do you want to pay ${price}?`,
+    yes: 'Yes, pay',
+    thanks: 'Thank you. You can go back to the app.',
+  },
+  es: {
+    title: 'Tu banco',
+    ask: (price: string) => `El servidor local hace de tu banco. ¿Quieres pagar ${price}?`,
+    yes: 'Sí, pagar',
+    thanks: 'Gracias. Ya puedes volver a la app.',
+  },
+};
+
 /** `onPaid` hears of what a bank has agreed to, whatever becomes of the device on which its owner did. */
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
@@ -205,21 +220,20 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
     'POST /outside/cards/confirm': ({ fields }) => here(provider.confirm(asked(fields)), world),
     'POST /outside/cards/retrieve': ({ fields }) => here(provider.retrieve(asked(fields)), world),
     'POST /outside/cards/tokens': ({ fields }) => provider.token(asked(fields)),
-    'GET /outside/cards/bank/': ({ rest }) => {
+    'GET /outside/cards/bank/': ({ rest, language }) => {
       const { payment } = provider.asked(rest);
-      const amount = `${payment?.amount.toFixed(2)} ${payment?.currency.toUpperCase()}`;
-      return new File(
-        'text/html',
-        outsidePage('Your bank', `The local server stands in for your bank. Do you want to pay ${amount}?`, {
-          yes: 'Yes, pay',
-          no: 'No',
-        }),
+      const currency = payment?.currency.toUpperCase();
+      const price = new Intl.NumberFormat(language, { style: 'currency', currency }).format(
+        payment?.amount ?? 0,
       );
+      const { title, ask, yes } = bankPages[language];
+      return new File('text/html', outsidePage(title, ask(price), { yes, no: 'No' }, language));
     },
-    'POST /outside/cards/bank/': ({ rest, fields }) => {
+    'POST /outside/cards/bank/': ({ rest, fields, language }) => {
       const payment = provider.answerBank(rest, fields['answer'] === 'yes');
       if (payment.status === 'succeeded') onPaid(payment);
-      return new File('text/html', outsidePage('Your bank', 'Thank you. You can go back to the app.'));
+      const { title, thanks } = bankPages[language];
+      return new File('text/html', outsidePage(title, thanks, {}, language));
     },
   };
 }

@@ -1,6 +1,7 @@
 import { amountAsked, amountDue, isCredit, isOwnWish, isPaid, isWaived, taxIn } from '@common/invoices';
 import { fromMinor, inMinor, isPrice, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { languageOf } from '@common/site-pages';
 import type { InvoicesMethods } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
 import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
@@ -157,13 +158,17 @@ function take(
 ): KeptInvoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
-  const taken = amountAsked({ ...invoice, paymentType });
-  const fields = {
-    ...{ ...paidBy(invoice, paymentType), collectedById: session.userId },
-    ...taxChange(invoice.amount, taken, invoice),
-  };
-  return ledger.change(invoice.stripeInvoiceId, fields, session);
+  return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
 }
+
+const takenAs = (
+  invoice: KeptInvoice,
+  paymentType: 'CASH' | 'POS' | 'BACS',
+  { userId }: Session,
+): Partial<KeptInvoice> => ({
+  ...{ ...paidBy(invoice, paymentType), collectedById: userId },
+  ...taxChange(invoice.amount, amountAsked({ ...invoice, paymentType }), invoice),
+});
 
 /** In cash another price may be paid, with less tax in it. */
 const taxChange = (before: number, now: number, { invoiceProducts: [line] }: KeptInvoice) =>
@@ -301,10 +306,9 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
     session,
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
-  const credit = creditNote(invoice, moved, wish.notes, session);
   // The money is there, only its invoice is another.
   const money = { paymentType, clubIncome: fromMinor(moved), paidFrom: { invoice: existing } };
-  const [creditStripeInvoice] = ledger.add([{ ...credit, ...money }]);
+  const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, money)]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
@@ -347,20 +351,28 @@ function takeBack(credit: KeptInvoice, session: Session): void {
   giveBack(credit, session);
 }
 
-function giveCredit({ stripeInvoiceId: named, amount, notes }: Asked<'recordPartPayment'>, session: Session) {
-  const { ledger, invoice } = collected(named, session);
+function giveCredit(wish: Asked<'recordPartPayment'>, session: Session) {
+  const { amount, clubIncome, notes } = wish;
+  const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
-  const owed = amountDue(invoice);
+  // What isn't let off was paid in cash, which may be another price.
+  const isCash = !isNone(clubIncome);
+  insist(!isCash || clubIncome === amount, 'Please enter an amount');
+  const owed = isCash ? amountAsked({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
   insist(amount <= owed, 'This is more than the member owes');
   if (amount === owed) {
     const paidFrom = { notes: invoice.notes };
-    const fields = { ...paidBy(invoice, 'CREDIT'), notes: noted(invoice, notes), paidFrom };
+    const paid = isCash ? takenAs(invoice, 'CASH', session) : paidBy(invoice, 'CREDIT');
+    const fields = { ...paid, notes: noted(invoice, notes), paidFrom };
     return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
   }
   const stripeInvoice = ledger.change(stripeInvoiceId, lessened(invoice, inMinor(amount), notes), session);
-  const [creditStripeInvoice] = ledger.add([creditNote(invoice, inMinor(amount), notes, session)]);
+  const cash = { paymentType: 'CASH', clubIncome: amount, collectedById: session.userId } as const;
+  const [creditStripeInvoice] = ledger.add([
+    creditNote(invoice, inMinor(amount), notes, session, isCash ? cash : undefined),
+  ]);
   return { stripeInvoice, creditStripeInvoice };
 }
 
@@ -372,7 +384,7 @@ function keepCredit(wish: Asked<'recordPartPayment'>, session: Session) {
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
   const member = { ...blankInvoice(session, 0), userAccountId, reference: '' };
   const credit = creditNote({ ...member, clubSeasonId: seasonId(club) }, inMinor(amount), notes, session);
-  const waiting = { paidTimestamp: -1, clubIncome: 0, description: 'Credit' };
+  const waiting = { paidTimestamp: -1, clubIncome: 0, description: credit.invoiceProducts[0]?.title ?? '' };
   const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
   insist(stripeInvoice, 'The credit could not be kept');
   return { stripeInvoice };
@@ -389,19 +401,42 @@ function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<K
   };
 }
 
+const creditWords = {
+  en: {
+    credit: 'Credit',
+    part: (title: string) => `Part payment: ${title}`,
+    for: (of: string) => `Credit for ${of}`,
+  },
+  es: {
+    credit: 'Abono',
+    part: (title: string) => `Pago parcial: ${title}`,
+    for: (of: string) => `Abono para ${of}`,
+  },
+};
+
 /** Shows where a part of what somebody owed has gone. */
-function creditNote(invoice: KeptInvoice, minor: number, notes: string, session: Session): KeptInvoice {
+function creditNote(
+  invoice: KeptInvoice,
+  minor: number,
+  notes: string,
+  session: Session,
+  /** Set if the club got it, and let nobody off it. */
+  money?: Partial<KeptInvoice>,
+): KeptInvoice {
   const amount = fromMinor(minor);
+  const words = creditWords[languageOf(session.clubRecord)];
+  const title = money ? words.part(invoice.invoiceProducts[0]?.title ?? '') : words.credit;
   const line = {
     ...{ stripeInvoiceProductId: -1, stripeProductId: -1, stripeProductTypeId: ProductType.Credit },
-    ...{ title: 'Credit', cost: amount, costCash: amount },
+    ...{ title, cost: amount, costCash: amount },
   };
   const { userAccountId, clubSeasonId, eventFixtureId, currency } = invoice;
   return {
     ...blankInvoice(session, nextInvoiceId(session.world)),
     ...{ userAccountId, clubSeasonId, eventFixtureId, currency, amount, amountCash: amount, notes },
     ...paidBy(invoice, 'CREDIT'),
-    description: `Credit for ${invoice.reference}`,
+    ...money,
+    description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],
     stripeInvoiceItems: [{ userAccountId, notes, stripeInvoiceProduct: line }],

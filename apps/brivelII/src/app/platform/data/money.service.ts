@@ -12,11 +12,6 @@ export class MoneyService {
     return this.formatOf(currency, short && Number.isInteger(amount) ? 0 : undefined).format(amount);
   }
 
-  /** How many digits follow the point: none for yen. */
-  decimals(currency: string): number {
-    return this.formatOf(currency).resolvedOptions().maximumFractionDigits ?? 2;
-  }
-
   private formatOf(currency: string, digits?: number): Intl.NumberFormat {
     const locale = this.language.locale();
     const key = [locale, currency, digits].join();

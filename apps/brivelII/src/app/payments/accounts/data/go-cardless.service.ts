@@ -55,8 +55,9 @@ export class GoCardlessService {
 
   /** Whether the person has gone to the form. */
   private async beginMandate(goCardlessAccountId: number): Promise<boolean> {
-    const title = await this.askName();
-    if (title === undefined) return false;
+    const name = await this.askName();
+    if (name === undefined) return false;
+    const title = name.trim() || this.language.text('payments.goCardlessService.myAccount');
     const { title: clubName } = this.currentClub;
     const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
     try {

@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -18,7 +19,15 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
 /** The last step: which of the season's products are taken monthly. */
 @Component({
   selector: 'app-autopay-products',
-  imports: [ionic, ModalHeadComponent, KnownComponent, MoneyPipe, PaymentStringPipe, TranslatePipe],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    KnownComponent,
+    MoneyPipe,
+    NgTemplateOutlet,
+    PaymentStringPipe,
+    TranslatePipe,
+  ],
   template: `
     <app-modal-head [title]="'autoPay.setUp.title' | translate" />
     <ion-content>
@@ -36,17 +45,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
                   [checked]="selected().has(product.stripeProductId)"
                   (ionChange)="choose(product.stripeProductId, $event.detail.checked)"
                 >
-                  <ion-label>
-                    {{ product.title }}
-                    <p>
-                      {{
-                        'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other')
-                          | translate
-                      }}
-                      · {{ product.cost | money: currentClub().currency : true
-                      }}{{ product | paymentString: currentClub().currency }}
-                    </p>
-                  </ion-label>
+                  <ng-container [ngTemplateOutlet]="name" [ngTemplateOutletContext]="{ product }" />
                 </ion-checkbox>
               </ion-item>
             }
@@ -62,17 +61,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
               @for (product of unavailableProducts(); track product.stripeProductId) {
                 <ion-item disabled>
                   <ion-checkbox disabled justify="space-between">
-                    <ion-label>
-                      {{ product.title }}
-                      <p>
-                        {{
-                          'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other')
-                            | translate
-                        }}
-                        · {{ product.cost | money: currentClub().currency : true
-                        }}{{ product | paymentString: currentClub().currency }}
-                      </p>
-                    </ion-label>
+                    <ng-container [ngTemplateOutlet]="name" [ngTemplateOutletContext]="{ product }" />
                   </ion-checkbox>
                 </ion-item>
               }
@@ -81,6 +70,16 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
         }
       }
     </ion-content>
+    <ng-template #name let-product="product">
+      <ion-label>
+        {{ product.title }}
+        <p>
+          {{ 'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other') | translate }}
+          · {{ product.cost | money: currentClub().currency : true
+          }}{{ product | paymentString: currentClub().currency }}
+        </p>
+      </ion-label>
+    </ng-template>
     <ion-footer>
       <ion-toolbar>
         <ion-button
@@ -123,15 +122,12 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
 
   protected readonly productsNeedSaving = new Task(async () => {
     const products = this.availableProducts().map((product) => ({
-      ...{ product, autoPay: this.selected().has(product.stripeProductId) },
+      product,
+      autoPay: this.selected().has(product.stripeProductId),
     }));
     if (await this.setUp.save(this.settings(), this.selectedPaymentAccount(), products))
       await this.close(true);
   });
-
-  constructor() {
-    super();
-  }
 
   protected choose(id: number, isChosen: boolean): void {
     const next = new Set(this.selected());

@@ -76,6 +76,8 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   protected readonly selectedUser = linkedSignal(() => this.user());
   protected readonly selectedStripeInvoiceId = signal(-1);
   protected readonly amount = signal(0);
+  /** The member has paid a part, and isn't let off it. */
+  protected readonly isCash = signal(false);
   protected readonly notes = signal('');
 
   protected readonly isComplete = computed(() => {
@@ -107,7 +109,10 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
     const notes = this.notes().trim();
     const credit =
       this.section() === 'creditNote'
-        ? { amount: this.amount(), notes, contact: this.selectedUser() }
+        ? {
+            ...{ amount: this.amount(), notes, contact: this.selectedUser() },
+            clubIncome: this.isCash() ? this.amount() : undefined,
+          }
         : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
     if (await this.save()(credit)) await this.close(credit);
   });

@@ -1,4 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { decimalsOf } from '@common/money';
 import type { Product } from '@common/wire/payments/products';
 
 /** The amounts of a product as they stand in a form, in whole units. */
@@ -25,11 +26,6 @@ export function typedNumber(text: string | number | null | undefined, currency =
     /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed) &&
     (signs !== decimalSign() || !decimalsOf(currency));
   return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
-}
-
-function decimalsOf(currency: string): number {
-  const format = new Intl.NumberFormat('en', { style: 'currency', currency: currency || 'gbp' });
-  return Math.min(2, format.resolvedOptions().maximumFractionDigits ?? 2);
 }
 
 /** With as many decimals as people pay: two mostly, and none of a yen. */
