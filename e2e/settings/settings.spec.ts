@@ -1,9 +1,9 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
-const toggle = (page: Page, name: string) => page.getByRole('switch', { name });
+const toggle = (page: Page | Locator, name: string) => page.getByRole('switch', { name });
 const tab = (page: Page, name: string) => page.locator('ion-segment-button', { hasText: name });
 
 test('settings outlast the page, and a refused one goes back', async ({ page, server }) => {
@@ -55,10 +55,15 @@ test('keeps what was changed in a window that is closed at once, and what waits 
   await page.getByRole('button', { name: 'Back' }).first().click();
   await expect(page).toHaveURL(/dashboard/);
   await page.goBack();
+  await page.getByRole('button', { name: 'Email Preferences' }).click();
+  const mails = page.locator('app-email-preferences');
+  await toggle(mails, 'Brivel Summary Emails').click();
   await page.context().setOffline(true);
+  await mails.getByRole('button', { name: 'Save changes' }).click();
+  await expect(mails).toBeHidden();
   await toggle(page, 'Fast image upload').click();
   await toggle(page, 'Fewer notifications').click();
-  await expect(page.getByText('Not sent yet: 1')).toBeVisible();
+  await expect(page.getByText('Not sent yet: 2')).toBeVisible();
   await expect(page.locator('ion-loading')).toHaveCount(0);
   await page.getByRole('button', { name: 'Back' }).first().click();
   await expect(page).toHaveURL(/dashboard/);
@@ -67,6 +72,7 @@ test('keeps what was changed in a window that is closed at once, and what waits 
   await expect.poll(() => maelle.brivelSettings?.quickUpload).toBe(false);
   expect(maelle.brivelSettings).toMatchObject({ contactsFilter });
   expect(maelle.notificationSettings?.brivelSettings?.silent).toBeGreaterThan(0);
+  await expect.poll(() => server.received('updateSubscribe')).toHaveLength(1);
 });
 
 test('a manager hears less of a team, and mutes its chats at once', async ({ page, server }) => {

@@ -1,7 +1,10 @@
 import { Component, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
@@ -12,6 +15,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
 
 type Stop = keyof MailStops;
+
+/** For how long the window stays open without an answer, in milliseconds. */
+const PATIENCE = 2000;
 
 /** Which mails a member wants. Answers true once changes are saved, so that the opener reads the member again. */
 @Component({
@@ -27,9 +33,12 @@ type Stop = keyof MailStops;
   `,
 })
 export class EmailPreferencesComponent extends ModalScreen<boolean> implements OnInit {
+  private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly mail = inject(BrivelMailService);
+  private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
+  private readonly writes = inject(WaitingWritesService);
 
   readonly targetContact = input.required<Person>();
   /** An administrator looks after another member's preferences. */
@@ -59,21 +68,37 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
       stopBrivelSummaryEmailTimestamp: stop('stopBrivelSummaryEmailTimestamp'),
       stopEventPrompts: stop('stopEventPrompts', 0),
     };
-    const saved = await this.mail.updateSubscribe(
+    const saving = this.mail.updateSubscribe(
       [marks],
       marks.stopBrivelMailTimestamp > 0,
       marks.stopBrivelNewMessageTimestamp > 0,
       userAccountId,
       true,
     );
-    if (!saved) throw new RequestError(this.language.text('emailPreferences.failed'));
-    await this.close(true);
+    const late = new Promise<'late'>((resolve) => setTimeout(() => resolve('late'), PATIENCE));
+    const saved = await Promise.race([saving, late]);
+    const failed = this.language.text('emailPreferences.failed');
+    if (!saved) throw new RequestError(failed);
+    // It waits on the device for a connection, and so does the news of it.
+    if (saved === 'late') {
+      void saving.then(async (arrived) => {
+        if (arrived) await this.book.getMissingContact(userAccountId, true);
+        else await this.toasts.presentToast(failed);
+      });
+    }
+    await this.close(saved !== 'late');
   });
 
   /** The person's own record on the device may be older than what they chose elsewhere. */
   async ngOnInit(): Promise<void> {
+    const { address, userAccountId } = this.targetContact();
+    const unheard = this.writes
+      .of('updateSubscribe')
+      .filter((write) => write.targetUserAccountId === userAccountId)
+      .at(-1);
+    if (unheard) return this.received.set(this.wanted(unheard.addresses[address?.addressId ?? 0]));
     const status = this.isAdmin() ? undefined : await this.mail.getSubscriptionStatus(true);
-    const stops = status?.addresses[this.targetContact().address?.addressId ?? 0];
+    const stops = status?.addresses[address?.addressId ?? 0];
     if (stops && !this.changes()) this.received.set(this.wanted(stops));
   }
 

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
 import type {
   EmailEventStat,
   ForwardedEmail,
@@ -25,6 +26,7 @@ const CURRENT = 180_000;
 /** The mails that a club sends, and who wants them. Without an answer it says nothing, and the console why. */
 @Injectable({ providedIn: 'root' })
 export class BrivelMailService {
+  private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);
 
@@ -130,6 +132,7 @@ export class BrivelMailService {
     return this.quietly('getSubscriptionStatus', { singleClub });
   }
 
+  /** Waits on the device for a connection. */
   async updateSubscribe(
     addresses: MailAddress[],
     stopBrivelMarketing: boolean,
@@ -138,11 +141,13 @@ export class BrivelMailService {
     singleClub = false,
   ): Promise<object | undefined> {
     if (!addresses.length) return undefined;
-    return this.quietly('updateSubscribe', {
+    const { club } = this.clubs.getCurrentClub();
+    const marks = {
       addresses: Object.fromEntries(addresses.map((address) => [address.id, address])),
       ...{ stopBrivelMarketing, stopBrivelNotification, targetUserAccountId, singleClub },
-      returnData: false,
-    });
+      returnData: false as const,
+    };
+    return this.quietly('updateSubscribe', marks, { club });
   }
 
   /** Why nobody was written to, in words for administrators. */
@@ -169,9 +174,13 @@ export class BrivelMailService {
     };
   }
 
-  private async quietly<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | undefined> {
+  private async quietly<M extends Method>(
+    method: M,
+    fields: Request<M>,
+    options?: RequestOptions,
+  ): Promise<Reply<M> | undefined> {
     try {
-      return await this.wss.request(method, fields);
+      return await this.wss.request(method, fields, options);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn(method, 'failed', error.message);
