@@ -7,6 +7,7 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { isMissingFile } from '@app/session/data/app-error-handler';
 import { RightsService } from '@app/session/data/rights.service';
 import { lastPlace } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -212,7 +213,7 @@ export class TabShellService {
     for (const { syncs } of this.slots) {
       // Without a connection the tab shows what it has, and says so itself.
       syncs?.[tab]?.(this.injector).catch((error) => {
-        if (!(error instanceof RequestError)) throw error;
+        if (!(error instanceof RequestError || isMissingFile(error))) throw error;
       });
     }
   }

@@ -27,6 +27,14 @@ export function keepWanted({ error, url }: NavigationError): void {
 export class AppErrorHandler extends ErrorHandler {
   private readonly injector = inject(Injector);
   private telling = false;
+  private hasActed = false;
+
+  constructor() {
+    super();
+    for (const act of ['pointerdown', 'keydown']) {
+      addEventListener(act, () => (this.hasActed = true), { capture: true, once: true });
+    }
+  }
 
   override handleError(error: unknown): void {
     // Without a connection, or after a change of the club, much ends that nobody waits for any more.
@@ -54,6 +62,8 @@ export class AppErrorHandler extends ErrorHandler {
       this.telling = false;
     } else {
       setTimeout(() => (this.telling = false), TOLD);
+      // In the first seconds the app loads much that nobody has asked for.
+      if (!this.hasActed && wanted.from !== location.href) return;
       await toasts.presentToast(
         'socketErrors.unavailablePleaseReconnect',
         'socketErrors.defaultOfflineToastHeader',
