@@ -149,6 +149,12 @@ export interface WorldOptions {
 const wrongTriesACode = 5;
 const wrongTriesAnHour = 20;
 
+export interface RenamedTeam {
+  teamId: number;
+  before: string;
+  name: string;
+}
+
 /** All that one local server remembers. Areas keep their own records in it through `areaState`. */
 export class World {
   readonly accounts = new Map<number, Account>();
@@ -174,6 +180,8 @@ export class World {
   readonly followLeaving: ((club: string, userAccountId: number) => void)[] = [];
   /** The same when a member doesn't want to be named in public any more, or takes their picture away. */
   readonly followHiding: ((club: string, userAccountId: number) => void)[] = [];
+  /** The same when a team or section gets another name than it had `before`. */
+  readonly followRenaming: ((club: string, team: RenamedTeam) => void)[] = [];
   /** What an area ends together with the server. */
   readonly followEnd: (() => void)[] = [];
 

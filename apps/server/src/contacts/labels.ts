@@ -133,11 +133,14 @@ function place(session: Session, moved: ContactLabel): ContactLabel[] {
 }
 
 /** Stores a changed label, and has other devices hear of it. */
-export function keepLabel({ world, clubRecord }: Session, label: ContactLabel): ContactLabel {
-  directoryOf(world).labels.set(label.contactLabelId, label);
-  const team = world.teams.get(label.contactLabelId);
-  const { name, parentContactLabelId: parentId, orderIndex } = label;
+export function keepLabel({ world, club, clubRecord }: Session, label: ContactLabel): ContactLabel {
+  const { contactLabelId: teamId, name, parentContactLabelId: parentId, orderIndex } = label;
+  const { labels } = directoryOf(world);
+  const { name: before = name } = labels.get(teamId) ?? {};
+  labels.set(teamId, label);
+  const team = world.teams.get(teamId);
   if (team) Object.assign(team, { name, parentId, orderIndex });
+  if (name !== before) for (const follow of world.followRenaming) follow(club, { teamId, before, name });
   // Other devices ask for the labels again when the club's record is newer than theirs.
   clubRecord.lastEditedTimestamp = Date.now();
   return label;

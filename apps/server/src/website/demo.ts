@@ -6,6 +6,7 @@ import { areaState, type World } from '../world';
 import { buildSite } from './demo-site';
 import { helpSite } from './help';
 import { newMenu } from './new-site';
+import { renamedInMenu } from './team-in-menu';
 
 export interface Site {
   pages: Map<number, SitePage>;
@@ -52,6 +53,11 @@ export const sitesOf = areaState((world) => {
     sites.set(dravoVoucherId, site);
   }
   sites.set(Environment.brivelDravoVoucherId, helpSite(world));
+  world.followRenaming.push((club, team) => {
+    const { files } = siteFor(world, club) ?? {};
+    const menu = files?.get('menu.json');
+    if (menu) files?.set('menu.json', renamedInMenu(menu, team));
+  });
   return sites;
 });
 

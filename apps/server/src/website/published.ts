@@ -1,8 +1,9 @@
 import type { SitePage } from '@common/wire/website';
 import ejs from 'ejs';
 import { File } from '../handlers';
-import { areaState, type DrawnPage } from '../world';
+import { areaState, type DrawnPage, type RenamedTeam } from '../world';
 import { latestScripts } from './static';
+import { renamedInMenu } from './team-in-menu';
 
 /** A file as the app sends it. */
 export interface PublishFile {
@@ -142,6 +143,21 @@ export class PublishedSite {
     this.stale.add(url);
   }
 
+  /** The menu, the team's own pages and what lists events show the new name once they are drawn again. */
+  renameTeam(team: RenamedTeam): void {
+    this.menu &&= renamedInMenu(this.menu, team);
+    this.stale.add(urlOf(menuPath));
+    for (const url of this.pages) {
+      if (`${url}/`.startsWith(`teams/team/${team.teamId}/`)) this.outdatePage(url);
+    }
+    this.outdateEvents();
+  }
+
+  /** Whether the menu shows a name that a team has no more. */
+  get isMenuStale(): boolean {
+    return this.has(menuPath) && this.stale.has(urlOf(menuPath));
+  }
+
   /** What was deleted for good is no longer on published pages either. */
   changeTexts(change: (text: string) => string): void {
     for (const [url, origin] of this.origins) {
@@ -245,6 +261,7 @@ const sites = areaState((world) => {
   const withhold = (club: string, userAccountId: number) => known.get(club)?.withhold(userAccountId);
   world.followLeaving.push(withhold);
   world.followHiding.push(withhold);
+  world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
   return known;
 });
 

@@ -194,13 +194,13 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
 }
 
 /**
- * Brings matches and calendars up to date, and a menu that leads to a team which isn't shown any more. Nobody waits for it:
- * the next visitor has it.
+ * Brings matches and calendars up to date, and a menu with a team that has another name or isn't shown any more. Nobody
+ * waits for it: the next visitor has it.
  */
 async function refresh(world: World, club: string, url: string): Promise<void> {
   const [site, published] = [siteFor(world, club), publishedSite(world, club)];
   const leadsNowhere = published.teamsInMenu.some((team) => !!site && isGone(world, club, site, team));
-  if (leadsNowhere) await drawOnce(world, club, 'partial=partials/menu.ejs');
+  if (leadsNowhere || published.isMenuStale) await drawOnce(world, club, 'partial=partials/menu.ejs');
   for (const route of together(published.outdated(url))) {
     await render(world, club, route).catch((error: unknown) =>
       complain(world, `${club} ${route} stays as it was: ${reasonOf(error)}`),

@@ -389,3 +389,24 @@ it('has no page offer a document that was deleted, neither online nor in the edi
   expect(site.originOf('lights')?.text).toBe(text([stays]));
   expect(site.isDue('lights')).toBe(true);
 });
+
+it('shows a team by its new name, but for words that the webmaster chose', async () => {
+  const { world, files, ask } = await setUp();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const page = `teams/team/${teamId}`;
+  const entry = (anchorText: string, subMenuItems?: unknown[]) => ({ anchorText, page, subMenuItems });
+  const menu = { mainMenu: [entry('Where Ada plays', [entry('Women’s 2nds')]), entry('Join in')] };
+  files.set('menu.json', JSON.stringify(menu));
+  const site = publishedSite(world, 'saltmarsh');
+  const origin = { since: Date.now(), people: new Set<number>(), menu: JSON.stringify(menu) };
+  site.put([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
+  site.put([{ outputFilename: `${page}/squad.ejs`, content: '' }], origin);
+
+  await ask(gwen, 'saveUpdateContactLabel', { contactLabelId: teamId, name: 'Women’s Reserves' });
+  const [above, other] = JSON.parse(files.get('menu.json')!).mainMenu;
+  expect(above).toMatchObject({ anchorText: 'Where Ada plays', lastEditedTimestamp: expect.any(Number) });
+  expect(above.subMenuItems).toMatchObject([{ anchorText: 'Women’s Reserves' }]);
+  expect(other).toEqual(entry('Join in'));
+  expect(site.menu).toContain('Women’s Reserves');
+  expect([site.isMenuStale, site.isDue(`${page}/squad`)]).toEqual([true, true]);
+});

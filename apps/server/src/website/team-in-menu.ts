@@ -1,0 +1,20 @@
+import type { MenuItem } from '@common/wire/website';
+import type { RenamedTeam } from '../world';
+
+/**
+ * The text of a menu in which entries with the name of a team follow it. Other words are the webmaster's own, and stay.
+ * What changed is newer than what an open app knows of the menu.
+ */
+export function renamedInMenu(menu: string, { teamId, before, name }: RenamedTeam): string {
+  const lastEditedTimestamp = Date.now();
+  return JSON.stringify(
+    JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
+      const [, id] = /^\/?teams\/team\/(\d+)/.exec(value?.page ?? '') ?? [];
+      if (Number(id) === teamId && value?.anchorText === before) {
+        return { ...value, anchorText: name, lastEditedTimestamp };
+      }
+      const isAbove = value?.subMenuItems?.some((item) => item.lastEditedTimestamp === lastEditedTimestamp);
+      return isAbove ? { ...value, lastEditedTimestamp } : value;
+    }),
+  );
+}
