@@ -36,6 +36,11 @@ const declined = '0002';
 const withoutMoney = '9995';
 const bankAsks = '3220';
 
+const expired = 'Your card has expired.';
+
+const hasExpired = ({ expMonth, expYear }: Pick<CardDetails, 'expMonth' | 'expYear'>) =>
+  new Date(expYear, expMonth) < new Date();
+
 /** The provider of card payments, as far as the app and the server need one. */
 class CardProvider {
   private readonly intents = new Map<string, Intent>();
@@ -56,9 +61,8 @@ class CardProvider {
     insist(card, 'The provider does not know this card');
     insist(payment.amount > 0, 'There is nothing to pay');
     const intent = this.add({ userAccountId, card, payment, status: 'requires_confirmation' });
-    if (card.last4 === withoutMoney) {
-      return Object.assign(intent, { status: 'requires_payment_method', error: 'Your card has no funds.' });
-    }
+    const error = card.last4 === withoutMoney ? 'Your card has no funds.' : hasExpired(card) && expired;
+    if (error) return Object.assign(intent, { status: 'requires_payment_method', error });
     return Object.assign(intent, { status: card.last4 === bankAsks ? 'requires_action' : 'succeeded' });
   }
 
@@ -178,9 +182,9 @@ class CardProvider {
     return intent;
   }
 
-  private fault({ number, expMonth, expYear }: CardDetails): string | undefined {
-    if (number.endsWith(declined)) return 'Your card was declined.';
-    return new Date(expYear, expMonth) < new Date() ? 'Your card has expired.' : undefined;
+  private fault(card: CardDetails): string | undefined {
+    if (card.number.endsWith(declined)) return 'Your card was declined.';
+    return hasExpired(card) ? expired : undefined;
   }
 
   private state({ id, status, error, challenge }: Intent): IntentState {

@@ -2,6 +2,7 @@ import { HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -10,9 +11,11 @@ import type { CardDetails, IntentRequest } from '@common/card-provider';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { type BehaviorSubject, defer } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Session } from '../../../../../../server/src/handlers';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
 import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
 import { providerOf } from '../../../../../../server/src/payments/checkout/provider';
+import { ownWallet } from '../../../../../../server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
@@ -45,7 +48,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     const { pathname } = new URL(address, 'http://local');
     const [found, answer] = Object.entries(paths).find(([path]) => `${method} ${pathname}`.startsWith(path))!;
     const rest = `${method} ${pathname}`.slice(found.length);
-    return answer({ fields, rest, origin: 'http://local' } as never);
+    return answer({ fields, rest, origin: 'http://local', language: 'en' } as never);
   };
   vi.spyOn(TestBed.inject(HttpClient), 'post').mockImplementation((address: string, body: unknown) =>
     defer(() => (ways.isCutOff ? Promise.reject(new Error('No connection')) : visit('POST', address, body))),
@@ -144,6 +147,24 @@ it('pays nothing when the card is refused or the person turns back', async () =>
   expect(await pay(invoices)).toBe(false);
   expect(asked('makePayments')).toEqual([]);
   expect(kept(invoices).paidTimestamp).toBe(-1);
+});
+
+it('takes no money from a card that has expired, and lets another one pay', async () => {
+  const { ways, order, pay, kept, world, userAccountId } = await person('Noor Haddad');
+  const wallet = ownWallet(new Session(world, userAccountId, 'saltmarsh'));
+  const [old] = wallet.cards;
+  wallet.add(providerOf(world).save({ number: usual, expMonth: 3, expYear: 2099, cvc: '123' }));
+  wallet.makeDefault(old!.stripeCardId);
+  wallet.cards = wallet.cards.map((card) => (card.defaultCard ? { ...card, expiry: '01/2020' } : card));
+  const choose = vi.spyOn(TestBed.inject(SheetsService), 'choose');
+  choose.mockImplementation(async (_, [first]) => first!.value);
+  ways.alerts.push({ role: 'another' });
+  const invoices = await order();
+  await pay(invoices);
+  expect(ways.said.join()).toContain('cardExpired');
+  expect(ways.opened).toEqual([]);
+  expect(kept(invoices)).toMatchObject({ paymentType: 'STRIPE' });
+  expect(wallet.paying?.expiry).toBe('03/2099');
 });
 
 it('sends one payment for two taps, and none while the device has yet to tell that the bank paid', async () => {

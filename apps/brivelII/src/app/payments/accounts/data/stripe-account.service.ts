@@ -7,6 +7,7 @@ import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service'
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { told } from '@app/session/data/told';
@@ -24,6 +25,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import type { Paying } from '../../checkout/checkout.screens';
+import { cardName, hasExpired } from '../../checkout/data/card-details';
 import { CardProviderService } from '../../checkout/data/card-provider.service';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
@@ -65,6 +67,7 @@ export class StripeAccountService {
   private readonly products = inject(ClubProductsService);
   private readonly provider = inject(CardProviderService);
   private readonly session = inject(UserAccountService);
+  private readonly sheets = inject(SheetsService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
 
@@ -287,13 +290,27 @@ export class StripeAccountService {
     const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
     const pay = this.language.text('payments.stripeService.pay', { amount });
-    const from = this.language.text('payments.stripeService.payFrom', {
-      card: `${card.cardType} •••• ${card.lastFourDigits}`,
+    const isOver = hasExpired(card.expiry);
+    const from = this.language.text(`payments.stripeService.${isOver ? 'cardExpired' : 'payFrom'}`, {
+      card: cardName(card),
     });
     const message = [from, ...remarks].join('\n');
-    const ways = { pay, another: 'payments.stripeService.anotherCard' };
+    const ways = { pay: isOver ? undefined : pay, another: 'payments.stripeService.anotherCard' };
     const way = await this.alerts.ask(pay, message, ways);
-    return way === 'pay' || (way === 'another' && !!(await this.addNewStripeAccount(paying)));
+    return way === 'pay' || (way === 'another' && (await this.takesAnother(cards, card, paying)));
+  }
+
+  /** One that the person has already, or a new one. From then on it is the one that pays. */
+  private async takesAnother(cards: StripeCard[], now: StripeCard, paying: Paying): Promise<boolean> {
+    const others = cards.filter((card) => card !== now && !hasExpired(card.expiry));
+    const chosen = others.length
+      ? await this.sheets.choose('payments.stripeService.anotherCard', [
+          ...others.map((card) => ({ label: cardName(card), value: card.stripeCardId })),
+          { label: 'payments.stripeService.newCard', value: 0 },
+        ])
+      : 0;
+    if (chosen === undefined) return false;
+    return !!(await (chosen ? this.makeDefaultStripeCard(chosen) : this.addNewStripeAccount(paying)));
   }
 
   /**

@@ -12,6 +12,7 @@ import type { StripeCard } from '@common/wire/payments/checkout';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+import { cardName, hasExpired } from '../data/card-details';
 
 /** The cards with which a member pays. */
 @Component({
@@ -33,6 +34,7 @@ export class SavedCardsComponent implements OnInit {
   /** Undefined until they are known. */
   protected readonly stripeCards = signal<StripeCard[] | undefined>(undefined);
   protected readonly failed = signal(false);
+  protected readonly hasExpired = hasExpired;
   /** Brands of which there is no picture. */
   protected readonly unknownBrands = signal<readonly string[]>([]);
 
@@ -55,14 +57,14 @@ export class SavedCardsComponent implements OnInit {
   }
 
   protected async cardMenu(card: StripeCard): Promise<void> {
-    const way = await this.sheets.ask(this.nameOf(card), {
+    const way = await this.sheets.ask(cardName(card), {
       default: card.defaultCard ? undefined : 'payments.details.makeDefault',
       remove: { text: 'payments.details.deleteCard', role: 'destructive' },
     });
     if (way === 'default')
       await this.change(this.stripeAccountService.makeDefaultStripeCard(card.stripeCardId));
     if (way !== 'remove') return;
-    const question = this.language.text('payments.details.deleteCardQuestion', { card: this.nameOf(card) });
+    const question = this.language.text('payments.details.deleteCardQuestion', { card: cardName(card) });
     const isSure = await this.alerts.confirm(
       'payments.details.deleteCard',
       question,
@@ -73,10 +75,6 @@ export class SavedCardsComponent implements OnInit {
 
   protected noPicture(brand: string): void {
     this.unknownBrands.update((known) => [...known, brand]);
-  }
-
-  private nameOf({ cardType, lastFourDigits }: StripeCard): string {
-    return `${cardType} •••• ${lastFourDigits}`;
   }
 
   private async change(answer: Promise<{ stripeCards: StripeCard[] } | false>): Promise<void> {

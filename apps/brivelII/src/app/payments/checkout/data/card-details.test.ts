@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cardFaults, groupDigits, groupExpiry, readExpiry } from './card-details';
+import { cardFaults, groupDigits, groupExpiry, hasExpired, readExpiry } from './card-details';
 
 it.each([
   ['4242424242424242', '4242 4242 4242 4242'],
@@ -30,3 +30,12 @@ it.each([
   const card = { number, ...readExpiry(expiry), cvc };
   expect(cardFaults(card, new Date(2026, 11, 23))).toEqual(faults);
 });
+
+it.each([
+  ['11/2026', true],
+  ['12/2026', false],
+  ['01/2030', false],
+  ['', false],
+])('knows whether a card that ends with %s has expired', (expiry, isOver) =>
+  expect(hasExpired(expiry, new Date(2026, 11, 31))).toBe(isOver),
+);

@@ -1,4 +1,5 @@
 import type { CardDetails } from '@common/card-provider';
+import type { StripeCard } from '@common/wire/payments/checkout';
 
 /** "4242 4242 4242 4242" */
 export function groupDigits(text: string): string {
@@ -22,6 +23,15 @@ export function readExpiry(text: string): Pick<CardDetails, 'expMonth' | 'expYea
   const [, month, year] = /^(\d\d)\/(\d\d)$/.exec(text) ?? [];
   return { expMonth: Number(month ?? 0), expYear: year ? 2000 + Number(year) : 0 };
 }
+
+/** Of a saved card, such as "04/2029". It holds until the end of that month. */
+export function hasExpired(expiry: string, now = new Date()): boolean {
+  const [, month, year] = /^(\d\d?)\/(\d{4})$/.exec(expiry) ?? [];
+  return !!month && new Date(Number(year), Number(month)) <= now;
+}
+
+export const cardName = ({ cardType, lastFourDigits }: StripeCard): string =>
+  `${cardType} •••• ${lastFourDigits}`;
 
 export type CardFault = 'cvc' | 'number' | 'expiry';
 

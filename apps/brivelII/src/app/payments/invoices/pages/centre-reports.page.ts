@@ -438,7 +438,8 @@ export class PaymentCentreReportsPage {
       case 'brivelFee':
         return this.format(row.brivelFee);
       case 'vatAmount':
-        return this.format(row.amountVat);
+        // What went back is less tax to pay, as in the total.
+        return this.format(taxOf(row) || row.amountVat);
       case 'netAmount':
         return this.format(netOf(row));
       default:
