@@ -52,6 +52,10 @@ export class StartService {
     );
     this.userAccount.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
       await this.firstView.shown;
+      void this.run(async (app) => {
+        const { LostRightsService } = await import('./lost-rights.service');
+        app.get(LostRightsService);
+      });
       for (const { onceSignedIn } of this.slots) void this.run(onceSignedIn);
     });
     // Home says when it is drawn; other pages bring what they need themselves.

@@ -1,7 +1,7 @@
 import { inject, Injector } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
-import { allowed } from '@app/session/guards/rights.guard';
+import { allowed, byRights } from '@app/session/guards/rights.guard';
 import { administrationRights } from '@common/rights';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
@@ -13,12 +13,11 @@ export async function findsTool(injector: Injector, name: ToolName): Promise<boo
 }
 
 /** Lets nobody else reach it by its address. */
-export const clubTool =
-  (name: ToolName): CanActivateFn =>
-  async () => {
+export const clubTool = (name: ToolName): CanActivateFn =>
+  byRights(async () => {
     const [injector, router] = [inject(Injector), inject(Router)];
     return (await findsTool(injector, name)) || router.parseUrl('/app/dashboard');
-  };
+  });
 
 /** The first page itself is for all who administer something. */
 export const administrationGuard = allowed(...administrationRights);

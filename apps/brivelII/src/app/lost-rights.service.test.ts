@@ -1,0 +1,47 @@
+import { Component } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { provideRouter, Router } from '@angular/router';
+import type { Rights } from '@common/rights';
+import { NavController } from '@ionic/angular/nav-controller';
+import { BehaviorSubject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { LostRightsService } from './lost-rights.service';
+import { RightsService } from './session/data/rights.service';
+import { allowed } from './session/guards/rights.guard';
+import { ModalService } from './shared/modal.service';
+
+@Component({ template: '' })
+class Page {}
+
+it('leaves a page once its right is gone, and only then', async () => {
+  vi.useFakeTimers();
+  const known = new BehaviorSubject<Partial<Rights>>({ clubAdmin: true, keepsMoney: true });
+  const may = (...rights: (keyof Rights)[]) => Promise.resolve(rights.some((right) => known.value[right]));
+  TestBed.configureTestingModule({
+    providers: [
+      provideRouter([
+        { path: 'app/roles', canActivate: [allowed('clubAdmin')], component: Page },
+        { path: '**', component: Page },
+      ]),
+      { provide: RightsService, useValue: { known, may } },
+      { provide: ModalService, useValue: { leaveAll: () => Promise.resolve(true) } },
+      {
+        provide: NavController,
+        useFactory: () => ({ navigateRoot: (to: never) => router().navigateByUrl(to) }),
+      },
+    ],
+  });
+  const router = () => TestBed.inject(Router);
+  const tell = async (rights: Partial<Rights>) => {
+    known.next(rights);
+    await vi.runAllTimersAsync();
+    return router().url;
+  };
+  await router().navigateByUrl('/app/roles');
+  TestBed.inject(LostRightsService);
+  expect(await tell({ clubAdmin: true })).toBe('/app/roles');
+  expect(await tell({ isTeamManager: true })).toBe('/app/dashboard');
+  await router().navigateByUrl('/app/chats');
+  expect(await tell({})).toBe('/app/chats');
+  vi.useRealTimers();
+});

@@ -1,0 +1,51 @@
+import { inject, Injectable, Injector, runInInjectionContext } from '@angular/core';
+import { type ActivatedRouteSnapshot, type GuardResult, Router, type UrlTree } from '@angular/router';
+import { NavController } from '@ionic/angular/nav-controller';
+import { debounceTime, filter, firstValueFrom, startWith } from 'rxjs';
+import { RightsService } from './session/data/rights.service';
+import { isByRights } from './session/guards/rights.guard';
+import { ModalService } from './shared/modal.service';
+
+/** A change of the club's roles arrives in several records. */
+const PAUSE = 500;
+
+/**
+ * Leaves a page for which the person lacks the right by now. The device opens it with what it knew of them, and they may
+ * lose their post while it is open.
+ */
+@Injectable({ providedIn: 'root' })
+export class LostRightsService {
+  private readonly injector = inject(Injector);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+
+  constructor() {
+    inject(RightsService)
+      .known.pipe(debounceTime(PAUSE))
+      .subscribe(() => void this.look());
+  }
+
+  private async look(): Promise<void> {
+    const isStill = () => !this.router.currentNavigation();
+    await firstValueFrom(this.router.events.pipe(startWith(undefined), filter(isStill)));
+    const { url } = this.router;
+    const way = await this.wayOut();
+    if (!way || this.router.url !== url) return;
+    if (await this.modals.leaveAll()) await this.navigation.navigateRoot(way);
+  }
+
+  /** Where a guard of the open page sends the person now. */
+  private async wayOut(): Promise<UrlTree | undefined> {
+    const state = this.router.routerState.snapshot;
+    for (let route: ActivatedRouteSnapshot | null = state.root; route; route = route.firstChild) {
+      for (const guard of (route.routeConfig?.canActivate ?? []) as object[]) {
+        if (!isByRights(guard)) continue;
+        const open = route;
+        const answer = (await runInInjectionContext(this.injector, () => guard(open, state))) as GuardResult;
+        if (typeof answer === 'object') return answer as UrlTree;
+      }
+    }
+    return undefined;
+  }
+}
