@@ -5,6 +5,7 @@ import {
   effect,
   ElementRef,
   inject,
+  Injector,
   input,
   resource,
   signal,
@@ -26,6 +27,7 @@ import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -42,7 +44,7 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { Competition, EventFixture } from '@common/wire/events';
+import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -65,6 +67,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
+import { isPlayer } from '../data/invitee-lists';
 import type { MatchResult } from '../data/match-result';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
@@ -73,6 +76,9 @@ import { PublishEventLoaderService } from '../data/publish-event-loader.service'
 import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
 
 type Section = 'details' | 'teamsheet';
+
+/** Nobody looks after more people at once. */
+const MOST_IN_CARE = 60;
 
 /** One event for everybody who is invited: a page of its own, beside the calendar, on a stack or in a modal. */
 @Component({
@@ -124,6 +130,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly toasts = inject(ToastService);
   private readonly publishing = inject(EventPublishService);
   private readonly publishEvents = inject(PublishEventLoaderService);
+  private readonly injector = inject(Injector);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute);
@@ -272,6 +279,15 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return `${this.visits()} ${eventFixtureId} ${this.view.isManager()}`;
   });
 
+  private readonly rights = inject(RightsService).rights;
+  /** The players who may come, for who has to know beside the pitch what they are allergic to. */
+  private readonly inMyCare = computed(() => {
+    if (!this.isInView() || !(this.view.isManager() || this.rights().isSafeguarding)) return '';
+    const invited = this.view.event()?.eventUsersData?.data ?? [];
+    const players = invited.filter((user) => user.userAccountId > 0 && isPlayer(user) && mayCome(user));
+    return players.length > MOST_IN_CARE ? '' : players.map(({ userAccountId }) => userAccountId).join();
+  });
+
   private readonly tickets = viewChild(EventTicketsComponent);
   private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
   private readonly shareEvent = viewChild('shareEvent', { read: ElementRef<HTMLElement> });
@@ -307,6 +323,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     // Within another page nobody else says that it is there.
     afterNextRender(() => this.fromImport() && void this.ionViewDidEnter());
     if (!this.notPuppet) this.findTeam();
+    effect(() => {
+      const players = this.inMyCare();
+      if (players) untracked(() => void this.keepAnswers(players.split(',').map(Number)));
+    });
     const teams = computed(() => this.view.isManager() && this.view.eventContactLabels().some(isArchived));
     effect(() => {
       const event = teams() && untracked(this.view.event);
@@ -338,6 +358,12 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     void this.keyboard.showAccessoryBar(false);
     await this.statusBar.setBrandContrast();
     await (await this.popovers.getTop())?.dismiss();
+  }
+
+  private async keepAnswers(players: number[]): Promise<void> {
+    const { ClubRegistrationOptionsService } =
+      await import('@app/registration/data/club-registration-options.service');
+    await this.injector.get(ClubRegistrationOptionsService).keepAtHand(players);
   }
 
   /** The server draws the event in the name of a member, whom the address names. */
@@ -515,6 +541,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 const besideWhat = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
 
 const isPass = ({ stripeProductTypeId }: Product) => stripeProductTypeId === ProductType.Pass;
+
+const mayCome = (user: EventUser) => isSelected(user) || user.responseType !== 'No';
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 

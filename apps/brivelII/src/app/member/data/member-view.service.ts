@@ -158,23 +158,33 @@ export class MemberViewService {
     loader: ({ params: { id } }) =>
       this.registration.getClubRegistrationOptions(untracked(this.currentClub), true, id),
   });
+  /** The newest, and until they come, or without a network, what was last heard. */
+  private readonly questions = computed(() => {
+    const fresh = this.asking.hasValue() && this.asking.value();
+    return fresh || (this.seesAnswers() ? this.registration.heldAnswers(this.contactId()) : undefined);
+  });
   /** For the first time: what is only refreshed stays in sight. */
   readonly awaitsAnswers = computed(
     () =>
       (this.currentClub().editedRegistrationOptions ?? 0) > 0 &&
       this.seesAnswers() &&
       !this.isDeleted() &&
+      !this.answers() &&
       (!this.currentLabels() || this.asking.status() === 'loading'),
   );
   /** An allergy that couldn't be read is not "none". */
   readonly lacksAnswers = computed(
-    () => !this.asking.isLoading() && this.asking.hasValue() && this.asking.value() === false,
+    () =>
+      !this.asking.isLoading() &&
+      this.asking.hasValue() &&
+      this.asking.value() === false &&
+      !this.questions(),
   );
   /** The club's questions that concern the member, with the answers; undefined while they load. */
   readonly answers = computed(() => {
     const contact = this.contact();
-    const questions = this.asking.hasValue() ? this.asking.value() : undefined;
-    if (!contact || !questions) return undefined;
+    const questions = this.questions();
+    if (!contact || !questions || this.isDeleted()) return undefined;
     const club = this.currentClub();
     const sections = sectionsOf(contact, questions, this.currentLabels() ?? []);
     const of = (ageGroup: RegistrationAgeGroup) =>

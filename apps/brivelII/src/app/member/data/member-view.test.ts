@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MemberViewService } from './member-view.service';
@@ -34,6 +35,24 @@ it('asks for a member’s answers again once the club changed its questions, not
   device.enter('saltmarsh');
   await passes(100);
   expect(device.asked('clubRegistrationOptions').length).toBeGreaterThan(asked);
+});
+
+it('has the answers of who was fetched ahead where there is no network', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => device.world.personNamed(name));
+  TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await passes(6000);
+  await TestBed.inject(ClubRegistrationOptionsService).keepAtHand([sami!.userAccountId]);
+  device.setOnline(false);
+  const view = TestBed.runInInjectionContext(() => new MemberViewService());
+  view.contactId.set(sami!.userAccountId);
+  await passes(100);
+  expect([view.hasEmergency(), view.awaitsAnswers()]).toEqual([true, false]);
+  view.contactId.set(noor!.userAccountId);
+  await passes(100);
+  expect([view.hasEmergency(), view.awaitsAnswers()]).toEqual([false, true]);
 });
 
 it('shows what a parent answered as a player, whatever the club calls those', async () => {

@@ -19,6 +19,8 @@ import type { Reply } from '@common/wire/wire';
 
 /** Several screens that ask within this time share an answer. */
 const SHARED = 3000;
+/** For so long answers that were fetched ahead are new enough. */
+const AT_HAND = 3_600_000;
 
 /** What a club decides about its questions by one request each. */
 type Switch = 'clubRegistrationOptionLive' | 'registrationOptionLive';
@@ -31,6 +33,8 @@ export abstract class RegistrationQuestions {
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
   protected readonly wss = inject(WebsocketService);
+  /** By member, for where there is no network. In memory only: they may say what somebody is allergic to. */
+  private readonly held = this.clubs.hold<Map<number, { questions: RegistrationOption[]; since: number }>>();
 
   /** With the answers of a member, or without any. False after a failure, which the person is told of. */
   async getClubRegistrationOptions(
@@ -38,19 +42,57 @@ export abstract class RegistrationQuestions {
     force = false,
     targetUserAccountId = -1,
   ): Promise<RegistrationOption[] | false> {
-    const { dravoVoucherId } = club;
-    const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
-    const key = `${dravoVoucherId}_${targetUserAccountId}`;
     try {
-      const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
-      const options = answer.registrationOptions;
-      // A club without questions of its own is offered the product's, as far as they are switched on.
-      return isTemplateClub(club)
-        ? options
-        : options.filter(({ clubOption, isLive }) => clubOption || isLive);
+      return await this.ask(club, targetUserAccountId, force);
     } catch (error) {
       return this.failed(error, 'socketErrors.registationOptions');
     }
+  }
+
+  /** What the app last heard of a member's answers since it was opened. */
+  heldAnswers(userAccountId: number): RegistrationOption[] | undefined {
+    return this.held.value?.get(userAccountId)?.questions;
+  }
+
+  /** Fetches them ahead, one member after the other, for who looks after these people where there may be no network. */
+  async keepAtHand(userAccountIds: readonly number[]): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    const edited = club.editedRegistrationOptions ?? -1;
+    if (edited < 1) return;
+    for (const id of userAccountIds) {
+      const { since = 0 } = this.held.value?.get(id) ?? {};
+      if (since > Math.max(edited, Date.now() - AT_HAND)) continue;
+      try {
+        await this.ask(club, id);
+      } catch (error) {
+        if (!(error instanceof RequestError)) throw error;
+        // Of somebody they aren't told: the others may be theirs all the same.
+        if (error.reason !== 'refused') return;
+      }
+      if (this.clubs.getCurrentClub().club !== club.club) return;
+    }
+  }
+
+  private async ask(
+    club: ClubRecord,
+    targetUserAccountId: number,
+    force = false,
+  ): Promise<RegistrationOption[]> {
+    const { dravoVoucherId } = club;
+    const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
+    const key = `${dravoVoucherId}_${targetUserAccountId}`;
+    const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
+    const options = answer.registrationOptions;
+    // A club without questions of its own is offered the product's, as far as they are switched on.
+    const questions = isTemplateClub(club)
+      ? options
+      : options.filter(({ clubOption, isLive }) => clubOption || isLive);
+    if (targetUserAccountId > 0 && this.clubs.getCurrentClub().club === club.club) {
+      const held = this.held.value ?? new Map<number, { questions: RegistrationOption[]; since: number }>();
+      held.set(targetUserAccountId, { questions, since: Date.now() });
+      if (!this.held.value) this.held.next(held);
+    }
+    return questions;
   }
 
   /** What the product suggests to every club. */
