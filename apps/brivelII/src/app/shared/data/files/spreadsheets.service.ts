@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { mended } from './mended-text';
 import { readTable } from './table-text';
 
 /** A page of a spreadsheet, with every cell as it reads there. Its rows differ in length. */
@@ -44,13 +45,21 @@ export class SpreadsheetsService {
 
 const readCsv = async (file: File): Promise<Sheet> => ({
   name: file.name,
-  rows: readTable(decode(await file.arrayBuffer())),
+  rows: readTable(decode(await file.arrayBuffer())).map((row) => row.map(mended)),
 });
 
 async function readWorkbook(file: File): Promise<Sheet[]> {
-  const { default: readSheets } = await import('read-excel-file/universal');
-  const sheets = await readSheets(await file.arrayBuffer());
-  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data.map((row) => row.map(cellText)) }));
+  const [{ default: readSheets }, { fillMerged }] = await Promise.all([
+    import('read-excel-file/universal'),
+    import('./merged-cells'),
+  ]);
+  const workbook = await file.arrayBuffer();
+  const sheets = (await readSheets(workbook)).map(({ sheet, data }) => ({
+    name: sheet,
+    rows: data.map((row) => row.map(cellText)),
+  }));
+  fillMerged(workbook, sheets);
+  return sheets;
 }
 
 function cellText(cell: unknown): string {
@@ -58,7 +67,7 @@ function cellText(cell: unknown): string {
   // A sum such as 0.1 + 0.2 reads as its first 12 figures.
   if (typeof cell === 'number') return String(Number.isInteger(cell) ? cell : Number(cell.toPrecision(12)));
   if (typeof cell === 'boolean') return cell ? 'TRUE' : 'FALSE';
-  return typeof cell === 'string' ? cell : '';
+  return typeof cell === 'string' ? mended(cell) : '';
 }
 
 /** A spreadsheet's dates have no zone. Those that are only a time lie before its first day. */

@@ -10,12 +10,12 @@ const relations = 'http://schemas.openxmlformats.org/package/2006/relationships'
 const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
 /** A workbook with one sheet. Style 1 is a date, 2 a time. */
-function workbook(cells: string): BlobPart {
+function workbook(cells: string, rest = ''): BlobPart {
   const files = {
     'xl/workbook.xml': `<workbook xmlns="${main}" xmlns:r="${office}"><sheets><sheet name="Season" sheetId="1" r:id="r1"/></sheets></workbook>`,
     'xl/_rels/workbook.xml.rels': `<Relationships xmlns="${relations}"><Relationship Id="r1" Type="${office}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="${office}/styles" Target="styles.xml"/></Relationships>`,
     'xl/styles.xml': `<styleSheet xmlns="${main}"><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="20"/></cellXfs></styleSheet>`,
-    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${main}"><sheetData><row r="1">${cells}</row></sheetData></worksheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${main}"><sheetData><row r="1">${cells}</row></sheetData>${rest}</worksheet>`,
   };
   return zipSync(
     Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])),
@@ -39,6 +39,24 @@ test('reads dates, times and gaps of an Excel file as they stand there', async (
   ];
   expect(await files.read(new File([workbook(cells.join(''))], 'Season.XLSX'))).toEqual([
     { name: 'Season', rows: [['12/09/2026', '14:30', '', 'Tern & District', '0.3', '4915123456789']] },
+  ]);
+});
+
+test('reads the name of a family in each of its rows, and letters that another program broke', async () => {
+  const { files } = setUp();
+  const text = (at: string, value: string) => `<c r="${at}" t="inlineStr"><is><t>${value}</t></is></c>`;
+  const rows = [
+    `${text('A1', 'Club')}</row><row r="3">${text('B3', 'MÃ¼ller')}${text('C3', 'JosÃ©')}`,
+    `</row><row r="4">${text('C4', 'RenÃ©e â€“ Zoë')}</row><row r="5">${text('C5', 'ÂNGELA Â')}`,
+  ];
+  const merged = '<mergeCells count="2"><mergeCell ref="A1:C1"/><mergeCell ref="B3:B4"/></mergeCells>';
+  const [sheet] = (await files.read(new File([workbook(rows.join(''), merged)], 'a.xlsx'))) ?? [];
+  expect(sheet?.rows.map((row) => row.filter(Boolean))).toEqual([
+    ['Club'],
+    [],
+    ['Müller', 'José'],
+    ['Müller', 'RenÃ©e â€“ Zoë'],
+    ['ÂNGELA Â'],
   ]);
 });
 
