@@ -151,7 +151,11 @@ export class ContactsPage {
           addressLabels.some((place) => isLive(place) && place.contactLabelId === group.contactLabelId),
         )
       : this.adminsOnly()
-        ? everybody.filter(({ voucherAdministrator }) => voucherAdministrator)
+        ? // Whom somebody can turn to.
+          everybody.filter(
+            ({ voucherAdministrator, userAccountId }) =>
+              voucherAdministrator && userAccountId !== this.currentUser().userAccountId,
+          )
         : filterMembers(everybody, this.filter());
     if (group?.displayTeam) return this.utils.sortPlayers(listed, group.contactLabelId);
     return group || this.adminsOnly() ? this.utils.sortContacts(listed) : listed;

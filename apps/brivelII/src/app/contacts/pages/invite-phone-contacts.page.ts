@@ -13,6 +13,7 @@ import { mailValidators } from '@app/shared/data/validators';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -88,7 +89,10 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
       );
       const text = said.message || said.header;
       // Who is refused by name would be so again.
-      if (!contact) return this.change(person, { refusal: text, selected: !said.header });
+      if (!contact) {
+        const refusal = (said.header && this.familyOf(person)) || text;
+        return this.change(person, { refusal, selected: !said.header });
+      }
       this.added.push(contact);
       (contact.address.invitationDateTimestamp > 0 ? sent : others).push(text);
       this.people.update((people) => people.filter((other) => other !== person));
@@ -140,8 +144,19 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
       email: email.trim(),
       selected: true,
     };
-    this.people.update((people) => [...people, person]);
+    const isSame = (one: PhoneContact) =>
+      (['firstName', 'lastName', 'number', 'email'] as const).every((field) => one[field] === person[field]);
+    // A long list has somebody twice.
+    this.people.update((people) => [...people.filter((one) => !isSame(one)), person]);
     this.form.reset();
+  }
+
+  /** Children have their parents' address: says how they are added. */
+  private familyOf(person: PhoneContact): string {
+    const { email, number } = person;
+    const owner = this.book.ownerOf({ email, mobileNumber: number });
+    const isOther = owner && fullName(owner) !== fullName(person);
+    return isOther ? this.language.text('addMember.ofFamily', { name: fullName(owner) }) : '';
   }
 
   protected checkSelected(person: PhoneContact, selected: boolean): void {

@@ -1,4 +1,5 @@
 import { Component, computed, effect, forwardRef, inject, input, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import {
   type ControlValueAccessor,
   NG_VALIDATORS,
@@ -7,6 +8,7 @@ import {
   type Validator,
 } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type CountryCode,
@@ -42,7 +44,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   readonly preferredCountries = input<string[]>(['gb']);
   /** All that are offered; every country when empty. */
   readonly onlyCountries = input<string[]>([]);
-  /** The country where the person is, when known. */
+  /** The country where the person is, when known. Else they are near their club. */
   readonly near = input('');
   /** Shows what a number of that country looks like. */
   readonly example = input(false);
@@ -52,9 +54,17 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly disabled = signal(false);
   protected readonly left = signal(false);
   private readonly chosen = signal('');
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly nearest = computed(() => this.near() || this.club().countryCode);
   protected readonly country = computed(() => {
     const ofLanguage = new Intl.Locale(this.language.locale()).region;
-    return (this.chosen() || this.near() || ofLanguage || this.preferredCountries()[0] || 'gb').toUpperCase();
+    return (
+      this.chosen() ||
+      this.nearest() ||
+      ofLanguage ||
+      this.preferredCountries()[0] ||
+      'gb'
+    ).toUpperCase();
   });
   protected readonly placeholder = computed(() => {
     const sample = this.example() && getExampleNumber(this.country() as CountryCode, examples);
@@ -90,7 +100,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   constructor() {
     let before: string | undefined;
     effect(() => {
-      this.near();
+      this.nearest();
       untracked(() => {
         const typed = this.text().trim();
         const last = before;

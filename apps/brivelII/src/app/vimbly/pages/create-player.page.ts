@@ -267,9 +267,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     };
   }
 
+  /** Only an administrator links the two. */
   private isChildOf(child: string, parent: string): Promise<boolean> {
     const text = (key: string) => this.language.text(`contacts.child.${key}`, { child, parent });
-    return this.alerts.confirm(text('header'), text('message'), text('add'));
+    const [message, add] = this.rights().clubAdmin ? ['message', 'add'] : ['alone', 'addAlone'];
+    return this.alerts.confirm(text('header'), text(message), text(add));
   }
 
   private async createMember(): Promise<void> {
@@ -291,7 +293,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const owner = this.book.ownerOf(reached);
     // Children have their parents' address, and a club knows each person by their own.
     const isOther = owner && fullName(owner) !== name;
-    const parent = isOther && type === 'Player' && this.rights().clubAdmin ? owner : undefined;
+    const parent = isOther && type === 'Player' ? owner : undefined;
     if (parent && !(await this.isChildOf(name, fullName(parent)))) return;
     const contact = await this.book.inviteUser(
       {
@@ -303,7 +305,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       role?.clubRoleId ?? -1,
     );
     if (!contact) return;
-    if (parent) await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
+    if (parent && this.rights().clubAdmin)
+      await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
     for (const { contactLabelId } of others) {
       await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
     }
