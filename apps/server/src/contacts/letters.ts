@@ -42,6 +42,18 @@ export const welcomeLetter: Letter<Addressed & { link: string }> = {
   }),
 };
 
+/** The same while the club still has to let them in. */
+export const registeredLetter: Letter<Addressed & { link: string }> = {
+  en: ({ name, club, link, address }) => ({
+    subject: `${club} has your registration`,
+    text: `Hello ${name}, thank you for registering! ${club} will let you in soon, and you’ll hear from us then. To see how it stands, open ${link} and log in with this email address: ${address}`,
+  }),
+  es: ({ name, club, link, address }) => ({
+    subject: `${club} ha recibido tu inscripción`,
+    text: `Hola, ${name}: gracias por inscribirte. ${club} te dejará entrar pronto, y te avisaremos. Para ver cómo va, abre ${link} y entra con este correo: ${address}`,
+  }),
+};
+
 interface Wish {
   email?: string;
   numbers?: string;

@@ -15,7 +15,7 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import { chatsOf } from '../chats/state';
-import { welcomeLetter } from '../contacts/letters';
+import { registeredLetter, welcomeLetter } from '../contacts/letters';
 import { removeMember } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
@@ -319,7 +319,11 @@ class Registration {
       writeTo(sender, [userAccountId], asWritten, own, choice);
     });
     const link = `${world.origin}/welcome?club=${club.club}`;
-    if (registrant) writeTo(sender, [registrant.userAccountId], welcomeLetter, { link }, choice);
+    if (registrant) {
+      const { userAccountId } = registrant;
+      const letter = world.membership(asked.club, userAccountId)?.waiting ? registeredLetter : welcomeLetter;
+      writeTo(sender, [userAccountId], letter, { link }, choice);
+    }
     // Who registers in a browser isn't signed in by it, and so can't note that themselves.
     if (registrant?.gender) noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
     const registered = players.map(({ userAccountId }) => ({

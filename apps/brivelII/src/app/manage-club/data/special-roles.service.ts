@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -9,6 +10,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { fullName, isDeletedMember } from '@common/members';
 import { setsUpClub } from '@common/rights';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
+import { firstValueFrom } from 'rxjs';
 import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
 
 /** Gives members posts in the club, with the rights that belong to them. */
@@ -17,6 +19,7 @@ export class SpecialRolesService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
@@ -54,7 +57,10 @@ export class SpecialRolesService {
   async clear(shown: Contact): Promise<Contact | undefined> {
     const { userAccountId } = shown;
     const name = fullName(shown);
-    const question = this.language.text('clubTools.roles.clearQuestion', { name });
+    const managed = await firstValueFrom(this.labels.getTeamsIManage(shown.addressLabels, true));
+    const teams = [...new Set(managed.map((label) => label.name))].join(', ');
+    const key = `clubTools.roles.${teams ? 'clearManager' : 'clearQuestion'}`;
+    const question = this.language.text(key, { name, teams });
     const header = this.language.text('clubTools.roles.clear', { name });
     if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
     const contact = await this.latest(userAccountId);
