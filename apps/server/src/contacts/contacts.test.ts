@@ -233,6 +233,23 @@ it('lets inactive members back in by themselves or their parents, and tells the 
   expect(told[0]?.userIds).not.toContain(noor);
 });
 
+it('tells officers at once what they may do from now on', async () => {
+  const { ask, id, world } = setUp();
+  const noor = id('Noor Haddad');
+  const told: Parameters<World['deliver']>[0][] = [];
+  world.deliver = (push) => told.push(push);
+  const { addressId } = world.membership('saltmarsh', noor)!;
+  const post = { access: { isTreasurer: true } };
+  const updateFields = { address: { clubAccesses: post, isWebmaster: false } };
+  const target = { addressId, addressBookId: 101, targetUserAccountId: noor };
+  await ask(administrator, 'updateProfile', { ...target, updateFields });
+  await ask(administrator, 'clubAdmin', { targetUserAccountId: noor, action: 'add' });
+  expect(told.filter(({ method }) => method === 'activateUser')).toMatchObject([
+    { data: { contact: { address: { clubAccesses: post } } }, userIds: [noor] },
+    { data: { contact: { voucherAdministrator: true } }, userIds: [noor] },
+  ]);
+});
+
 it('tells the administrators when somebody whom they invited is there', async () => {
   const { ask, id, world } = setUp();
   const told: Parameters<World['deliver']>[0][] = [];

@@ -229,6 +229,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     insist(!last, 'A club needs an administrator');
     Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
+    tellOf(session, 'activateUser', officer, [officer.userAccountId]);
     return { contact: new View(session).member(officer) };
   },
 
@@ -517,6 +518,8 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
     const isKept = changeAddress(session, member, view, contact, wanted, update.sendConfirmationEmail);
     const isPayment = payFrom(session, member, address.clubData?.autoPay?.paymentMethod);
     insist(isKept || isPayment, 'Your role doesn’t cover this');
+    // Their menu follows.
+    if (address.clubAccesses) tellOf(session, 'activateUser', member, [targetUserAccountId]);
   }
   const contacts = [new View(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };

@@ -53,6 +53,7 @@ it('counts the first day in parts, and finds by name, team or id', () => {
 
   const reached = { email: 'noor@club.example', mobiles: [{ number: '+447700900001' }] };
   const noor = member('Noor Haddad', { ...reached, teams: 'Women’s 2nds' });
+  expect(search([member('小龍 李')], '李小龍')).toHaveLength(1);
   const terms = ['haddad noor', '2nds noor', 'noor@club', '07700 900001', 'noor moss', '07700 900002'];
   expect(terms.map((term) => search([noor], term).length)).toEqual([1, 1, 1, 1, 0, 0]);
 });

@@ -80,9 +80,14 @@ export function memberSearch(teams: (contact: Contact) => string) {
       const { firstName, lastName, email, dravoVouchers = [] } = contact;
       const titles = dravoVouchers.map(({ title = '' }) => title);
       text = foldText(
-        [fullName({ firstName, lastName }), unescapeMarkup(teams(contact)), email ?? '', ...titles].join(
-          '\n',
-        ),
+        [
+          fullName({ firstName, lastName }),
+          // Some languages write both in one, the surname first.
+          `${lastName}${firstName}`,
+          unescapeMarkup(teams(contact)),
+          email ?? '',
+          ...titles,
+        ].join('\n'),
       );
       texts.set(contact, text);
     }

@@ -401,7 +401,10 @@ function written(
     }),
   );
   return [
-    ...[fullName({ firstName, lastName }), email, occupation, String(userAccountId), address?.notes],
+    fullName({ firstName, lastName }),
+    // Lists from elsewhere have the surname first, and some languages write both in one.
+    ...[`${lastName} ${firstName}`, `${lastName}${firstName}`],
+    ...[email, occupation, String(userAccountId), address?.notes],
     ...mobiles.map(({ number }) => String(number)),
     ...addressLabels.flatMap((place) => {
       const label = isLive(place) && labels.get(place.contactLabelId);
