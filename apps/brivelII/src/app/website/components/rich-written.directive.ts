@@ -65,8 +65,10 @@ export class RichWrittenDirective {
       event.clipboardData?.getData(type),
     );
     const cells = this.element.matches('td, th') ? this.cleaner.cellsOf(html, text) : [];
+    // A spreadsheet gives away one cell as a table, too.
+    const pasted = cells[0]?.[0] ?? (html && this.cleaner.cleanPaste(html));
     if (cells.flat().length > 1) this.cells.emit(cells);
-    else if (html) formatSelection('insertHTML', this.cleaner.cleanPaste(html));
+    else if (pasted) formatSelection('insertHTML', pasted);
     else formatSelection('insertText', text);
   }
 
