@@ -27,7 +27,11 @@ import { productPicture } from '../data/product-picture';
       <ion-label>
         <h3>{{ name() || product().title }}</h3>
         <p>
-          {{ total() | money: product().currency : true }}
+          {{
+            isPlain() && !total()
+              ? ('productCards.anyAmount' | translate)
+              : (total() | money: product().currency : true)
+          }}
           @if (!isPlain()) {
             · {{ 'clubProducts.options' | translate: { count: options() } }}
           }
