@@ -11,7 +11,7 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
 
   await page.keyboard.type(wrong);
   await expect(page.getByRole('alert')).toHaveText(
-    'That’s not the code. Check it against the one in your email.',
+    'That’s not the code. Check it against the one in our latest email.',
   );
   await expect(page.getByLabel('Character 5')).toHaveValue(wrong.at(-1) as string);
 
