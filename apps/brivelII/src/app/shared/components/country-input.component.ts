@@ -1,7 +1,7 @@
 import { Component, computed, forwardRef, inject, input, signal } from '@angular/core';
 import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
-import { countries } from '@common/countries';
+import { countries, countryOf } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countryNames } from '../data/country-names';
 import { ModalService } from '../modal.service';
@@ -37,6 +37,12 @@ export class CountryInputComponent implements ControlValueAccessor {
     return country && countryNames(this.language)(country);
   });
 
+  /** Where the person is comes before all others. */
+  private readonly leading = computed(() => {
+    const here = countryOf(new Intl.Locale(this.language.locale()).region ?? '');
+    return [...new Set([...(here ? [here.id] : []), ...this.first()])];
+  });
+
   private changed: (id: number) => void = () => {};
   private touched: () => void = () => {};
 
@@ -57,7 +63,7 @@ export class CountryInputComponent implements ControlValueAccessor {
   }
 
   protected async choose(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { first: this.first() });
+    const country = await this.modals.open(chooseCountry, { first: this.leading() });
     this.touched();
     if (!country) return;
     this.chosen.set(country.id);
