@@ -93,26 +93,29 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const access = reading(key, session);
     const isArchived = (access.own.archivedTimestamp ?? -1) > -1;
     const archive = overrideToggle === -1 ? !isArchived : overrideToggle === 1;
-    return mark(access, { archivedTimestamp: archive ? Date.now() : -1 });
+    return mark(access, session, { archivedTimestamp: archive ? Date.now() : -1 });
   }),
   muteConversation: allow('account', ({ muteUntil, silenceConversation, ...key }, session) =>
-    mark(reading(key, session), { muteUntilTimestamp: muteUntil, silent: silenceConversation }),
+    mark(reading(key, session), session, { muteUntilTimestamp: muteUntil, silent: silenceConversation }),
   ),
   toggleSilenceConversation: allow('account', ({ silenceConversation, ...key }, session) =>
-    mark(reading(key, session), { silent: silenceConversation }),
+    mark(reading(key, session), session, { silent: silenceConversation }),
   ),
   markUnread: allow('account', ({ conversationId }, session) => {
     const access = reading({ conversationId }, session);
     access.chat.markedUnread.add(session.userId);
-    return mark(access, {});
+    return mark(access, session, {});
   }),
 };
 
-/** Changes what only the person sees; their other devices hear of it with the next sync. */
-function mark({ chat, own }: Access, marks: Partial<Access['own']>) {
+/** Changes what only the person sees, on all their devices. */
+function mark({ chats, chat, own }: Access, session: Session, marks: Partial<Access['own']>) {
   Object.assign(own, marks);
   chat.edited = Date.now();
-  return { conversationUser: ownMarks(own) };
+  const conversationUser = ownMarks(own);
+  const { newMessages = 0 } = chats.show(chat, session.userId);
+  session.push('markedConversation', { conversationUser, newMessages }, [session.userId]);
+  return { conversationUser };
 }
 
 /** Who is on a team, or at a match, is in its chat; two people are in theirs. */

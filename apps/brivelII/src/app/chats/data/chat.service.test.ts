@@ -6,11 +6,12 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { isDeletedMessage, isInConversation } from '@common/conversations';
+import { isArchived, isDeletedMessage, isInConversation } from '@common/conversations';
 import type { Conversation, ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { Answering } from '../../../../../server/src/answering';
 import type { Chat } from '../../../../../server/src/chats/chats';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { Dice } from '../../../../../server/src/demo/tools';
@@ -261,6 +262,23 @@ it('keeps how far somebody has read when another device of theirs is behind', as
   }
   const { conversationUsers } = await known(chats, conversationId);
   expect(conversationUsers.find((user) => user.userAccountId === bo)?.viewedId).toBe(newest);
+});
+
+it('follows what the person marks on another device, and counts nothing that they archived there', async () => {
+  const { world, chats, list, userAccountId } = await open('Noor Haddad');
+  const { conversationId, conversationHash } = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  const phone = new Answering(world);
+  const onPhone = async (method: string, fields: object) => {
+    const asked = { method, club: 'saltmarsh', conversationId, conversationHash, ...fields };
+    await phone.answer(asked, { userId: userAccountId });
+    await vi.advanceTimersByTimeAsync(100);
+    return known(chats, conversationId);
+  };
+  const before = chats.unreadTotal.value;
+  expect((await onPhone('markUnread', { targetUserAccountId: userAccountId })).newMessages).toBe(1);
+  expect(chats.unreadTotal.value).toBe(before + 1);
+  expect(isArchived(await onPhone('toggleArchiveConversation', { overrideToggle: 1 }))).toBe(true);
+  expect(chats.unreadTotal.value).toBe(before);
 });
 
 it('shows each of two new chats that begin shortly after one another', async () => {

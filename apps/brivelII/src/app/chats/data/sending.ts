@@ -606,6 +606,25 @@ export abstract class Sending extends Messages {
     const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
     const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
     merge(delivered, viewed).subscribe((receipt) => this.quietly(this.mark(receipt)));
+    this.wss
+      .pushes('markedConversation', { everyClub: true })
+      .subscribe(({ conversationUser, newMessages }) =>
+        this.quietly(this.markedElsewhere(conversationUser, newMessages)),
+      );
+  }
+
+  /** The person archived or muted a conversation on another device, or left it unread there. */
+  private async markedElsewhere(row: ConversationUser, newMessages: number): Promise<void> {
+    const { conversationId } = row;
+    const latest = this.latestIn(conversationId);
+    if (newMessages && latest && conversationId === this.openChatIdSubject.value) {
+      this.keptUnread.set(conversationId, latest);
+    }
+    await this.stored.change(conversationId, (chat) => ({
+      ...chat,
+      newMessages,
+      userConversationData: { ...chat.userConversationData, ...row },
+    }));
   }
 
   private async mark(
