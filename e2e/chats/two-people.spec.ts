@@ -79,6 +79,12 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
   await expect(soup(page).getByRole('checkbox')).toBeChecked();
   await expect(soup(colleague).getByRole('button')).toHaveText(String(count + 1));
   await expect(soup(colleague).getByRole('checkbox')).not.toBeChecked();
+  // Who looks at the names sees how they change.
+  await soup(colleague).getByRole('button').click();
+  const name = colleague.locator('app-poll-details').getByText('Noor Haddad');
+  await expect(name).toBeVisible();
+  await soup(page).getByText('Soup').click();
+  await expect(name).toBeHidden();
 });
 
 test('a chat with many new messages opens at the first of them', async ({ page, server }) => {

@@ -18,14 +18,15 @@ const own = (more: Partial<ConversationUser>) => ({
 });
 const ids = (chats: Conversation[]) => chats.map(({ conversationId }) => conversationId);
 
-test('a new chat without a word stands by its start, an archived one apart', () => {
+test('a chat without a word stands by its start or since when one is in it, an archived one apart', () => {
   const chats = [
     chat(1, at(10)),
     chat(2, { startDateTimestamp: 20 }),
     chat(3, { ...at(30), ...own({ archivedTimestamp: 25 }) }),
     chat(4, { ...at(15), ...own({ archivedTimestamp: -1 }) }),
+    chat(5, own({ joinedDateTimestamp: 18 })),
   ];
-  expect(ids(listed(chats))).toEqual([2, 4, 1]);
+  expect(ids(listed(chats))).toEqual([2, 5, 4, 1]);
   expect(ids(listed(chats, true))).toEqual([3]);
 });
 

@@ -3,9 +3,16 @@ import { isArchived } from '@common/conversations';
 import { ChatType, type Conversation, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { isSent } from './message-merge';
 
-/** When somebody last wrote, or the person did and it still waits to be sent. */
-export function lastWord({ latestMessage, messages, startDateTimestamp }: Conversation): number {
-  const sent = latestMessage?.sentTimestamp ?? startDateTimestamp;
+/** When the person came into a conversation that others had before: what they wrote until then stays theirs. */
+export function joinedLater({ userConversationData, startDateTimestamp }: Conversation): number | undefined {
+  const { joinedDateTimestamp = 0 } = userConversationData ?? {};
+  return joinedDateTimestamp > startDateTimestamp ? joinedDateTimestamp : undefined;
+}
+
+/** When somebody last wrote, or the person did and it still waits to be sent; or else since when they are in it. */
+export function lastWord(conversation: Conversation): number {
+  const { latestMessage, messages, startDateTimestamp } = conversation;
+  const sent = latestMessage?.sentTimestamp ?? joinedLater(conversation) ?? startDateTimestamp;
   const last = messages.at(-1);
   return last && !isSent(last) ? Math.max(sent, last.sentTimestamp) : sent;
 }

@@ -20,6 +20,7 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { BehaviorSubject, merge, Subject } from 'rxjs';
+import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
 import { isSent } from './message-merge';
 import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
@@ -259,17 +260,24 @@ export abstract class Sending extends Messages {
     }
     const key = text.slice(0, blank);
     const data = text.slice(blank + 1);
-    if (key === 'youJoined') {
-      const time = this.dates.toFormat(Number(data), 'dd/MM/yyyy, HH:mm');
-      return this.language.text('chatView.youJoined', { data: time });
-    }
+    if (key === 'youJoined') return this.youJoined(Number(data));
     return this.language.text(`chatView.${key}.${own ? 'sent' : 'received'}`, { data, name });
+  }
+
+  youJoined(time: number): string {
+    return this.language.text('chatView.youJoined', {
+      data: this.dates.toFormat(time, 'dd/MM/yyyy, HH:mm'),
+    });
   }
 
   /** Adds the last message in a line. */
   updateRecentMessage(conversation: Conversation): Conversation {
     const message = conversation.messages.at(-1);
-    if (!message) return { ...conversation, recentMessage: this.language.text('chatView.noMessage') };
+    if (!message) {
+      const joined = joinedLater(conversation);
+      const recentMessage = joined ? this.youJoined(joined) : this.language.text('chatView.noMessage');
+      return { ...conversation, recentMessage };
+    }
     const sender = conversation.conversationUsers.find(
       ({ conversationUserId, userAccountId }) =>
         conversationUserId === message.conversationUserId || userAccountId === message.userAccountId,

@@ -59,6 +59,7 @@ import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatProfileComponent } from '../components/chat-profile.component';
 import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
+import { joinedLater } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { isOutbox, readersAlong } from '../data/conversation-display';
@@ -230,6 +231,12 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly onlyReads = computed(() => {
     const chat = this.conversation();
     return !!chat && !mayWriteIn(chat, this.currentUser().userAccountId);
+  });
+  /** Stands where others wrote before the person came. */
+  protected readonly youJoined = computed(() => {
+    const chat = this.conversation();
+    const joined = chat && !this.notInConversation() && joinedLater(chat);
+    return joined ? this.chats.youJoined(joined) : undefined;
   });
   /** Where nobody has written yet. */
   protected readonly invitation = computed(() => {

@@ -1,4 +1,5 @@
-import { Component, computed, input, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
@@ -9,7 +10,9 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { fullName } from '@common/members';
 import type { PollQuestion } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, map } from 'rxjs';
 import { answersTo } from '../data/poll-view';
+import { PollsService } from '../data/polls.service';
 
 /** So many names tell enough until the rest is asked for. */
 const FEW = 4;
@@ -88,10 +91,17 @@ export class PollDetailsComponent extends ModalScreen<void> {
   readonly poll = input.required<PollQuestion>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
 
+  /** As it is since others went on answering. */
+  private readonly answered = toSignal(
+    inject(PollsService).pollAnswerSubscribe.pipe(
+      map(({ pollQuestion }) => pollQuestion),
+      filter(({ pollQuestionId }) => pollQuestionId === this.poll().pollQuestionId),
+    ),
+  );
   /** The option of which everybody is shown. */
   protected readonly expanded = signal(0);
   protected readonly options = computed(() => {
-    const { pollAnswerOptions, pollAnswers } = this.poll();
+    const { pollAnswerOptions, pollAnswers } = this.answered() ?? this.poll();
     return pollAnswerOptions.map((option) => {
       const id = option.pollAnswerOptionId;
       const answers = answersTo(option, pollAnswers).map(({ userAccountId, answeredById }) => {
