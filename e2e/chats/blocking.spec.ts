@@ -1,3 +1,4 @@
+import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -5,8 +6,19 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
 const synced = { timeout: 60_000 };
 
-test('who blocked somebody by mistake can write to them again', async ({ page }) => {
+test('who blocked somebody by mistake can write to them again', async ({ page, server }) => {
   test.slow();
+  const chats = chatsOf(server.world);
+  const [noor, bo, harriet] = ['Noor Haddad', 'Bo Li', 'Harriet Marsh'].map(
+    (name) => server.world.personNamed(name).userAccountId,
+  );
+  const both = [...chats.all.values()].find(({ record, members }) => {
+    const ids = members.map(({ userAccountId }) => userAccountId);
+    return record.conversationType === 'Standard' && ids.includes(noor!) && ids.includes(bo!);
+  })!;
+  // As with a child, whose parents read along.
+  chats.join(both, harriet!);
+  for (const member of both.members) member.primaryUser = member.userAccountId === bo;
   await page.goto('/app/chats');
   const chat = page.locator('app-chat-row', { hasText: 'Bo Li' });
   await chat.click(synced);

@@ -98,13 +98,13 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
   await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Calendar' })).toBeVisible();
-  for (let count = 1; count <= 40; count++) {
+  for (let count = 1; count <= 60; count++) {
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
   await page.goto(chat);
   await expect(opened.getByText('New messages')).toBeInViewport();
   await expect(lap(1)).toBeInViewport();
-  await expect(lap(40)).not.toBeInViewport();
+  await expect(lap(60)).not.toBeInViewport();
   await page.getByRole('button', { name: 'To the newest message' }).click();
-  await expect(lap(40)).toBeInViewport();
+  await expect(lap(60)).toBeInViewport();
 });

@@ -122,8 +122,10 @@ class Reporter {
     private readonly member: Member,
   ) {
     this.events = [...eventsOf(world)(member.club).values()]
-      .filter(({ cancelledDate, deletedDate, publishOptions }) => {
-        return cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
+      .filter(({ cancelledDate, deletedDate, createdTimestamp, publishOptions }) => {
+        // What somebody has made since the start tells of itself.
+        const isOfPast = createdTimestamp < at(-7);
+        return isOfPast && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })
       .sort((one, other) => one.startDate - other.startDate);
   }
@@ -159,7 +161,10 @@ class Reporter {
     yield* this.family(hoursAgo(5));
 
     const social = this.events.find(
-      ({ eventType, startDate }) => eventType === 'Social' && startDate > Date.now(),
+      (event) =>
+        event.eventType === 'Social' &&
+        event.startDate > Date.now() &&
+        calendarOf(world, member.club).placesOf(event).has(member.userAccountId),
     );
     const [administrator] = this.administrators();
     if (social && administrator) {

@@ -92,8 +92,9 @@ export class ChatIconComponent {
   });
   protected readonly hue = computed(() => (this.conversation().conversationId * 137) % 360);
   protected readonly latestSender = computed(() => {
-    const { latestMessage, conversationUsers } = this.conversation();
+    const { latestMessage, conversationUsers, noImageContact } = this.conversation();
     if (!latestMessage || conversationUsers.length === 2) return undefined;
-    return this.senders()?.get(latestMessage.conversationUserId);
+    const sender = this.senders()?.get(latestMessage.conversationUserId);
+    return sender?.userAccountId === noImageContact?.userAccountId ? undefined : sender;
   });
 }

@@ -67,7 +67,10 @@ export class OpenChatService {
   /** Opens what a parameter names. */
   async navToParamFake({ event, chatId, ...fees }: ParamTarget): Promise<void> {
     if (chatId) return this.openConversation(chatId);
-    if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
+    // On a phone the arrow leads back to the chat.
+    const beside = this.resolution.isMobileResolution && /^\/app\/chats/.test(location.pathname);
+    const events = beside ? '/app/chats/s/events' : '/app/events';
+    if (event) await this.navigation.navigateForward(`${events}/open${this.suffix}/${event}`);
     else if (fees.matchFee) await this.pages.open({ funcName: 'matchFee', funcData: fees });
     else if (fees.reviewFees) await this.pages.open({ funcName: 'reviewFees', funcData: fees });
     else if (fees.tickets) await this.pages.open({ funcName: 'tickets', funcData: fees });

@@ -75,6 +75,8 @@ const NEAR_BOTTOM = 120;
 /** Older messages are fetched before the first one comes to sight. */
 const AHEAD = 1200;
 const PATIENCE = 1500;
+/** Who has several hundred new messages begins somewhere among them. */
+const MOST_BATCHES = 6;
 const ACTIVITY_STEP = 2000;
 /** The list, the chat and who it is with side by side. */
 const ROOM_FOR_PROFILE = 1440;
@@ -470,6 +472,7 @@ export class ChatPage extends NoAlertBannerPage {
     const patience = setTimeout(() => this.show(stored), PATIENCE);
     try {
       await this.chats.catchUp(id);
+      await this.reachUnread(id);
     } catch (error) {
       // It can be read all the same, and what is new comes with the next message.
       if (!(error instanceof RequestError)) throw error;
@@ -489,6 +492,16 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
   }
 
+  /** On a new device, more may be new than comes at once. */
+  private async reachUnread(id: number): Promise<void> {
+    for (let times = 0; times < MOST_BATCHES && !this.destroyed.destroyed; times++) {
+      const chat = (await this.chats.getConversation(id)).chat;
+      const viewed = this.viewedBefore ?? chat?.userConversationData?.viewedId ?? 0;
+      const before = chat?.messages.find(isSent)?.previousMessageId ?? 0;
+      if (before <= viewed || !(await this.chats.wsPreviousMessages(id))) return;
+    }
+  }
+
   private onceDrawn(work: () => void): void {
     if (!this.destroyed.destroyed) afterNextRender(work, { injector: this.injector });
   }
@@ -496,8 +509,9 @@ export class ChatPage extends NoAlertBannerPage {
   private show(conversation: Conversation): void {
     this.viewedBefore ??= conversation.userConversationData?.viewedId;
     const first = firstUnread(conversation, this.viewedBefore);
-    // What came meanwhile may have moved it out of sight. Who reads elsewhere by now stays there.
-    if (this.messagesReady() && (!first || !this.isNearToBottom())) return;
+    // What came meanwhile may have moved it out of sight, or begin earlier. Who reads elsewhere by now stays there.
+    const isPlaced = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
+    if (this.messagesReady() && (!first || isPlaced)) return;
     this.unreadHeading.set(first);
     this.messagesReady.set(true);
     this.onceDrawn(() => void this.place());
@@ -508,6 +522,8 @@ export class ChatPage extends NoAlertBannerPage {
     const named = Number(this.conversationMessageId() ?? 0);
     const id = named || this.unreadHeading();
     if (!id) return void this.scrolled();
+    // The person is on the way there.
+    if (this.sought() === id) return;
     for (let tries = 0; !this.blocks().some((block) => this.holds(block, id)) && tries < 20; tries++) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
     }
@@ -518,19 +534,21 @@ export class ChatPage extends NoAlertBannerPage {
     if (element && row) {
       const { top } = row.getBoundingClientRect();
       const isInSight = top >= element.getBoundingClientRect().top;
-      if (named || !isInSight) await this.bringTo(id, row);
+      if (named || !isInSight) await this.bringTo(id);
     }
     if (this.sought() === id) this.sought.set(undefined);
     this.scrolled();
   }
 
-  /** What is drawn on the way there is higher or lower than it was thought to be. */
-  private async bringTo(id: number, row: Element): Promise<void> {
-    for (const pause of [100, 400, 0]) {
+  /** What is drawn on the way there, a little later, is higher or lower than it was thought to be. */
+  private async bringTo(id: number): Promise<void> {
+    for (let times = 0, stayed = 0; times < 40 && stayed < 10; times++) {
       // The person goes their own way.
       if (this.sought() !== id) return;
-      row.scrollIntoView({ block: 'start' });
-      await new Promise((later) => setTimeout(later, pause));
+      this.rowOf(id)?.scrollIntoView({ block: 'start' });
+      const { top } = this.rowOf(id)?.getBoundingClientRect() ?? {};
+      await wait(150);
+      stayed = top === this.rowOf(id)?.getBoundingClientRect().top ? stayed + 1 : 0;
     }
   }
 

@@ -43,6 +43,7 @@ import { of, switchMap } from 'rxjs';
 import { reportChat } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatService } from '../data/chat.service';
+import { partnerIn } from '../data/conversation-display';
 
 const HOUR = 3_600_000;
 const SHORTEST_TITLE = 3;
@@ -337,10 +338,17 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   protected async blockUser(): Promise<void> {
-    const me = this.currentUser().userAccountId;
-    const others = this.users().filter(({ userAccountId }) => userAccountId !== me);
-    const [only] = others;
-    if (only && others.length === 1) {
+    const me = this.currentUser();
+    const others = this.users().filter(({ userAccountId }) => userAccountId !== me.userAccountId);
+    const chat = this.conversation();
+    // Parents who read along don't make a group of it.
+    const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, me) : undefined;
+    const [first] = others;
+    const only =
+      others.length > 1
+        ? others.find(({ userAccountId }) => userAccountId === partner?.userAccountId)
+        : first;
+    if (only) {
       if (!(await this.book.blockUser(only.userAccountId))) return;
       const text = this.language.text('chatInfo.blocked', { name: only.firstName });
       const go = () => this.book.unBlockUser(only.userAccountId);
@@ -348,8 +356,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       return this.close('blocked');
     }
     void this.alerts.tell(
-      only ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
-      only ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
+      first ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
+      first ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
     );
   }
 

@@ -68,7 +68,9 @@ export class NotificationLinksService {
     }
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
     if (event) {
-      return this.go(openEvent ? `${openEvent}/${event}` : '/app/events');
+      // On a phone the arrow leads back to this list.
+      const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEvent;
+      return this.go(openEvent ? `${page}/${event}` : '/app/events');
     }
     if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
