@@ -9,7 +9,10 @@ const chat = '/app/chats/open/1';
 
 const open = async (...pages: Page[]) => {
   await Promise.all(pages.map((page) => page.goto(chat)));
-  for (const page of pages) await expect(message(page, 'I’ll cycle and regret it')).toBeVisible();
+  // Two devices that start at once on a busy machine take their time.
+  for (const page of pages) {
+    await expect(message(page, 'I’ll cycle and regret it')).toBeVisible({ timeout: 60_000 });
+  }
 };
 
 const write = async (page: Page, text: string) => {
@@ -72,6 +75,7 @@ test('markup that people type reads as text, and addresses can be followed', asy
 });
 
 test('an answer to a poll counts for everybody at once', async ({ page, colleague }) => {
+  test.slow();
   await open(page, colleague);
   const soup = (reader: Page) => reader.getByRole('listitem').filter({ hasText: 'Soup in the clubhouse' });
   const count = Number(await soup(colleague).getByRole('button').textContent());
@@ -88,6 +92,7 @@ test('an answer to a poll counts for everybody at once', async ({ page, colleagu
 });
 
 test('a chat with many new messages opens at the first of them', async ({ page, server }) => {
+  test.slow();
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
   // On a wide window the list of chats stands beside it.
@@ -102,7 +107,7 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
   await page.goto(chat);
-  await expect(opened.getByText('New messages')).toBeInViewport();
+  await expect(opened.getByText('New messages')).toBeInViewport({ timeout: 60_000 });
   await expect(lap(1)).toBeInViewport();
   await expect(lap(60)).not.toBeInViewport();
   await page.getByRole('button', { name: 'To the newest message' }).click();

@@ -279,6 +279,8 @@ export class ChatPage extends NoAlertBannerPage {
   private isFetchingPrevious = false;
   /** The person has just come, and done nothing here yet. */
   private readonly isArriving = signal(true);
+  /** They have begun to look round, so nothing moves them any more. */
+  private goesOwnWay = false;
   /** How far the person had read when they came. */
   private viewedBefore?: number;
 
@@ -353,6 +355,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected goOwnWay(): void {
+    this.goesOwnWay = true;
     this.sought.set(undefined);
     this.isArriving.set(false);
   }
@@ -511,7 +514,7 @@ export class ChatPage extends NoAlertBannerPage {
     const first = firstUnread(conversation, this.viewedBefore);
     // What came meanwhile may have moved it out of sight, or begin earlier. Who reads elsewhere by now stays there.
     const isPlaced = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
-    if (this.messagesReady() && (!first || isPlaced)) return;
+    if (this.messagesReady() && (!first || isPlaced || this.goesOwnWay)) return;
     this.unreadHeading.set(first);
     this.messagesReady.set(true);
     this.onceDrawn(() => void this.place());
@@ -527,6 +530,7 @@ export class ChatPage extends NoAlertBannerPage {
     for (let tries = 0; !this.blocks().some((block) => this.holds(block, id)) && tries < 20; tries++) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
     }
+    if (this.goesOwnWay) return this.scrolled();
     this.sought.set(id);
     await new Promise<void>((drawn) => this.onceDrawn(drawn));
     const element = this.scroller()?.nativeElement;
@@ -542,7 +546,7 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** What is drawn on the way there, a little later, is higher or lower than it was thought to be. */
   private async bringTo(id: number): Promise<void> {
-    for (let times = 0, stayed = 0; times < 40 && stayed < 10; times++) {
+    for (let times = 0, stayed = 0; times < 100 && stayed < 20; times++) {
       // The person goes their own way.
       if (this.sought() !== id) return;
       this.rowOf(id)?.scrollIntoView({ block: 'start' });
