@@ -122,9 +122,9 @@ class Reporter {
     private readonly member: Member,
   ) {
     this.events = [...eventsOf(world)(member.club).values()]
-      .filter(({ cancelledDate, deletedDate, createdTimestamp, publishOptions }) => {
-        // What somebody has made since the start tells of itself.
-        const isOfPast = createdTimestamp < at(-7);
+      .filter(({ cancelledDate, deletedDate, editedDate, publishOptions }) => {
+        // What somebody has made or changed since the start tells of itself.
+        const isOfPast = editedDate < at(-1);
         return isOfPast && cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
       })
       .sort((one, other) => one.startDate - other.startDate);

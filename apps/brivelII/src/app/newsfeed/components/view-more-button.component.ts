@@ -12,21 +12,27 @@ import { ionic } from '@app/shared/ionic';
     </button>
   `,
   styles: `
-    button {
+    :host {
       position: absolute;
       inset: 0;
+      container-type: inline-size;
+    }
+    button {
       display: flex;
       align-items: center;
       justify-content: center;
-      gap: var(--space-2);
+      gap: min(var(--space-2), 4cqi);
       inline-size: 100%;
+      block-size: 100%;
       background: rgb(0 0 0 / 0.5);
       color: white;
-      font-size: 42px;
+      /* Small tiles hold three figures, too. */
+      font-size: min(42px, 28cqi);
       font-weight: 700;
     }
     ion-icon {
-      font-size: 35px;
+      flex: none;
+      font-size: 0.85em;
     }
   `,
 })
