@@ -58,6 +58,20 @@ it('shows an answer at once, and takes it back when the server refuses', async (
   expect(own(id)).toEqual(['No', 'No']);
 });
 
+it('keeps an answer over what somebody had asked for before it', async () => {
+  const { service, next, shown, own } = await open('Noor Haddad');
+  const id = next(/./);
+  await Promise.all([service.getInviteData(id), service.getEventFixture(id, 0)]);
+  const place = shown(id).eventUserStatus!;
+  await vi.advanceTimersByTimeAsync(1000);
+  await service.saveResponseToEvent({ ...place, responseType: 'Yes' });
+  // Another screen wants the same, and shares what was told.
+  await service.getEventFixture(id);
+  expect(own(id)).toEqual(['Yes', 'Yes']);
+  await service.getInviteData(id);
+  expect(own(id)).toEqual(['Yes', 'Yes']);
+});
+
 it('shows at once whom a manager picks without a network, and takes back who is refused', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);

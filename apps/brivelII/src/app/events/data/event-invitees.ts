@@ -64,9 +64,10 @@ export abstract class EventInvitees extends EventSync {
     if (fresh && early > 0) await new Promise((later) => setTimeout(later, early));
     const fields = isOpened ? { eventFixtureId, isOpened } : { eventFixtureId };
     const request = this.bsms.request('eventFixtureUsers', fields, eventFixtureId, INVITED_HOLD);
+    const { lastStart: asked } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
     try {
       const { eventUsers } = await request;
-      await this.keepUsers([[eventFixtureId, eventUsers]]);
+      await this.keepUsers([[eventFixtureId, this.confirmed.inUsers(eventFixtureId, eventUsers, asked)]]);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'refused') void this.toasts.presentToast('event.errorGettingInviteData');
@@ -110,8 +111,11 @@ export abstract class EventInvitees extends EventSync {
     eventFixtureIds: number[],
     options?: RequestOptions,
   ): Promise<Map<number, EventUser[]>> {
+    const asked = Date.now();
     const { eventUsersMap } = await this.wss.request('eventFixturesUsers', { eventFixtureIds }, options);
-    const lists = new Map(eventFixtureIds.map((id) => [id, eventUsersMap[id] ?? []]));
+    const lists = new Map(
+      eventFixtureIds.map((id) => [id, this.confirmed.inUsers(id, eventUsersMap[id] ?? [], asked)]),
+    );
     await this.keepUsers([...lists]);
     return lists;
   }
@@ -301,6 +305,7 @@ export abstract class EventInvitees extends EventSync {
 
   /** Applies a record that the server sent. */
   async respondToEvent(eventUser: EventUser): Promise<void> {
+    this.confirmed.add(eventUser);
     const { eventFixtureId, userAccountId } = eventUser;
     const event = this.known(eventFixtureId);
     if (!event) return;
@@ -357,7 +362,9 @@ export abstract class EventInvitees extends EventSync {
     return eventUser;
   }
 
-  private async removeUser({ eventFixtureId, targetUserAccountId }: EventUserRequest): Promise<void> {
+  private async removeUser(who: EventUserRequest): Promise<void> {
+    this.confirmed.forget(who);
+    const { eventFixtureId, targetUserAccountId } = who;
     const users = this.known(eventFixtureId)?.eventUsersData?.data;
     const others = users?.filter(({ userAccountId }) => userAccountId !== targetUserAccountId);
     if (others) await this.keepUsers([[eventFixtureId, others]]);

@@ -36,6 +36,7 @@ import {
   switchMap,
   timer,
 } from 'rxjs';
+import { ConfirmedPlacesService } from './confirmed-places.service';
 import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
 import { NEAR, REACH } from './reach';
@@ -71,6 +72,7 @@ export abstract class EventSync {
   protected readonly eums = inject(EventUserMapService);
   protected readonly stored = inject(StoredEventsService);
   protected readonly pending = inject(PendingAnswersService);
+  protected readonly confirmed = inject(ConfirmedPlacesService);
   protected readonly bsms = inject(SocketSubjectCacheService);
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly user = inject(UserAccountService);
@@ -212,8 +214,8 @@ export abstract class EventSync {
   /** Asks the server for one event. False when there is none for the person. */
   async getEventFixture(eventFixtureId: number, holds = EVENT_HOLDS): Promise<EventFixture | false> {
     try {
-      const { eventFixture } = await this.ask(eventFixtureId, holds);
-      await this.mergeEvents([eventFixture], { knownOnly: true });
+      const { eventFixture, asked } = await this.ask(eventFixtureId, holds);
+      await this.mergeEvents([this.confirmed.inEvent(eventFixture, asked)], { knownOnly: true });
       return this.find(eventFixtureId) ?? eventFixture;
     } catch (error) {
       this.giveUp(error);
@@ -221,8 +223,10 @@ export abstract class EventSync {
     }
   }
 
-  private ask(eventFixtureId: number, holds = EVENT_HOLDS) {
-    return this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, holds);
+  private async ask(eventFixtureId: number, holds = EVENT_HOLDS) {
+    const answer = this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, holds);
+    const { lastStart: asked } = this.bsms.getSubject('getEventFixture', eventFixtureId);
+    return { ...(await answer), asked };
   }
 
   /** For events that came with something else. */
@@ -276,7 +280,10 @@ export abstract class EventSync {
     const answers = await Promise.allSettled(near.map(({ eventFixtureId }) => this.ask(eventFixtureId)));
     if (!isHere()) return;
     // Each merge draws the whole calendar anew.
-    const found = answers.flatMap((one) => (one.status === 'fulfilled' ? one.value.eventFixture : []));
+    const found = answers.flatMap((one) => {
+      if (one.status === 'rejected') return [];
+      return this.confirmed.inEvent(one.value.eventFixture, one.value.asked);
+    });
     if (found.length) await this.mergeEvents(found, { knownOnly: true });
   }
 
@@ -348,7 +355,8 @@ export abstract class EventSync {
       const syncTimestamp = isKnown || whole ? (time ?? known) : known;
       const sent = Date.now();
       const asked = this.wss.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
-      const [{ eventFixtures }] = await Promise.all([asked, this.bookIsReady()]);
+      const [answer] = await Promise.all([asked, this.bookIsReady()]);
+      const eventFixtures = answer.eventFixtures.map((event) => this.confirmed.inEvent(event, sent));
       // To read a long answer is work enough for one task.
       if (eventFixtures.length > 500) await nextTask();
       if (!isKnown && this.stored.showComingWeeks(eventFixtures)) await this.firstView.passed();
