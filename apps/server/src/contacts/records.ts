@@ -303,7 +303,7 @@ export class View {
 /** Tells some members of another, each what they may see. */
 export function tellOf(
   session: Session,
-  method: 'acceptedUser' | 'activateUser',
+  method: 'acceptedUser' | 'activateUser' | 'labelUser',
   member: Member,
   readers: number[],
 ): void {

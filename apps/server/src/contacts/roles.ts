@@ -9,7 +9,7 @@ import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';
 import { member, place, team } from './doors';
-import { Contacts, labelsOf } from './records';
+import { Contacts, labelsOf, tellOf } from './records';
 import { directoryOf } from './state';
 
 export const roleHandlers: Handlers<ContactsMethods> = {
@@ -55,6 +55,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
     if (role.isPlayer) bringGuardians(world, holder, teamId);
+    tellFamily(session, holder);
     if (sendNotifications && !before) tellOfTeam(session, holder, teamId);
     if (isAsked && !before && role.name !== 'Guardian') tellWhoAsked(session, holder, teamId);
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
@@ -69,6 +70,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     withdrawFromPlanned(session.world, session.club, [holder], contactLabelId);
     if (isPlayer) releaseGuardians(session, holder.guardianIds, contactLabelId);
     leaveChats(session, [holder.userAccountId, ...holder.guardianIds], [contactLabelId]);
+    tellFamily(session, holder);
     return { targetUserId: holder.userAccountId, contactLabelId };
   },
 
@@ -86,6 +88,16 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
   },
 };
+
+/** Their devices show the calendar of their teams. With a child its guardians may have come or gone. */
+function tellFamily(session: Session, { userAccountId, guardianIds }: Member): void {
+  const ids = [userAccountId, ...guardianIds];
+  const family = ids.flatMap((id) => session.world.membership(session.club, id) ?? []);
+  for (const member of family) {
+    const readers = member.userAccountId === userAccountId ? ids : [member.userAccountId];
+    tellOf(session, 'labelUser', member, readers);
+  }
+}
 
 function named({ world }: Session, teamId: number) {
   const { name = '', kind } = world.teams.get(teamId) ?? {};

@@ -141,7 +141,8 @@ export abstract class AddressBook {
         switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
       )
       .subscribe(() => this.quietly(this.wsSyncAddressBook(true)));
-    merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser'))
+    const news = ['acceptedUser', 'activateUser', 'labelUser'] as const;
+    merge(...news.map((method) => this.wss.pushes(method)))
       .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
       .subscribe(({ contact }) => this.pushContactsToMerge([contact]));
   }

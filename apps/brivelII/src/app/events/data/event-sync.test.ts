@@ -2,7 +2,10 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import type { EventFixture } from '@common/wire/events';
+import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { Answering } from '../../../../../server/src/answering';
+import { rolesOf } from '../../../../../server/src/contacts/roles';
 import {
   calendarOf,
   type KeptEvent,
@@ -131,6 +134,29 @@ it('lets go of what a team has planned once the person has left it', async () =>
   await TestBed.inject(AddressBookService).wsSyncAddressBook(true);
   await vi.advanceTimersByTimeAsync(3000);
   expect(planned()).toEqual([]);
+});
+
+it('asks whom somebody moves to another team to what that one has planned', async () => {
+  const device = await signIn('Wren Ito');
+  const service = await open(device);
+  TestBed.inject(AddressBookService);
+  const { world, userAccountId: targetUserId } = device;
+  const { teamId: from, addressLabelId } = world.membership('saltmarsh', targetUserId)!.roles[0]!;
+  const to = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 1sts')!.teamId;
+  const ask = async (method: Method, fields: object) => {
+    const administrator = { userId: world.personNamed('Gwenllian Prys-Abercrombie').userAccountId };
+    const request = { method, club: 'saltmarsh', metadata: { uuid: method }, targetUserId, ...fields };
+    expect(await new Answering(world).answer(request, administrator)).toContain('success');
+    await vi.advanceTimersByTimeAsync(3000);
+  };
+  const { clubRoleId } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player')!;
+  await ask('labelUser', { contactLabelId: to, clubRoleId, sendNotifications: false });
+  await ask('unLabelUser', { contactLabelId: from, addressLabelId });
+  const planned = service.events.filter(
+    ({ contactLabelIds: [team], startDate }) => (team === from || team === to) && startDate > Date.now(),
+  );
+  expect(planned.length).toBeGreaterThan(3);
+  expect(planned.filter((event) => event.contactLabelIds[0] !== to || !event.eventUserStatus)).toEqual([]);
 });
 
 it('shows home what comes next before it reads the whole calendar', async () => {
