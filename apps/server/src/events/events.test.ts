@@ -590,6 +590,24 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
+it('invites the team that a match is given to, and tells the one that had it', async () => {
+  const { world, ask, id, team, next } = setUp();
+  const match = next('Women’s 2nds');
+  await ask(player, 'respondToEvent', answer(match, id(player)));
+  const { eventFixtureId } = match;
+  const startDate = match.startDate + 86_400_000;
+  const contactLabelIds = [team('Men’s 1sts')];
+  await ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
+    ...{ eventFixtureId, localId: 1, contactLabelIds, updateFields: { startDate }, sendPrompts: true },
+  } as unknown as Request<'saveEvent'>);
+  const lastTo = (name: string) =>
+    world.outbox.letters.filter(({ to }) => to === world.personNamed(name).email).at(-1)?.text;
+  expect(lastTo(player)).toContain('is for others now');
+  expect(lastTo('Bo Li')).toContain('Can you play');
+  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  expect([id(player), id('Bo Li')].map((who) => places.has(who))).toEqual([false, true]);
+});
+
 it('frees the places of who left the club, or the last team of a section, in what that has planned', async () => {
   const { ask, id, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';

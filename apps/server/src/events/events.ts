@@ -1,9 +1,9 @@
-import { isAhead, isCancelled, isLiveEvent, isPublicEvent } from '@common/events';
+import { isAhead, isCancelled, isLiveEvent, isPublicEvent, isSelected } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
 import { sumOf } from '@common/money';
 import { joinStatistics } from '@common/scores';
-import type { EventFixture, EventsMethods, MatchStatistic } from '@common/wire/events';
+import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
@@ -11,6 +11,7 @@ import { isIt, isNone } from '../doors';
 import { insist, type Asked, type Handlers, type Named, type Session } from '../handlers';
 import { Wording } from '../letters';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { soldPlaces } from '../payments/invoices/places';
 import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { overLatest, writable } from '../writing';
@@ -96,28 +97,36 @@ export const eventHandlers: Handlers<EventsMethods> = {
     insist(times.every(isTime), 'This isn’t a valid time');
     if (isNew) event.batchId = batchOf(view, event) ?? event.eventFixtureId;
 
-    const places = isNew ? new Map() : view.calendar.placesOf(known);
+    const places = new Map(isNew ? [] : view.calendar.placesOf(known));
     const invited = membersOn({ world, club }, event.contactLabelIds, event.eventType === 'Social');
     if (isNew || teams) {
-      const guests = [...places.values()].filter(
-        ({ roleInTeam, responseType }) => roleInTeam === 'Guest' || responseType,
-      );
+      const isAsked = new Set(invited.map(({ userAccountId }) => userAccountId));
+      const guests = [...places.values()]
+        .filter((place) => !isAsked.has(place.userAccountId) && staysAsGuest(view, known, place))
+        .map((place) => ({ ...place, roleInTeam: 'Guest' }));
       const added = invited.map((member) => places.get(member.userAccountId) ?? placeOf(event, member));
       view.calendar.invite(event.eventFixtureId, [...guests, ...added]);
     }
     if (!isNew) askAnew(view, event, known);
     view.calendar.events.set(event.eventFixtureId, event);
+    const nowInvited = view.calendar.placesOf(event);
+    const left = [...places.keys()].filter((id) => !nowInvited.has(id));
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
-      const userIds = [...view.calendar.placesOf(event).values()]
+      const userIds = [...nowInvited.values()]
         .filter((place) => !onlyNonResponders || view.calendar.owesAnswer(event, place))
         .map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
-      tell(view, session, event, isMoved || isCancelled(event) ? 'changed' : 'invited', {
-        ...{ userIds, isNew, reason },
-      });
+      const hasNews = isMoved || isCancelled(event);
+      // Who comes in with another team never heard what it was before.
+      const knew = userIds.filter((id) => !hasNews || places.has(id));
+      const others = userIds.filter((id) => hasNews && !places.has(id));
+      if (knew.length)
+        tell(view, session, event, hasNews ? 'changed' : 'invited', { userIds: knew, isNew, reason });
+      if (others.length) tell(view, session, event, 'invited', { userIds: others, reason });
+      if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
     }
-    announce(view, session, event, isNew ? undefined : known);
+    announce(view, session, event, isNew ? undefined : known, left);
     return { eventFixture: view.show(event) };
   },
 
@@ -245,6 +254,16 @@ function insistMayInvite(
   insist(mayInvite, 'Only managers of the team can do this');
 }
 
+/**
+ * Whether somebody is still expected when their team isn't any more: who was asked alone, picked, or has paid. Who came to
+ * what is over stays in its list.
+ */
+function staysAsGuest({ calendar }: EventView, event: KeptEvent, place: EventUser): boolean {
+  const { roleInTeam, responseType, userAccountId } = place;
+  if (roleInTeam === 'Guest' || isSelected(place) || (!isAhead(event) && responseType)) return true;
+  return !!soldPlaces(calendar).get(event.eventFixtureId)?.paid.get(userAccountId);
+}
+
 /** What people answered, and who has confirmed to play, was said for the day that it had. */
 function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): void {
   if (calendar.isSameDay(event.startDate, known.startDate) || !isAhead(event)) return;
@@ -281,9 +300,19 @@ export function concerned({ calendar }: EventView, session: Session, event: Kept
 }
 
 /** Tells whom it concerns. What has become a draft disappears from the calendars of those who may not know it now. */
-export function announce(view: EventView, session: Session, event: KeptEvent, before?: KeptEvent): void {
+export function announce(
+  view: EventView,
+  session: Session,
+  event: KeptEvent,
+  before?: KeptEvent,
+  left: readonly number[] = [],
+): void {
   const people = concerned(view, session, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
+  const gone = left
+    .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
+    .filter((id) => !people.includes(id));
+  if (gone.length) session.push('saveEvent', { eventFixture: view.hidden(event) }, gone);
   if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
   const knew = concerned(view, session, before).filter((id) => !people.includes(id));
   session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);

@@ -74,6 +74,11 @@ export const changedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: hay cambios.`,
 };
 
+export const withdrawnWords: Record<Language, (title: string) => string> = {
+  en: (title) => `${eventNames.en(title)} is for others now. You aren’t asked to come any more.`,
+  es: (title) => `${eventNames.es(title)}: ahora es para otros. Ya no hace falta que vengas.`,
+};
+
 const question: Record<Language, (about: About) => string> = {
   en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
   es: (about) => {
@@ -95,6 +100,10 @@ export const eventLetters = {
   changed: saying({
     en: ({ title, reason }) => [`${changedWords.en(title)} Now:`, reason],
     es: ({ title, reason }) => [`${changedWords.es(title)} Ahora:`, reason],
+  }),
+  withdrawn: saying({
+    en: ({ title }) => withdrawnWords.en(title),
+    es: ({ title }) => withdrawnWords.es(title),
   }),
   cancelled: saying({
     en: ({ title, reason = '' }) => `${eventNames.en(title)} is cancelled. ${reason}`.trim(),

@@ -7,13 +7,14 @@ import { type Reader, readersOf, type Sender, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { event } from './doors';
-import { changedWords, eventLetters, meetAt } from './letters';
+import { changedWords, eventLetters, meetAt, withdrawnWords } from './letters';
 import type { KeptEvent } from './state';
 import type { EventView } from './view';
 
 /** What happened, as the app words it among the notifications. */
 const names = {
   ...{ invited: 'firstPrompt', changed: 'edited', cancelled: 'cancelled', reinstated: 'edited' },
+  ...{ withdrawn: 'edited' },
   ...{ selected: 'selected', dropped: 'dropped', lastCall: 'finalPrompt' },
 } satisfies Record<keyof typeof eventLetters, string>;
 
@@ -91,7 +92,7 @@ export function tell(
     const series = [club, userId, reader.id, event.title, news, reason].join('\n');
     if (isNew) inSeries(waitingOf(world), series, about, write);
     else if (!isDue || !reader.wantsFewer) write([about]);
-    const notificationText = news === 'changed' && reason ? changedWith(session, event, reason) : undefined;
+    const notificationText = ownWords(session, event, news, reason);
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
 }
@@ -127,9 +128,15 @@ function hasStopped(
 }
 
 /** In the app, words that come with a notification take the place of its own. */
-function changedWith({ clubRecord }: Session, { title }: KeptEvent, reason: string): string {
+function ownWords(
+  { clubRecord }: Session,
+  { title }: KeptEvent,
+  news: keyof typeof eventLetters,
+  reason?: string,
+): string | undefined {
   const { language } = Wording.of(clubRecord);
-  return `${changedWords[language](title)} ${reason}`;
+  if (news === 'withdrawn') return withdrawnWords[language](title);
+  return news === 'changed' && reason ? `${changedWords[language](title)} ${reason}` : undefined;
 }
 
 /** So long a manager may take a pick back before anybody hears of it. */
