@@ -41,7 +41,12 @@ import { CompetitionsService } from '../data/competitions.service';
           }
           @case ('settings') {
             <h3>{{ 'events.settings.heading' | translate }}</h3>
-            <p>{{ 'events.editEvent.settingsExplain' | translate }}</p>
+            <p>
+              {{
+                'events.editEvent.' +
+                  (event().eventType === 'Social' ? 'settingsOfSocial' : 'settingsExplain') | translate
+              }}
+            </p>
           }
         }
       </ion-label>
