@@ -13,6 +13,8 @@ export interface Game {
   date: DateTime;
   home: string;
   away: string;
+  /** As they will be, once it is played. */
+  goals: readonly [number, number];
   /** "3 - 1", or "Postponed". Missing before the match. */
   result?: string;
 }
@@ -50,7 +52,7 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
       const corrected = dice.chance(0.1) && date.plus({ days: 3 }) < now ? 1 : 0;
       const isOver = date.plus({ hours: 2 }) < now;
       const result = isPostponed ? 'Postponed' : `${goals[0] + corrected} - ${goals[1]}`;
-      games.push({ date, home, away, ...(isOver && { result }) });
+      games.push({ date, home, away, goals, ...(isOver && { result }) });
     }
   }
   const results = games.filter(({ result }) => result).reverse();

@@ -1,7 +1,9 @@
 import type { EventsMethods } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { type Handlers, insist, type Session } from '../handlers';
+import { areaState } from '../world';
 import { type Game, leagueNow } from './leagues';
+import { publishMatch } from './platform-matches';
 import { calendarOf } from './state';
 
 const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
@@ -32,9 +34,31 @@ const groundOf = ({ home }: Game, { world, club, clubRecord }: Session) =>
     ? ([...calendarOf(world, club).venues.values()][0]?.venueName ?? '')
     : `${home} Ground`;
 
+/** Each match has one page and one number, whenever somebody asks for the list. */
+const pages = areaState(() => new Map<string, string>());
+
+function numberOf(game: Game, session: Session): string {
+  const { world, clubRecord } = session;
+  const key = [game.date.toMillis(), game.home, game.away].join();
+  const side = (club: string) => ({ clubId: 0, teamId: 0, club, team: club, players: [] });
+  const number =
+    pages(world).get(key) ??
+    publishMatch(world, {
+      start: game.date.toMillis(),
+      timezone: clubRecord.timezone,
+      home: side(game.home),
+      away: side(game.away),
+      goals: game.goals,
+      league: 'County League',
+      ground: groundOf(game, session),
+    });
+  pages(world).set(key, number);
+  return number;
+}
+
 const fullTime = (games: Game[], session: Session) =>
-  games.map((game, index) => [
-    String(26_000_000 + index),
+  games.map((game) => [
+    numberOf(game, session),
     'County League',
     game.date.toFormat('dd/MM/yy'),
     game.date.toFormat('HH:mm'),

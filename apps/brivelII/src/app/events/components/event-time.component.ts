@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, output, viewChild } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, output, viewChild } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { typesWithKeys } from '@app/platform/data/keyboard-at-hand';
 import '@app/shared/icons';
@@ -54,6 +54,9 @@ export class EventTimeComponent {
   protected readonly isSet = computed(() => this.time() > 0);
   protected readonly text = computed(() => this.dates.fromMillis(this.time()).toFormat('HH:mm'));
 
+  /** Two digits may follow each other before the form has handed on the first. */
+  private readonly latest = linkedSignal(() => this.text());
+
   protected add(): void {
     this.added.emit();
     // The field takes a moment to be there.
@@ -71,6 +74,8 @@ export class EventTimeComponent {
   }
 
   protected typed(value: string | number | null | undefined): void {
-    if (typeof value === 'string' && value && value !== this.text()) this.changed.emit(value);
+    if (typeof value !== 'string' || !value || value === this.latest()) return;
+    this.latest.set(value);
+    this.changed.emit(value);
   }
 }

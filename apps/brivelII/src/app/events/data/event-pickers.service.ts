@@ -89,7 +89,8 @@ export class EventPickersService {
     { kestro = false, suggestion, isAdminEdit = false }: VenueOptions = {},
   ): Promise<{ venue: EventVenue } | undefined> {
     if (venue) return this.editNewLocation(venue, event, undefined, isAdminEdit);
-    const choice = await this.modals.open(venueList, { kestro, isAdminEdit }, panel);
+    const missing = suggestion?.value ?? '';
+    const choice = await this.modals.open(venueList, { kestro, isAdminEdit, missing }, panel);
     if (!choice) return undefined;
     if ('new' in choice) return this.editNewLocation(undefined, event, suggestion, isAdminEdit);
     if ('edit' in choice) return this.editNewLocation(choice.venue, event, undefined, isAdminEdit);
@@ -99,7 +100,8 @@ export class EventPickersService {
   /** The club's venues, one after another, until the administrator has done with them. */
   async editVenues(): Promise<void> {
     for (;;) {
-      const choice = await this.modals.open(venueList, { kestro: false, isAdminEdit: true }, panel);
+      const inputs = { kestro: false, isAdminEdit: true, missing: '' };
+      const choice = await this.modals.open(venueList, inputs, panel);
       if (!choice) return;
       // Whoever turns back from one of them may go on with the next.
       await this.editNewLocation('venue' in choice ? choice.venue : undefined, undefined, undefined, true);

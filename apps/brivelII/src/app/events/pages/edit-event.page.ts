@@ -304,6 +304,13 @@ export class EditEventComponent extends ModalScreen<void> {
     this.change(Object.fromEntries(fields));
   }
 
+  /** Leagues swap home and away, and then the venue is easily forgotten. */
+  protected readonly isOtherSidesVenue = computed(() => {
+    const { homeFixture, locationAddress } = this.event() ?? {};
+    const sides = [homeFixture, locationAddress?.homeFixture];
+    return this.isMatch() && sides.includes('Home') && sides.includes('Away');
+  });
+
   protected toggleHomeAway(homeFixture: HomeFixture): void {
     const event = this.event();
     this.change(event ? playedAt(event, homeFixture) : { homeFixture });

@@ -26,6 +26,8 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   /** Only where visitors check in. */
   readonly kestro = input(false);
   readonly isAdminEdit = input(false);
+  /** What somebody else calls the venue that is looked for. */
+  readonly missing = input('');
 
   protected readonly searchTerm = signal('');
   protected readonly editing = linkedSignal(() => this.isAdminEdit());
