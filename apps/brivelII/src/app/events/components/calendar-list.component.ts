@@ -117,11 +117,12 @@ export class CalendarListComponent {
     });
   }
 
-  /** The first event from a time on comes to the top, or the last one when none follows. */
-  async showFrom(time: number): Promise<void> {
+  /** The named event comes to the top, or the first from a time on, or the last one when none follows. */
+  async showFrom(time: number, eventFixtureId?: number): Promise<void> {
+    const named = this.rows().find(({ key }) => key === eventFixtureId);
     const day = this.dates.fromMillis(time).startOf('day').toMillis();
-    if (day === this.startOfToday()) return this.showToday();
-    const row = this.rowFrom(time);
+    if (!named && day === this.startOfToday()) return this.showToday();
+    const row = named ?? this.rowFrom(time);
     if (row) await this.list.show(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
   }
 

@@ -49,11 +49,13 @@ export class EventChangesService {
     if (eventFixtureId <= 0) {
       const made =
         dates.length < 2
-          ? !!(await this.batches.create({ ...event, ...news }, telling))
+          ? await this.batches.create({ ...event, ...news }, telling)
           : await this.batches.createMultiple({ ...event, ...news }, telling.sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
       // The calendar turns to what is new in it.
-      this.utils.currentDateSubject.next({ from: 'form', timestamp: event.startDate });
+      const timestamp = event.startDate;
+      const { eventFixtureId: madeId } = typeof made === 'object' ? made : {};
+      this.utils.currentDateSubject.next({ from: 'form', timestamp, eventFixtureId: madeId });
       return true;
     }
     const change = this.changeOf(event, names);

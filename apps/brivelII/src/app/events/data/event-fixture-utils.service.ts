@@ -41,6 +41,8 @@ export interface DateMark {
   /** The screen that set it: the calendar tab is "events". */
   from: string;
   timestamp: number;
+  /** One that was just made, which may be the last of its day. */
+  eventFixtureId?: number;
 }
 
 /** So many are invited to a big social that unknown ones are not asked for. */
