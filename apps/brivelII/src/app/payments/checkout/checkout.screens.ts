@@ -11,6 +11,8 @@ import type { CardOutcome } from './data/card-provider.service';
 /** What a card is for, when it pays at once: "£45.00" for "Junior membership". */
 export interface Paying {
   amount: string;
+  /** The text of the button, which names the amount. */
+  yes: string;
   what: string;
   /** What else should be known before, such as that it isn't taken yet. */
   remarks: string[];

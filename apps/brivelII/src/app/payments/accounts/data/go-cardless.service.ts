@@ -185,8 +185,8 @@ export class GoCardlessService {
   ): Promise<number | undefined> {
     const asked = await this.stripeAccountService.askedFor(invoices, shown);
     if (!asked) return undefined;
-    const { amount, remarks } = asked;
-    const pay = this.language.text('payments.stripeService.pay', { amount });
+    const { amount, remarks, yes } = asked;
+    const pay = this.language.text(yes, { amount });
     const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
       ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
     }));

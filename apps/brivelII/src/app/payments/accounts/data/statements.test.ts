@@ -1,8 +1,8 @@
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { hasOpenLines, invoiceName, sortDisputed } from './statements';
+import { hasOpenLines, invoiceName, lineOption, lineTitle, sortDisputed } from './statements';
 
 it.each([
   [ProductType.Merchandise, 'Club Hoodie Fixed', 'Club Hoodie'],
@@ -36,4 +36,15 @@ it.each([
   ['what the club let go of', { paidTimestamp: -1, deleted: 7 }, false],
 ])('knows of %s whether something is left to take', (_, line, isOpen) => {
   expect(hasOpenLines({ stripeInvoices: [line as Invoice] })).toBe(isOpen);
+});
+
+const sibling = { stripeConcessionId: 1, concessionType: 'Sibling' };
+it.each([
+  [{ displayName: 'Season 26' }, 'Season 26', ''],
+  [{ concession: sibling }, 'Junior membership', 'Sibling'],
+  [{ concession: sibling, displayName: 'Second child' }, 'Junior membership', 'Second child'],
+  [{ concession: sibling, title: 'Sibling membership' }, 'Sibling membership', ''],
+])('names what %j is for, and which option of it', (fields, title, option) => {
+  const line = { stripeProductTypeId: 1001, title: 'Junior membership', ...fields } as InvoiceProduct;
+  expect([lineTitle(line), lineOption(line)]).toEqual([title, option]);
 });

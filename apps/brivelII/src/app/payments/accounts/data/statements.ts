@@ -32,6 +32,19 @@ export function invoiceName({ invoiceProducts: [first], description }: Invoice):
 
 export const goodsTitle = ({ title }: InvoiceProduct): string => title.replace(/ Fixed$/, '');
 
+/** Of an option the product's own name; the option's stands beside it. */
+export const lineTitle = (line: InvoiceProduct): string => {
+  if (line.stripeProductTypeId === ProductType.Merchandise) return goodsTitle(line);
+  return line.concession ? line.title : line.displayName || line.title;
+};
+
+/** What the title doesn't say already. */
+export function lineOption(line: InvoiceProduct): string {
+  const isOption = line.stripeProductTypeId === ProductType.Merchandise || !!line.concession;
+  const option = isOption ? optionOf(line) : '';
+  return lineTitle(line).includes(option) ? '' : option;
+}
+
 /** Which size or colour: whoever hands the goods out has to know. */
 export const optionOf = ({ displayName, concession }: InvoiceProduct): string =>
   displayName || concession?.concessionType || '';

@@ -286,10 +286,10 @@ export class StripeAccountService {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
     const asked = await this.askedFor(invoices, shown);
     if (!asked) return false;
-    const { amount, remarks } = asked;
+    const { amount, remarks, yes } = asked;
     const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
-    const pay = this.language.text('payments.stripeService.pay', { amount });
+    const pay = this.language.text(yes, { amount });
     const isOver = hasExpired(card.expiry);
     const from = this.language.text(`payments.stripeService.${isOver ? 'cardExpired' : 'payFrom'}`, {
       card: cardName(card),
@@ -320,7 +320,7 @@ export class StripeAccountService {
   async askedFor(
     invoices: readonly Invoice[],
     shown: readonly Invoice[],
-  ): Promise<Pick<Paying, 'amount' | 'remarks'> | false> {
+  ): Promise<Omit<Paying, 'what'> | false> {
     const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
     const changed =
       now === before
@@ -330,16 +330,19 @@ export class StripeAccountService {
           });
     const putOff = await this.putOff(invoices);
     if (!putOff) return false;
-    const amount = this.format(sumOf([now ?? 0, putOff.before]));
-    return { amount, remarks: [changed, putOff.remark].filter(Boolean) };
+    const amount = this.format(sumOf([now ?? 0, putOff.more]));
+    const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
+    return { amount, yes, remarks: [changed, putOff.remark].filter(Boolean) };
   }
 
   /**
    * Up to a limit the club lets its members put off what it sells so. Who reaches it pays all of it at once, and hears
-   * of both. `before` is what is taken with it.
+   * of both. `more` is what is taken with it, or less than 0 for what isn't taken yet.
    */
-  private async putOff(invoices: readonly Invoice[]): Promise<{ remark: string; before: number } | false> {
-    const nothing = { remark: '', before: 0 };
+  private async putOff(
+    invoices: readonly Invoice[],
+  ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
+    const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.session.clubService.getCurrentClub();
     const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
     if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
@@ -362,15 +365,17 @@ export class StripeAccountService {
     if (sumOf([before, now]) >= deferredPaymentLimit) {
       if (before <= 0) return nothing;
       const amount = this.format(before);
-      return { remark: this.language.text('payments.stripeService.takenWith', { amount, limit }), before };
+      const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
+      return { remark, more: before };
     }
     const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
     const day = Math.min(...days.filter((time) => time > 0));
+    const isAll = waiting.length === invoices.length;
     const remark = this.language.text('payments.stripeService.putOff', {
-      ...{ part: waiting.length === invoices.length ? 'all' : this.format(now), limit },
+      ...{ part: isAll ? 'all' : this.format(now), limit },
       day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
     });
-    return { remark, before: 0 };
+    return { remark, more: isAll ? 0 : -now, isAll };
   }
 
   private format(amount: number): string {

@@ -32,7 +32,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { goodsTitle, optionOf } from '../../accounts/data/statements';
+import { lineOption, lineTitle } from '../../accounts/data/statements';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
@@ -153,16 +153,11 @@ export class ContactInvoiceComponent {
   });
   protected readonly title = computed(() => {
     const product = this.product();
-    if (!product) return this.invoice().description;
-    const isMerchandise = product.stripeProductTypeId === ProductType.Merchandise;
-    return isMerchandise ? goodsTitle(product) : product.displayName || product.title;
+    return product ? lineTitle(product) : this.invoice().description;
   });
-  /** What the title doesn't say already. */
   protected readonly concession = computed(() => {
     const product = this.product();
-    const { concession, title = '' } = product ?? {};
-    if (product?.stripeProductTypeId === ProductType.Merchandise) return optionOf(product);
-    return concession && !title.includes(concession.concessionType) ? concession.concessionType : '';
+    return product ? lineOption(product) : '';
   });
   protected readonly description = computed(() => {
     const { description } = this.invoice();

@@ -2,7 +2,7 @@ import { amountAsked, taxIn } from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { goodsTitle, optionOf } from '../../accounts/data/statements';
+import { lineOption, lineTitle } from '../../accounts/data/statements';
 
 export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED';
 
@@ -48,16 +48,15 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
     lines: items.map((line) => {
       const online = isLater ? (line.instalmentCost ?? line.cost) : line.cost;
       const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
-      const isGoods = line.stripeProductTypeId === ProductType.Merchandise;
       const asked = isCash ? cash : online;
       return {
         ...{
-          title: isGoods ? goodsTitle(line) : line.displayName || line.title,
+          title: lineTitle(line),
           description: line.description ?? '',
           amount: asked,
         },
         vat: isCredit ? 0 : inCoins(taxIn(asked, line.vat), invoice.currency),
-        concession: isGoods ? optionOf(line) : (line.concession?.concessionType ?? ''),
+        concession: lineOption(line),
       };
     }),
     subTotal: isCredit ? amount : sumOf([amountAsked(invoice), -tax]),

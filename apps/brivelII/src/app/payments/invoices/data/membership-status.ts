@@ -2,6 +2,7 @@ import { isCollected, isPaid, isPastDue } from '@common/invoices';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
+import { lineTitle } from '../../accounts/data/statements';
 
 /** By these invoices a member counts as one who holds a membership. */
 export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
@@ -46,7 +47,7 @@ export function membershipOf(
     notRequired: !isRequired,
     // Who pays less has the same membership.
     productIds: [...new Set([...ids, ...own.map(({ stripeProductId }) => stripeProductId)])],
-    productTitle: lines[0]?.displayName || lines[0]?.title,
+    productTitle: lines[0] && lineTitle(lines[0]),
     products: own,
     clubSeason,
   };

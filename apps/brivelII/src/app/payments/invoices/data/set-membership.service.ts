@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';
@@ -7,7 +8,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { amountDue, isCollected, planTotal } from '@common/invoices';
-import { fullName } from '@common/members';
+import { fullName, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -25,6 +26,7 @@ type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>;
 @Injectable({ providedIn: 'root' })
 export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
@@ -36,13 +38,28 @@ export class SetMembershipService {
   async ask(option: MembershipOption, people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
     if (!(await this.alerts.confirm(undefined, this.sentence(option, people), 'Ok'))) return undefined;
     const [only] = people;
-    const message = this.language.text('payments.memberships.notifyText', {
-      count: people.length,
-      name: only ? fullName(only) : '',
-    });
+    const about = { count: people.length, name: only ? fullName(only) : '' };
+    const unheard = people.filter((person) => !this.hears(person));
+    if (unheard.length === people.length) {
+      await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));
+      return { notify: false };
+    }
+    const others = unheard.length
+      ? this.language.text('payments.memberships.someNotOpened', { count: unheard.length })
+      : '';
+    const message = [this.language.text('payments.memberships.notifyText', about), others].join(' ').trim();
     const ways = { cancel: 'Cancel', no: 'No', yes: 'Yes' };
     const answer = await this.alerts.ask('payments.memberships.notifyUser', message, ways);
     return answer && { notify: answer === 'yes' };
+  }
+
+  /** Who never opened the app is written to by nobody; for a child its parents are. */
+  private hears({ userAccountId }: Person): boolean {
+    const contact = this.book.getContactSync(userAccountId);
+    if (!contact?.address?.contactAccount) return true;
+    return relativeIds(contact.guardians, contact.address.addressBookId).some(
+      (id) => this.book.getContactSync(id)?.address?.contactAccount === false,
+    );
   }
 
   /**
