@@ -69,6 +69,9 @@ import { ManageService } from '../data/manage.service';
     </ion-content>
   `,
   styles: `
+    h2 {
+      font: var(--kit-title);
+    }
     section {
       display: grid;
       gap: var(--space-3);
