@@ -44,6 +44,14 @@ export const newItem = (orderIndex: number): MenuItem => ({
   subMenuItems: undefined,
 });
 
+/** Whether an entry, at any depth, opens this page or one below it. */
+export function leadsTo(items: readonly MenuItem[], path: string): boolean {
+  return items.some(({ page, subMenuItems }) => {
+    const own = page?.replace(/^\//, '') ?? '';
+    return own === path || own.startsWith(`${path}/`) || leadsTo(subMenuItems ?? [], path);
+  });
+}
+
 /** It leads nowhere itself and holds others. */
 export function holdsOthers({ page, subMenuItems }: MenuItem): boolean {
   return !!subMenuItems && (!page || subMenuItems.length > 0);

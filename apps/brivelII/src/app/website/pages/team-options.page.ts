@@ -46,6 +46,7 @@ import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
+import { leadsTo } from '../data/menu-tree';
 import { routesFile, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
 import { liveAddress } from '../data/site-links';
@@ -55,6 +56,7 @@ import { TeamMembersService } from '../data/team-members.service';
 import { completeSite, siteOf } from '../data/team-site';
 import { squadInfo, squadOf, type SquadPerson, storedSquad } from '../data/team-squad';
 import { WebImagesService } from '../data/web-images.service';
+import { WebMenuService } from '../data/web-menu.service';
 import { fixedTag, teamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { SquadHtmlService } from '../render/squad-html.service';
@@ -194,6 +196,15 @@ export class TeamOptionsPage {
   });
 
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
+  private readonly menu = toSignal(inject(WebMenuService).getViewMenu());
+  /** Visitors find a team by the menu, which webmasters arrange themselves. */
+  protected readonly isBesideMenu = computed(() => {
+    const { public: isPublic, lastPublishedTimestamp } = this.label()?.sitesData ?? {};
+    const items = this.menu()?.mainMenu;
+    return (
+      !!isPublic && !!lastPublishedTimestamp && !!items && !leadsTo(items, teamPath(this.contactLabelId()))
+    );
+  });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly headerImage = computed(() => {
     const own = this.label()?.imageUrl;
