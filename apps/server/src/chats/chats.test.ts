@@ -122,6 +122,42 @@ it('hides a deleted message from all but its sender and administrators', async (
   expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
 });
 
+it('takes back what went to many people from each of them', async () => {
+  const { ask, world } = server();
+  const names = ['Wren Ito', 'Noor Haddad'];
+  const sent = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
+    ...{ ...said, message: 'You are all useless', conversationHash: 'broadcast', broadcast: true },
+    userAccountIds: names.map((name) => world.personNamed(name).userAccountId),
+  });
+  const read = (name: string) => {
+    const chats = chatsOf(world);
+    const { userAccountId } = world.personNamed(name);
+    return chats.of(userAccountId).map((chat) => chats.show(chat, userAccountId).latestMessage?.message);
+  };
+  for (const name of names) expect(read(name)).toContain('You are all useless');
+  await ask('Gwenllian Prys-Abercrombie', 'deleteMessage', sent);
+  for (const name of names) expect(read(name)).not.toContain('You are all useless');
+});
+
+it('tells administrators who is in a chat that somebody reports, and none of those in it', async () => {
+  const { ask, chat, world } = server();
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const wish = { localId: 1, userAccountIds: [userAccountId], title: '', image: '' };
+  const { conversationId } = await ask('Noor Haddad', 'createConversation', wish);
+  const report = async (id: number) => {
+    const before = world.outbox.letters.length;
+    await ask('Noor Haddad', 'reportConversation', { conversationId: id, description: 'She insults me' });
+    return world.outbox.letters.slice(before);
+  };
+  world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!.administrator = true;
+  const letters = await report(conversationId);
+  expect(letters.map(({ to }) => to)).toContain('wren@club.example');
+  expect(letters.map(({ to }) => to)).not.toContain(world.accounts.get(userAccountId)?.email);
+  expect(letters[0]?.subject).toContain('“Gwenllian Prys-Abercrombie”');
+  const [letter] = await report(chat('Tour committee').key.conversationId);
+  expect(letter?.subject).toContain('“Tour committee”');
+});
+
 it('lets managers write to many people, others to their teams and to anybody alone', async () => {
   const { ask, world } = server();
   const ids = (...names: string[]) => names.map((name) => world.personNamed(name).userAccountId);

@@ -345,6 +345,15 @@ export class Chats {
     return { ...message, message: '', attachments: [], resourceTags: [] };
   }
 
+  /** What each got of a message to many, and in which conversation. */
+  copiesOf({ conversationMessageId }: KeptMessage): [KeptMessage, Chat][] {
+    if (!this.toMany.has(conversationMessageId)) return [];
+    const isCopy = (one: KeptMessage) => one.broadcastConversationMessageId === conversationMessageId;
+    return [...this.all.values()].flatMap((chat) =>
+      chat.messages.filter(isCopy).map((copy): [KeptMessage, Chat] => [copy, chat]),
+    );
+  }
+
   private countNew({ markedUnread }: Chat, own: KeptMember | undefined, seen: KeptMessage[]) {
     if (!own || !takesPart(own)) return 0;
     let count = 0;

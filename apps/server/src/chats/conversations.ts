@@ -6,7 +6,7 @@ import { event } from '../events/doors';
 import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
 import { allow, type Fields, type Handlers, insist, type Named, Refusal, type Session } from '../handlers';
-import { asName, writeTo } from '../letters';
+import { asName, Wording, writeTo } from '../letters';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
 import { reportLetter } from './letters';
@@ -77,14 +77,29 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
   reportConversation: allow('account', ({ conversationId, description }, session) => {
     const { chat } = reading({ conversationId }, session);
-    const { world, user } = session;
+    const { world, user, userId } = session;
+    const { record, members } = chat;
+    const isApart = record.conversationType === 'Standard';
     const administrators = world.members(chat.club).filter(({ administrator }) => administrator);
-    const sender = { world, club: chat.club, userId: user.userAccountId };
+    // It may be about one of them.
+    const others = administrators.filter(
+      (one) => !isApart || !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
+    );
+    const readers = others.length ? others : administrators;
+    const names = members.flatMap(({ userAccountId: id }) => {
+      const account = id === userId ? undefined : world.accounts.get(id);
+      return account ? asName(fullName(account)) : [];
+    });
+    const club = world.clubs.get(chat.club) ?? session.clubRecord;
     writeTo(
-      sender,
-      administrators.map(({ userAccountId }) => userAccountId),
+      { world, club: chat.club, userId },
+      readers.map(({ userAccountId }) => userAccountId),
       reportLetter,
-      { from: asName(fullName(user)), title: chat.record.title ?? '', text: description },
+      {
+        from: asName(fullName(user)),
+        title: (!isApart && record.title) || Wording.of(club).list(names),
+        text: description,
+      },
     );
     return { conversationReported: true };
   }),

@@ -12,7 +12,7 @@ import {
 import { acceptedAmong } from '../contacts/doors';
 import { anyOf, isAfter, isIt, isNone } from '../doors';
 import { wantsMessages } from '../events/tell';
-import { allow, type Fields, type Handlers, insist, type Named, type Session } from '../handlers';
+import { allow, type Fields, type Handlers, insist, type Named, Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
@@ -104,14 +104,13 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       message.userAccountId === session.userId ||
       session.world.membership(chat.club, session.userId)?.administrator;
     insist(mayDelete, 'You can only delete your own messages');
-    const shown = () => chats.showMessage(chat, message, session.userId);
-    if (isDeletedMessage(message)) return { conversationMessage: shown() };
-    const now = Date.now();
-    Object.assign(message, { deleted: now, deletorId: session.userId });
-    chat.changed.set(message.conversationMessageId, now);
-    chat.edited = now;
-    tell(access, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
-    return { conversationMessage: shown() };
+    if (!isDeletedMessage(message)) {
+      hide(access, message, session);
+      // What went to many people is gone for each of them.
+      const everywhere = new Session(session.world, session.userId, session.club);
+      for (const [copy, where] of chats.copiesOf(message)) hide({ chats, chat: where }, copy, everywhere);
+    }
+    return { conversationMessage: chats.showMessage(chat, message, session.userId) };
   }),
 
   deliveredMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
@@ -143,6 +142,15 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     return {};
   }),
 };
+
+function hide({ chats, chat }: Pick<Access, 'chats' | 'chat'>, message: KeptMessage, session: Session): void {
+  if (isDeletedMessage(message)) return;
+  const now = Date.now();
+  Object.assign(message, { deleted: now, deletorId: session.userId });
+  chat.changed.set(message.conversationMessageId, now);
+  chat.edited = now;
+  tell({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
+}
 
 const presence = ({ chat, own }: Access) => ({
   conversationId: chat.record.conversationId,

@@ -21,7 +21,7 @@ const CHIPS = 30;
   template: `
     <ul [class.line]="inLine()">
       @if (showSearchTerm(); as term) {
-        <li class="chip">
+        <li class="chip search">
           <ion-icon name="search" aria-hidden="true" />
           <span class="clip">{{ term }}</span>
           <b>{{ recipients().length }}</b>
@@ -73,6 +73,9 @@ const CHIPS = 30;
       max-inline-size: 220px;
       min-block-size: var(--touch);
       padding-inline-end: 0;
+    }
+    .search {
+      max-inline-size: 100%;
     }
     .fixed {
       padding-inline-end: 9px;
