@@ -361,9 +361,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   private async keepAnswers(players: number[]): Promise<void> {
-    const { ClubRegistrationOptionsService } =
-      await import('@app/registration/data/club-registration-options.service');
-    await this.injector.get(ClubRegistrationOptionsService).keepAtHand(players);
+    // Without a network the file may not come, and there would be nothing to fetch either.
+    const file = await import('@app/registration/data/club-registration-options.service').catch(
+      () => undefined,
+    );
+    if (file) await this.injector.get(file.ClubRegistrationOptionsService).keepAtHand(players);
   }
 
   /** The server draws the event in the name of a member, whom the address names. */
