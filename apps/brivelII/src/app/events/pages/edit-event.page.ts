@@ -75,6 +75,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { withDurations } from '../data/lead-times';
 import { resultOf } from '../data/match-result';
 import { noteMarkup, noteText } from '../data/note-text';
+import { unheardOf } from '../data/unheard';
 import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';
 
@@ -212,6 +213,13 @@ export class EditEventComponent extends ModalScreen<void> {
   private readonly lastQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
   protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
   protected readonly notificationText = signal('');
+  /** Who is invited and won't hear of it, having never opened the app. */
+  protected readonly unheard = computed(() => {
+    const [event, members] = [this.event(), this.rights.members()];
+    if (!this.showNotificationTextHolder() || !event || !members) return { count: 0, isAll: false };
+    const { userAccountId } = this.rights.currentUser();
+    return unheardOf(event, members, this.rights.allLabels() ?? [], userAccountId);
+  });
   protected readonly mayDelete = computed(() => {
     const user = this.rights.currentUser();
     return (

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { hears } from '@app/contacts/data/hears';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';
@@ -8,7 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { amountDue, isCollected, planTotal } from '@common/invoices';
-import { fullName, relativeIds } from '@common/members';
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -39,7 +40,8 @@ export class SetMembershipService {
     if (!(await this.alerts.confirm(undefined, this.sentence(option, people), 'Ok'))) return undefined;
     const [only] = people;
     const about = { count: people.length, name: only ? fullName(only) : '' };
-    const unheard = people.filter((person) => !this.hears(person));
+    const find = (id: number) => this.book.getContactSync(id);
+    const unheard = people.filter(({ userAccountId }) => !hears(find(userAccountId), find));
     if (unheard.length === people.length) {
       await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));
       return { notify: false };
@@ -51,15 +53,6 @@ export class SetMembershipService {
     const ways = { cancel: 'Cancel', no: 'No', yes: 'Yes' };
     const answer = await this.alerts.ask('payments.memberships.notifyUser', message, ways);
     return answer && { notify: answer === 'yes' };
-  }
-
-  /** Who never opened the app is written to by nobody; for a child its parents are. */
-  private hears({ userAccountId }: Person): boolean {
-    const contact = this.book.getContactSync(userAccountId);
-    if (!contact?.address?.contactAccount) return true;
-    return relativeIds(contact.guardians, contact.address.addressBookId).some(
-      (id) => this.book.getContactSync(id)?.address?.contactAccount === false,
-    );
   }
 
   /**

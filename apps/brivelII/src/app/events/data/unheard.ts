@@ -1,0 +1,27 @@
+import { hears } from '@app/contacts/data/hears';
+import { isLive, labelsById, withLabelsBelow } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+
+/** Of who is invited, besides whoever invites them, those whom the club can't tell of it. */
+export function unheardOf(
+  { contactLabelIds, eventType, eventUsersData }: EventFixture,
+  members: readonly Contact[],
+  labels: readonly ContactLabel[],
+  ownId: number,
+): { count: number; isAll: boolean } {
+  const asked =
+    eventType === 'Social'
+      ? withLabelsBelow(contactLabelIds, labelsById(labels.filter(isLive)))
+      : new Set(contactLabelIds);
+  const known = new Set(eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+  const invited = members.filter(
+    ({ userAccountId, addressLabels }) =>
+      userAccountId !== ownId &&
+      (known.has(userAccountId) ||
+        addressLabels.some((place) => isLive(place) && asked.has(place.contactLabelId))),
+  );
+  const byId = new Map(members.map((member) => [member.userAccountId, member]));
+  const unheard = invited.filter((member) => !hears(member, (id) => byId.get(id)));
+  return { count: unheard.length, isAll: unheard.length > 0 && unheard.length === invited.length };
+}
