@@ -40,7 +40,7 @@ test.describe('a family', () => {
     expect(server.received('transferInvoicesProduct')).toHaveLength(1);
 
     // The treasurer connects the first account while the app is open.
-    const payNow = page.getByRole('button', { name: 'Pay now', exact: true });
+    const payNow = page.getByRole('button', { name: /^Pay now/ });
     await expect(page.getByText('Pay the club directly', { exact: true }).first()).toBeVisible();
     await expect(payNow).toHaveCount(0);
     server.world.clubs.get('saltmarsh')!.stripeConnectedAccountId = 1;

@@ -74,7 +74,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: /Charge players/ }).click();
     const entry = page.locator('app-payment-request section').filter({ hasText: kind });
-    await button(entry, action).click();
+    await entry.getByRole('button', { name: action }).click();
   };
   const answer = (name: string) => button(page.locator('ion-alert').last(), name).click();
   for (const [kind, title] of [

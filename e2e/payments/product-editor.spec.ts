@@ -148,7 +148,7 @@ test.describe('a treasurer who coaches', () => {
     await page.goto('/app/home');
     await page.locator('#quickLinksBut').click();
     const goods = page.locator('ion-modal .card', { hasText: 'Merchandise' });
-    await goods.getByRole('button', { name: 'Sell', exact: true }).click();
+    await goods.getByRole('button', { name: 'Sell' }).click();
     await page.getByRole('button', { name: 'Create new', exact: true }).click();
     await page.getByRole('textbox', { name: 'Product name', exact: true }).fill('Bobble hat');
     await page.getByRole('button', { name: 'Next', exact: true }).click();

@@ -43,12 +43,23 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
             <p class="soft">{{ 'quickLinks.' + entry.kind + '.text' | translate }}</p>
           </div>
           <p class="buttons">
-            <ion-button size="small" fill="outline" (click)="choose(entry, 'review')">{{
-              'quickLinks.review' | translate
-            }}</ion-button>
-            <ion-button size="small" fill="outline" (click)="choose(entry, 'charge')">{{
-              'quickLinks.' + entry.kind + '.do' | translate
-            }}</ion-button>
+            @let name = 'quickLinks.' + entry.kind + '.name' | translate;
+            @let review = 'quickLinks.review' | translate;
+            @let charge = 'quickLinks.' + entry.kind + '.do' | translate;
+            <ion-button
+              size="small"
+              fill="outline"
+              [attr.aria-label]="review + ': ' + name"
+              (click)="choose(entry, 'review')"
+              >{{ review }}</ion-button
+            >
+            <ion-button
+              size="small"
+              fill="outline"
+              [attr.aria-label]="charge + ': ' + name"
+              (click)="choose(entry, 'charge')"
+              >{{ charge }}</ion-button
+            >
           </p>
         </section>
       }
