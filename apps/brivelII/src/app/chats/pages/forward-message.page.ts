@@ -348,11 +348,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const others = this.recipients().filter(
       (recipient) => !isPerson(recipient) || !shown.has(recipient.userAccountId),
     );
-    const query = this.showSearch()
-      ? this.typed()
-          .trim()
-          .replace(/\s*,\s*/g, ', ')
-      : '';
+    const query = this.showSearch() ? this.searchTerm().join(', ') : '';
     const added = this.toggleAllChecked() ? [] : this.people().map((one) => personRecipient(one, query));
     this.recipients.set([...others, ...added]);
     this.showSearchTerm.set(added.length ? commonSearch(this.recipients()) : '');
