@@ -4,10 +4,12 @@ import { base64 } from '@app/platform/data/device-files.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { black } from '@common/posts/basics';
 import { cleanFileName } from '@common/uploads';
 import { firstValueFrom } from 'rxjs';
 import type { Size } from './crop-view';
 import { ImageCompressionService } from './image-compression.service';
+import { isPale } from './pale-logo';
 
 /** What a picture is for, which decides where it goes. */
 export type Whose =
@@ -74,7 +76,7 @@ export class CropDeliveryService {
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
     const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
     const wish = isLoose(whose)
-      ? { exact: { width, height }, fill: typeOf(fileName) === 'image/png' ? undefined : '#ffffff' }
+      ? { exact: { width, height }, fill: groundOf(whose, fileName, cut({ exact: { width, height } })) }
       : { most: largest };
     const canvas = roundCrop ? circle(cut(wish)) : cut(wish);
     if (whose === 'logo') return { canvas };
@@ -190,6 +192,14 @@ export class CropDeliveryService {
 /** A name with more dots than one says nothing for sure. */
 const typeOf = (fileName: string) =>
   /^[^.]+\.png$/i.test(cleanFileName(fileName)) ? 'image/png' : 'image/jpeg';
+
+/** A sponsor's logo stands on white in posts, on the website and in mails. */
+function groundOf(whose: Whose, fileName: string, bare: HTMLCanvasElement): string | undefined {
+  const { width, height } = bare;
+  const pixels = whose === 'qsiteSponsorLogo' && bare.getContext('2d')?.getImageData(0, 0, width, height);
+  if (pixels && isPale(pixels)) return black;
+  return typeOf(fileName) === 'image/png' ? undefined : '#ffffff';
+}
 
 /** Keeps what lies in the largest circle. */
 function circle(canvas: HTMLCanvasElement): HTMLCanvasElement {
