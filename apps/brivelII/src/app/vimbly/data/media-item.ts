@@ -16,7 +16,9 @@ export const isBusy = ({ thumbnailStatus, mediaDirectory }: Item): boolean =>
 export const isVideoItem = ({ mimeType }: Item): boolean => !!mimeType?.includes('video');
 
 /** The text that says why the library doesn't take a file. It has pictures and videos only. */
-export function mediaFault({ type, size }: Blob): string | undefined {
+export function mediaFault({ type, size, name }: File): string | undefined {
+  // Many computers don't know these photos of phones as pictures.
+  if (!type && /\.hei[cf]$/i.test(name)) return 'crop.unreadable';
   const fault = uploadFault(type, size);
   const isMedia = /^(image|video)\//.test(type);
   if (fault === 'type' || !isMedia) return 'mediaLibrary.wrongType';

@@ -91,7 +91,8 @@ export class NewPostService {
       reelTemplateId: id('Reel'),
       showFormatOptions: true,
       playMode: 'play',
-      imageTimeoffset: type === 'squad' ? 2.5 : 7.5,
+      // As a picture, a reel shows its title over its first photo.
+      imageTimeoffset: isReel ? 2 : type === 'squad' ? 2.5 : 7.5,
       durationBeforeSponsors: 10,
       durationWithoutSponsors: 10,
       directory: null,
