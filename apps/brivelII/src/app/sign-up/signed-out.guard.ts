@@ -8,7 +8,9 @@ export const signedOut: CanActivateFn = async ({ queryParams }) => {
   const router = inject(Router);
   const account = inject(UserAccountService);
   const isIn = (await firstValueFrom(account.isAuthenticated)) && !!account.clubService.getClubs().length;
-  // A letter from one of their clubs brought them.
-  if (isIn && queryParams['club']) account.clubService.nextCurrentClub(String(queryParams['club']));
-  return !isIn || router.parseUrl('/app/dashboard');
+  if (!isIn) return true;
+  // A letter from one of their clubs brought them. Of a new one this device may not have heard.
+  const club = String(queryParams['club'] ?? '');
+  const isKnown = !club || account.clubService.nextCurrentClub(club);
+  return router.createUrlTree(isKnown ? ['/app/dashboard'] : ['/app/dashboard', club]);
 };

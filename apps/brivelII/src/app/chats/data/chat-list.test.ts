@@ -7,6 +7,7 @@ const chat = (conversationId: number, more: Partial<Conversation> = {}) =>
     conversationId,
     title: `Chat ${conversationId}`,
     messages: [],
+    creatorId: 3,
     startDateTimestamp: 1,
     ...more,
   }) as unknown as Conversation;
@@ -25,8 +26,10 @@ test('a chat without a word stands by its start or since when one is in it, an a
     chat(3, { ...at(30), ...own({ archivedTimestamp: 25 }) }),
     chat(4, { ...at(15), ...own({ archivedTimestamp: -1 }) }),
     chat(5, own({ joinedDateTimestamp: 18 })),
+    // Its founder, noted a moment after it began.
+    chat(6, own({ joinedDateTimestamp: 19, userAccountId: 3 })),
   ];
-  expect(ids(listed(chats))).toEqual([2, 5, 4, 1]);
+  expect(ids(listed(chats))).toEqual([2, 5, 4, 1, 6]);
   expect(ids(listed(chats, true))).toEqual([3]);
 });
 

@@ -4,9 +4,12 @@ import { ChatType, type Conversation, POLL_TIME_MESSAGE } from '@common/wire/cha
 import { isSent } from './message-merge';
 
 /** When the person came into a conversation that others had before: what they wrote until then stays theirs. */
-export function joinedLater({ userConversationData, startDateTimestamp }: Conversation): number | undefined {
-  const { joinedDateTimestamp = 0 } = userConversationData ?? {};
-  return joinedDateTimestamp > startDateTimestamp ? joinedDateTimestamp : undefined;
+export function joinedLater(conversation: Conversation): number | undefined {
+  const { creatorId, startDateTimestamp, userConversationData } = conversation;
+  const { joinedDateTimestamp = 0, userAccountId } = userConversationData ?? {};
+  // Who began it may be noted a moment after it.
+  const isLater = userAccountId !== creatorId && joinedDateTimestamp > startDateTimestamp;
+  return isLater ? joinedDateTimestamp : undefined;
 }
 
 /** When somebody last wrote, or the person did and it still waits to be sent; or else since when they are in it. */

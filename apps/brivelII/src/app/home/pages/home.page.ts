@@ -5,6 +5,7 @@ import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { pagePart } from '@app/shared/data/page-part';
@@ -54,10 +55,11 @@ export class HomePage implements ViewDidEnter {
     timeOut.late.pipe(takeUntilDestroyed()).subscribe((late) => void timeOut.end(late));
 
     const { clubService, member } = this.account;
+    const linkedClub = inject(LinkedClubService);
     const known = member.pipe(first((user) => !!user));
     this.entered
       .pipe(
-        switchMap(() => clubService.follow(this.clubCode())),
+        switchMap(() => linkedClub.enter(this.clubCode(), this)),
         switchMap(() => known),
         takeUntilDestroyed(),
       )

@@ -14,6 +14,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
+import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { teamPage } from '@app/team/team.screens';
@@ -35,6 +36,7 @@ export class NotificationLinksService {
   private readonly injector = inject(Injector);
   private readonly joining = inject(JoinTeamService);
   private readonly language = inject(LanguageService);
+  private readonly linkedClub = inject(LinkedClubService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
@@ -52,10 +54,7 @@ export class NotificationLinksService {
   async open(not: Notification): Promise<void> {
     const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
     const { club } = this.clubs.getCurrentClub();
-    if (dravoVoucher && dravoVoucher.club !== club) {
-      const record = this.clubs.getClubs().find((other) => other.club === dravoVoucher.club);
-      if (record) this.clubs.changeClub(record.addressBookId);
-    }
+    if (!(await this.linkedClub.enter(dravoVoucher?.club))) return;
     this.isElsewhere = this.clubs.getCurrentClub().club !== club;
     if (not.waitingRoomUsers) return this.openWaitingAssign();
     if (not.unallocatedUsers) {

@@ -569,7 +569,12 @@ export class UserAccountService {
     const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
     const target = inAppPath(returnUrl);
     if (target && !notAfterSignIn.test(target)) await this.navigation.navigateRoot(target, forwards);
-    else if (!this.justRegistered) await this.navigation.navigateRoot('/', forwards);
+    else if (!this.justRegistered) {
+      const isThere = [this.clubService.getCurrentClub().club, ''].includes(this.invitedTo);
+      // Home looks whether they are in that club, too, and says so.
+      const home = isThere ? '/' : `/app/dashboard/${encodeURIComponent(this.invitedTo)}`;
+      await this.navigation.navigateRoot(home, forwards);
+    }
   }
 
   /** The server doesn't take the login details, or not any more. Who is in already loses nothing unasked. */

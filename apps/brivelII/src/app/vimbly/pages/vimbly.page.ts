@@ -4,6 +4,7 @@ import { OtherClubsService } from '@app/home/data/other-clubs.service';
 import { changeClub } from '@app/home/home.screens';
 import { AppNameService } from '@app/platform/data/app-name.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
+import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProfileMenuButtonComponent } from '@app/shared/components/profile-menu-button.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
@@ -62,6 +63,7 @@ const DESKTOP = 899;
 })
 export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly firstView = inject(FirstViewService);
+  private readonly linkedClub = inject(LinkedClubService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly statusBar = inject(StatusBarService);
@@ -82,7 +84,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
 
   async ionViewDidEnter(): Promise<void> {
     this.firstView.show();
-    void this.account.clubService.follow(this.clubCode());
+    void this.linkedClub.enter(this.clubCode(), this);
     await this.statusBar.setLight();
   }
 

@@ -19,6 +19,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -28,7 +29,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
-import { firstKnown } from '@common/first-known';
 import { isWaiting, relativeIds } from '@common/members';
 import type { Notification } from '@common/wire/newsfeed';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -87,6 +87,7 @@ export class MyPaymentsPage {
   private readonly account = inject(UserAccountService);
   private readonly rights = inject(RightsService).rights;
   private readonly clubs = inject(ClubService);
+  private readonly linkedClub = inject(LinkedClubService);
   private readonly mobile = inject(MobileConfirmationService);
   private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
@@ -308,22 +309,17 @@ export class MyPaymentsPage {
     if (hasAutoPay) await this.autoPay.checkUserPayment();
   }
 
-  private wantedClub(): unknown {
+  private wantedClub(): string | undefined {
     const { params, queryParams } = this.route.snapshot;
     return { ...queryParams, ...params }['clubCode'];
   }
 
   /** A link may lead to what is owed in another club. */
   private async changeClub(): Promise<void> {
-    const code = this.wantedClub();
-    if (!code) return;
-    // Opened by its link, the app may still be finding out which clubs there are.
+    // The app may still be finding out which clubs there are.
     await Promise.race([
-      firstKnown(this.clubs.currentClub.pipe(map(({ club }) => club || undefined))),
+      this.linkedClub.enter(this.wantedClub(), this),
       new Promise((tooLate) => setTimeout(tooLate, 10_000)),
     ]);
-    if (code === this.club()) return;
-    const club = this.clubs.getClubs().find((known) => known.club === code);
-    if (club) this.clubs.changeClub(club.addressBookId);
   }
 }

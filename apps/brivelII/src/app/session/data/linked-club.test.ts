@@ -1,0 +1,58 @@
+import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { enterClub } from '../testing';
+import { ClubService } from './club.service';
+import { LinkedClubService } from './linked-club.service';
+import { UserAccountService } from './user-account.service';
+import { RequestError } from './websocket.service';
+
+const tell = vi.fn();
+const getFreshUserDetails = vi.fn();
+const current = () => TestBed.inject(ClubService).getCurrentClub().club;
+
+beforeEach(() => {
+  tell.mockReset();
+  getFreshUserDetails.mockReset().mockResolvedValue(undefined);
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: AlertsService, useValue: { tell } },
+      { provide: Router, useValue: { url: '/app/payments?clubCode=tern' } },
+      { provide: ToastService, useValue: { presentToast: vi.fn() } },
+      { provide: UserAccountService, useValue: { getFreshUserDetails } },
+    ],
+  });
+  enterClub('tern');
+  enterClub('saltmarsh');
+});
+
+test('a link leads into its club, once for the page that it opened', async () => {
+  const links = TestBed.inject(LinkedClubService);
+  const page = {};
+  expect(await links.enter('tern', page)).toBe(true);
+  expect(current()).toBe('tern');
+  TestBed.inject(ClubService).nextCurrentClub('saltmarsh');
+  expect(await links.enter('tern', page)).toBe(true);
+  expect(current()).toBe('saltmarsh');
+});
+
+test('a club that the person joined on another device is asked for first', async () => {
+  getFreshUserDetails.mockImplementation(() => {
+    const clubs = TestBed.inject(ClubService);
+    clubs.setClubs([...clubs.getClubs(), { ...clubs.getCurrentClub(), club: 'otters', addressBookId: 9 }]);
+    return Promise.resolve();
+  });
+  expect(await TestBed.inject(LinkedClubService).enter('otters')).toBe(true);
+  expect([current(), tell.mock.calls.length]).toEqual(['otters', 0]);
+});
+
+test('says that somebody isn’t in that club only when the server said so', async () => {
+  const links = TestBed.inject(LinkedClubService);
+  getFreshUserDetails.mockRejectedValueOnce(new RequestError('No connection', 'lost'));
+  expect(await links.enter('otters')).toBe(false);
+  expect(tell).not.toHaveBeenCalled();
+  expect(await links.enter('otters')).toBe(false);
+  expect([current(), tell.mock.calls.length]).toEqual(['saltmarsh', 1]);
+});
