@@ -135,6 +135,27 @@ it('gives nobody the account of another by their e-mail address', () => {
   expect(world.ownerOf(given)).toBe(userAccountId);
 });
 
+it('takes somebody back as who they were, with the surname, address and number that they have now', () => {
+  const { world, save } = setUp();
+  const { userAccountId, email } = world.personNamed('Wren Ito');
+  world.leave('saltmarsh', userAccountId);
+  const address = { address1: '2 New Lane', postCode: 'CM1 1AA' };
+  const now = {
+    mobileNumber: '+447911123456',
+    address,
+    userAccountId,
+    userHash: world.signIn(userAccountId),
+  };
+  save('one', [person('Wren', 'wren@new.example', now as Partial<RegistrationPerson>)]);
+
+  const wren = world.accounts.get(userAccountId)!;
+  expect(wren).toMatchObject({ lastName: 'Ruiz', mobiles: [{ number: '+447911123456' }] });
+  expect(new Contacts(world, 'saltmarsh').find(userAccountId)?.address).toMatchObject(address);
+  // Nobody has shown yet that they read there.
+  expect(wren.email).toBe(email);
+  expect(world.outbox.letters.some(({ to }) => to === 'wren@new.example')).toBe(true);
+});
+
 it('gives nobody the account of somebody whom the club entered', () => {
   const { world, save } = setUp();
   const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
@@ -245,10 +266,10 @@ it('puts who is in the club already on a further team, or asks those who run it'
   for (const name of ['Veterans', 'Under 12 Otters', 'Under 14 Herons'])
     team(name).displayRegistration = true;
   const proven = (name: string, ...teams: string[]) => {
-    const { userAccountId, firstName, email, dob } = world.personNamed(name);
+    const { userAccountId, firstName, lastName, email, dob } = world.personNamed(name);
     const ids = { userAccountId, userHash: world.userHash(userAccountId) };
     const registrationLabelIds = teams.map((one) => team(one).contactLabelId);
-    return person(firstName, email, { ...ids, dateOfBirth: dob ?? '', registrationLabelIds });
+    return person(firstName, email, { ...ids, lastName, dateOfBirth: dob ?? '', registrationLabelIds });
   };
   const placesOf = (name: string) =>
     new Map(

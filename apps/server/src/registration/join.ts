@@ -19,9 +19,10 @@ import { registeredLetter, welcomeLetter } from '../contacts/letters';
 import { removeMember } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
+import { changeSignIn } from '../contacts/sign-in-changes';
 import { directoryOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
-import { insist, type Paths, Redirect, StatusRefusal } from '../handlers';
+import { insist, type Paths, Redirect, Session, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
 import { words } from '../members-center/letters';
 import {
@@ -187,6 +188,8 @@ class Registration {
   private readonly proven = new Set<number>();
   /** Those who are here themselves, and not only brought along. */
   private readonly present = new Set<number>();
+  /** Those of them who had an account before. */
+  private readonly own = new Set<number>();
   /** Parents by whose address the club knew a child that it has let in. */
   private readonly expected = new Set<number>();
   private readonly newAccounts: Account[] = [];
@@ -296,7 +299,10 @@ class Registration {
       });
     });
 
-    for (const [person, { userAccountId }] of accounts) this.keepAddress(userAccountId, person);
+    for (const [person, account] of accounts) {
+      this.keepAddress(account.userAccountId, person);
+      this.renew(account, person);
+    }
 
     // A child goes on as whoever answers for them.
     const isOwnWay = asked.registered === 'myself' && isAdult(ageOf(players[0]?.dob));
@@ -362,6 +368,7 @@ class Registration {
     if (claimed) {
       const { userAccountId } = claimed;
       if (world.ownerOf(person.userHash ?? '') === userAccountId) this.enterAs(userAccountId);
+      if (this.present.has(userAccountId)) this.own.add(userAccountId);
       const isTheirs = this.proven.has(userAccountId) || this.isChild(userAccountId);
       insist(isTheirs, 'Please prove first that this account is yours');
       this.proven.add(userAccountId);
@@ -503,19 +510,39 @@ class Registration {
     return member;
   }
 
-  /** Where they live, as far as the club doesn't know it yet. */
+  /** Where they live, as far as the club doesn't know it yet, or all of it once they have moved. */
   private keepAddress(userAccountId: number, { address }: RegistrationPerson): void {
     const { world, asked } = this;
     const member = world.membership(asked.club, userAccountId);
     if (!member) return;
     const known = new Contacts(world, asked.club).contact(member).address;
     const { addresses } = directoryOf(world);
+    const hasMoved = !!address.address1 && !!address.postCode && address.postCode !== known.postCode;
     const filled = (['address1', 'address2', 'city', 'state', 'postCode'] as const).filter(
-      (field) => !known[field] && address[field],
+      (field) => hasMoved || (!known[field] && address[field]),
     );
     addresses.set(member.addressId, {
       ...addresses.get(member.addressId),
-      ...Object.fromEntries(filled.map((field) => [field, address[field]])),
+      ...Object.fromEntries(filled.map((field) => [field, address[field] ?? ''])),
+    });
+  }
+
+  /**
+   * People come back after years with another surname, email address or number. With what they sign in changes once they
+   * confirm it.
+   */
+  private renew(account: Account, person: RegistrationPerson): void {
+    const { world, asked } = this;
+    const { userAccountId, lastName } = account;
+    const isThem = isSamePerson(account, { ...person, lastName });
+    if (!this.own.has(userAccountId) || !isThem || isMinor(account)) return;
+    account.lastName = person.lastName || lastName;
+    const email = person.email.trim().toLowerCase();
+    const number = plain(person.mobileNumber);
+    const isNew = number && !ownerOf(world, number);
+    changeSignIn(new Session(world, userAccountId, asked.club), account, {
+      ...(email && !accountOf(world, email) && { email }),
+      ...(isNew && { mobiles: [{ number: person.mobileNumber, mobileVerified: false }] }),
     });
   }
 

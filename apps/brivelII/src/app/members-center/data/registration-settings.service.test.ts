@@ -21,6 +21,9 @@ it('keeps a change that is made while another is saved, and takes back what was 
   const first = settings.save('tern', 'waitingRoom', false);
   const second = settings.save('tern', 'postcodeRequired', true);
   expect(settings.settingsOf(record)).toMatchObject({ waitingRoom: false, postcodeRequired: true });
+  expect(
+    settings.settingsOf({ ...record, club: 'saltmarsh', registrationSettings: undefined }),
+  ).toMatchObject({ waitingRoom: true, postcodeRequired: false });
   expect(await Promise.all([first, second])).toEqual([true, true]);
   expect(record.registrationSettings).toEqual({
     ...{ juniorCutOffDate: 5, waitingRoom: false, postcodeRequired: true },

@@ -20,25 +20,23 @@ type Settings = Record<SettingName, unknown>;
 export class RegistrationSettingsService {
   private readonly account = inject(UserAccountService);
 
-  /** Shown before the server has them. */
-  private readonly pending = signal<Partial<Settings>>({});
+  /** Shown before the server has them, by club. */
+  private readonly pending = signal<Readonly<Record<string, Partial<Settings>>>>({});
 
-  settingsOf({ registrationSettings }: ClubRecord): Settings {
+  settingsOf({ club, registrationSettings }: ClubRecord): Settings {
     const known = Object.entries(registrationSettings ?? {}).filter(
       ([, value]) => value !== undefined && value !== null,
     );
-    return { ...defaults, ...Object.fromEntries(known), ...this.pending() };
+    return { ...defaults, ...Object.fromEntries(known), ...this.pending()[club] };
   }
 
   save(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
-    const shown = { ...this.pending(), [name]: value };
-    this.pending.set(shown);
+    const show = (shown: Partial<Settings>) => this.pending.update((all) => ({ ...all, [club]: shown }));
+    show({ ...this.pending()[club], [name]: value });
     return this.send(club, name, value, told).finally(() => {
-      // A newer change of the same setting is still on its way.
-      if (this.pending()[name] !== value) return;
-      const others = { ...this.pending() };
-      delete others[name];
-      this.pending.set(others);
+      const { [name]: latest, ...others } = this.pending()[club] ?? {};
+      // A newer change of the same setting may still be on its way.
+      if (latest === value) show(others);
     });
   }
 

@@ -3,6 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -124,6 +125,26 @@ function lose(method: string) {
     return answer;
   });
 }
+
+it('says so to who taps "Pay" for what is being paid', async () => {
+  const { accounts, order, userAccountId } = await person('Noor Haddad');
+  const toast = vi.spyOn(TestBed.inject(ToastService), 'presentToast');
+  const invoices = await order();
+  let answer = () => {};
+  const socket = TestBed.inject(WebsocketService);
+  const request = socket.request.bind(socket);
+  vi.spyOn(socket, 'request').mockImplementation(async (asked, ...others) => {
+    if (asked === 'makePayments') await new Promise<void>((answered) => (answer = answered));
+    return request(asked, ...others);
+  });
+  const paying = accounts.checkCardsAndPay(invoices, userAccountId);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await accounts.checkCardsAndPay(invoices, userAccountId)).toBe(false);
+  expect(toast).toHaveBeenLastCalledWith('checkout.underWay');
+  answer();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await paying).toMatchObject({ paymentsMade: [{}] });
+});
 
 it('asks for a card once, and pays with it', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');

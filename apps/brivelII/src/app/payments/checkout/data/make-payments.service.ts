@@ -64,8 +64,7 @@ export class MakePaymentsService {
   /** False when nothing was paid, which the person was told. */
   async pay(invoices: Invoice[], way: PaymentWay = {}): Promise<PaymentOutcome | false> {
     const ids = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    // Two screens may offer the same payment.
-    if (ids.some((id) => this.underWay.has(id))) return false;
+    if (this.isBeingPaid(ids)) return false;
     for (const id of ids) this.underWay.add(id);
     try {
       if (await this.isAgreed(ids)) return nothingNew;
@@ -81,6 +80,17 @@ export class MakePaymentsService {
    * the other parent has paid it, which the person is told.
    */
   async latest(invoices: Invoice[]): Promise<Invoice[] | false> {
+    return !this.isBeingPaid(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId)) && this.asItIs(invoices);
+  }
+
+  /** Two screens may offer the same payment, and so may the button that pays all. */
+  private isBeingPaid(ids: number[]): boolean {
+    const isBeingPaid = ids.some((id) => this.underWay.has(id));
+    if (isBeingPaid) void this.toasts.presentToast('checkout.underWay');
+    return isBeingPaid;
+  }
+
+  private async asItIs(invoices: Invoice[]): Promise<Invoice[] | false> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
     const late = new Promise<false>((tooLate) => setTimeout(() => tooLate(false), settling));
     const due = await Promise.race([this.invoices.getPaymentsDue(payers, true), late]);
@@ -110,7 +120,7 @@ export class MakePaymentsService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       // The club may have taken it back while the person was about to pay.
-      if (error.reason === 'refused' && !(await this.latest(invoices))) return false;
+      if (error.reason === 'refused' && !(await this.asItIs(invoices))) return false;
       if (error.reason !== 'lost') return this.refused(error);
       outcome = await this.lookUp(invoices);
     }

@@ -23,7 +23,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
+import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
@@ -97,6 +97,9 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
       mark: isRemoved(invoice) ? 'removed' : isDisputedLine(invoice, this.shown()) ? 'disputed' : 'fine',
     })),
   );
+  /** A month has several match fees. */
+  protected readonly nameOf = (invoice: Invoice): string =>
+    [invoiceName(invoice), invoice.invoiceEvent?.title].filter(Boolean).join(', ');
   protected readonly icons: Record<string, string> = {
     removed: 'remove-circle-outline',
     disputed: 'alert-circle-outline',
