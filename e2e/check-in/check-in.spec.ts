@@ -46,6 +46,15 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   await page.goBack();
   await expect(page.getByRole('button', { name: 'Someone else', exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Confirm', exact: true })).toHaveCount(0);
+
+  // At the door's tablet it is the next one's turn, who came for something else.
+  await page.getByRole('button', { name: 'Myself', exact: true }).click();
+  await page.getByLabel('First name').fill('Bo');
+  await expect(page.getByRole('checkbox', { name: 'Use my contact details', exact: true })).toHaveCount(0);
+  await page.getByLabel('Mobile number').fill('07700 900359');
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect(page.getByRole('button', { name: 'Play, coach or officiate', exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Play, coach or officiate', pressed: true })).toHaveCount(0);
 });
 
 test('a visitor whose phone drops the page goes on where they were', async ({ page, server }) => {

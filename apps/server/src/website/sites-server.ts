@@ -110,7 +110,7 @@ export const sitesServerPaths = (world: World): Paths => ({
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
     await bring(world, club, site, url);
-    const target = movedTo(published, site, url) ?? published.redirects?.get(`/${url}`);
+    const target = movedTo(world, club, site, url) ?? published.redirects?.get(`/${url}`);
     const isHere =
       !isGone(world, club, site, url) && (recordsAt(site, url).length > 0 || target === undefined);
     const found = isHere
@@ -291,9 +291,14 @@ const isOnline = ({ deleted = -1, data }: SitePage) =>
   deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';
 
 /** Where the page is now that was published at this address, once it is published there. */
-function movedTo(published: PublishedSite, site: Site, url: string): string | undefined {
-  const page = recordsAt(site, url).length ? undefined : site.pages.get(published.recordOf(url) ?? 0);
-  return page && isOnline(page) && published.hasPage(page.url) ? `/${page.url}` : undefined;
+function movedTo(world: World, club: string, site: Site, url: string): string | undefined {
+  if (recordsAt(site, url).length) return undefined;
+  const published = publishedSite(world, club);
+  const shown = site.pages.get(published.recordOf(url) ?? 0);
+  if (shown) return isOnline(shown) && published.hasPage(shown.url) ? `/${shown.url}` : undefined;
+  // Nobody came there since the server was started.
+  const moved = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
+  return moved && wasPublished(world, club, site, moved.url) ? `/${moved.url}` : undefined;
 }
 
 function readRedirects(world: World, club: string, site: Site): void {

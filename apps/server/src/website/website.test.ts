@@ -139,6 +139,15 @@ it.each([
   expect([status, headers.get('location')]).toEqual([301, '/sites/saltmarsh/about']);
 });
 
+it('leads on from where a page lay before, also when nobody has seen it there', async () => {
+  const { world } = await setUp();
+  const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const about = [...pages.values()].find(({ url }) => url === 'about')!;
+  Object.assign(about, { url: 'ourStory', data: { ...about.data, formerUrls: ['about'] } });
+  const { headers } = await fetch(`${world.origin}/sites/saltmarsh/about`, { redirect: 'manual' });
+  expect(headers.get('location')).toBe('/sites/saltmarsh/ourStory');
+});
+
 it('fetches a picture of another site only when a club’s website shows it', async () => {
   const { get, files } = await setUp();
   const asked: string[] = [];

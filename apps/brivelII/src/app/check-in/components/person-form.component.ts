@@ -88,11 +88,14 @@ export class PersonFormComponent {
 
   /** What was typed before the page was loaded again. */
   readonly typed = input<PersonValues>();
+  /** Who comes with nobody isn't shown the number of whoever held the tablet before. */
+  readonly isCompanion = input(true);
   readonly formChange = output<PersonForm>();
 
   readonly theForm = newForm();
   /** Whose number and address this person may share. */
   readonly masterNumber = computed(() => {
+    if (!this.isCompanion()) return undefined;
     const user = this.user();
     const [mobile] = user?.mobiles ?? [];
     if (user?.userAccountId && mobile) {

@@ -235,12 +235,20 @@ export class CheckinPage implements OnInit {
     this.typed.set(undefined);
     this.selectedTarget.set(undefined);
     this.step.set(1);
-    this.currentRecord.set({ who, hereTo: this.lastHereTo });
     const user = this.currentUser();
+    // At the door's tablet whoever comes next says "myself", too, and came for something else.
+    if (who === 'myself' && !user && this.checkIns.getMasterRecord()) this.forgetWhy();
+    this.currentRecord.set({ who, hereTo: this.lastHereTo });
     if (who !== 'myself' || !user) return;
     this.selectedTarget.set(user.userAccountId);
     this.setContact(contactOf(user));
     this.step.set(this.isDecided() ? 3 : 2);
+  }
+
+  private forgetWhy(): void {
+    this.lastHereTo = undefined;
+    this.selectedEvent.set(undefined);
+    this.noEventListed.set(false);
   }
 
   private async chooseWhy(hereTo: HereTo): Promise<void> {

@@ -67,7 +67,7 @@ export class MassDeleteService {
     if (userAccountId === this.user.getCurrentUser().userAccountId) return 'oneself';
     const needed = await this.isNeeded(userAccountId, gone);
     if (needed) return needed;
-    const due = await this.invoices.getPaymentsDue(userAccountId);
+    const due = await this.invoices.getLeftUnpaid(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
     return (await this.book.markAsDeleted(userAccountId)) ? undefined : 'refused';

@@ -3,16 +3,23 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import type { Contact } from '@common/wire/contacts';
+import type { ClubAccesses, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../server/src/contacts/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MassDeleteService } from './mass-delete.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-async function open() {
+async function open(access?: ClubAccesses['access']) {
   const device = await signIn('Gwenllian Prys-Abercrombie');
+  const { userAccountId } = device.world.personNamed('Gwenllian Prys-Abercrombie');
+  const place = device.world.membership('saltmarsh', userAccountId)!;
+  if (access) {
+    directoryOf(device.world).addresses.set(place.addressId, { clubAccesses: { access } });
+    place.noPayments = !!access.noPayments;
+  }
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
     for (const item of items) await work(item);
     return true;
@@ -67,6 +74,12 @@ it('asks before it deletes who still owes something, and keeps whom it knows too
   trouble('getContacts', { refuse: 'Not today' });
   expect(await deleteAll('Wren Ito')).toEqual(['Wren: unknown']);
   expect(names.every(stays)).toBe(true);
+});
+
+it('has an officer who is kept from the club’s money delete members without hearing of it', async () => {
+  const { deleteAll, stays } = await open({ noPayments: true });
+  expect(await deleteAll('Wren Ito')).toEqual([]);
+  expect(stays('Wren Ito')).toBe(false);
 });
 
 it('deletes nobody before the person agreed, and names who stayed', async () => {

@@ -50,7 +50,7 @@ export class MemberAdminService {
     const paid = membership?.hasMembership;
     if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
     // Without an answer nobody knows what they owe, so the member stays.
-    const due = await this.invoices.getPaymentsDue(contact.userAccountId);
+    const due = await this.invoices.getLeftUnpaid(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
     if (!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)))) return false;
     for (const guardian of leftWithoutChildren(contact, (id) => this.book.getContactSync(id))) {
@@ -108,7 +108,7 @@ export class MemberAdminService {
     const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
     if (!sure) return;
     // They may be the one who pays for the family.
-    const due = await this.invoices.getPaymentsDue(guardian.userAccountId);
+    const due = await this.invoices.getLeftUnpaid(guardian.userAccountId);
     if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
       await this.deleteGuardian(guardian);
     }

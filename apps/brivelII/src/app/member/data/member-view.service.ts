@@ -72,6 +72,8 @@ export class MemberViewService {
   );
   /** An administrator of the club, whoever the member is. */
   readonly isVoucherAdministrator = computed(() => this.rights().clubAdmin);
+  /** Of the member's payments; some officers are kept from the club's money. */
+  readonly keepsMoney = computed(() => this.rights().keepsMoney);
   readonly isSupport = computed(() => this.currentClub().club === 'support');
 
   private readonly me = toSignal(inject(UserAccountService).member);

@@ -216,7 +216,8 @@ export class ContactDetailPage extends ModalScreen<void> {
     // Only who keeps the club's books gets into these two, treasurers among them.
     if (source === 'teamPayments' || source === 'paymentsCenter') return true;
     const byRight = this.view.inAdminCentre() || source === 'eventDetail';
-    return byRight && this.view.isVoucherAdministrator();
+    const { view } = this;
+    return byRight && view.isVoucherAdministrator() && (view.keepsMoney() || view.isOwner());
   });
 
   private readonly labelService = inject(ContactLabelService);

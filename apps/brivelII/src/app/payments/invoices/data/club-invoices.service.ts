@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isCalledOff, isCredit } from '@common/invoices';
@@ -60,6 +61,7 @@ export class ClubInvoicesService {
   private readonly stripe = inject(StripeService);
   private readonly user = inject(UserAccountService);
   private readonly pages = inject(EventPublishService);
+  private readonly rights = inject(RightsService).rights;
   private readonly settlement = inject(SettlementService);
 
   private readonly written = new Subject<void>();
@@ -252,6 +254,11 @@ export class ClubInvoicesService {
     if (!answer) return false;
     if (!who || who === this.ownId) void this.updatePaymentsDueCount(answer.paymentsDue);
     return answer.paymentsDue.filter((invoice) => !isCalledOff(invoice));
+  }
+
+  /** The same of who is about to be deleted. Who is kept from the club's money deletes members without hearing of it. */
+  async getLeftUnpaid(who: number): Promise<Invoice[] | false> {
+    return this.rights().noPayments ? [] : this.getPaymentsDue(who);
   }
 
   /** What they have paid, of certain kinds or, without any, of all. */
