@@ -36,6 +36,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         </ion-list>
       }
       <app-known
+        class="onTop"
         icon="trophy"
         none="clubPage.noCompetitions"
         help="clubPage.noCompetitionsText"

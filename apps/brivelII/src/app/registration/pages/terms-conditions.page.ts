@@ -40,7 +40,7 @@ import { ClubEntranceService } from '../data/club-entrance.service';
     .terms ::ng-deep :is(h1, h2, h3) {
       font: var(--kit-title);
     }
-    .terms ::ng-deep * + * {
+    .terms ::ng-deep :where(:not(:first-child)) {
       margin-block-start: var(--space-3);
     }
   `,

@@ -11,7 +11,7 @@ import type { PublishChoice } from '../data/publish.service';
   imports: [ionic, NoAddressComponent, TranslatePipe],
   template: `
     <ion-content>
-      <app-no-address />
+      <app-no-address class="onTop" />
       <ion-list>
         @for (choice of choices(); track choice) {
           <ion-item

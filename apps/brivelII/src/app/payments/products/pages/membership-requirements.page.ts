@@ -31,7 +31,7 @@ const TYPED = 1000;
     </ion-header>
     <ion-content>
       @let names = teams();
-      <app-known [of]="names" (again)="required.reload()" />
+      <app-known class="onTop" [of]="names" (again)="required.reload()" />
       @if (names && names.length) {
         <ion-list>
           <ion-item>
