@@ -593,13 +593,24 @@ it('asks nobody any more to what a team plans that they have left, or that has e
 it('invites the team that a match is given to, and tells the one that had it', async () => {
   const { world, ask, id, team, next } = setUp();
   const match = next('Women’s 2nds');
-  await ask(player, 'respondToEvent', answer(match, id(player)));
   const { eventFixtureId } = match;
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const isAsked = async (name: string) => {
+    const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
+    return unviewedNotifications.some(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === 'firstPrompt' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
+    );
+  };
+  await ask(administrator, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true });
+  expect(await isAsked(player)).toBe(true);
+  await ask(player, 'respondToEvent', answer(match, id(player)));
   const startDate = match.startDate + 86_400_000;
   const contactLabelIds = [team('Men’s 1sts')];
-  await ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
+  await ask(administrator, 'saveEvent', {
     ...{ eventFixtureId, localId: 1, contactLabelIds, updateFields: { startDate }, sendPrompts: true },
   } as unknown as Request<'saveEvent'>);
+  expect([await isAsked(player), await isAsked('Bo Li')]).toEqual([false, true]);
   const lastTo = (name: string) =>
     world.outbox.letters.filter(({ to }) => to === world.personNamed(name).email).at(-1)?.text;
   expect(lastTo(player)).toContain('is for others now');

@@ -10,6 +10,7 @@ import { label } from '../contacts/doors';
 import { isIt, isNone } from '../doors';
 import { insist, type Asked, type Handlers, type Named, type Session } from '../handlers';
 import { Wording } from '../letters';
+import { notificationsOf } from '../newsfeed/notifications';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlaces } from '../payments/invoices/places';
 import { isTime } from '../values';
@@ -308,6 +309,7 @@ export function announce(
   left: readonly number[] = [],
 ): void {
   const people = concerned(view, session, event);
+  if (left.length || !isLiveEvent(event) || isCancelled(event)) takeBackQuestions(view, session, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
   const gone = left
     .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
@@ -316,6 +318,13 @@ export function announce(
   if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
   const knew = concerned(view, session, before).filter((id) => !people.includes(id));
   session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
+}
+
+/** From who isn't asked to come any more. */
+export function takeBackQuestions({ calendar }: EventView, { world }: Session, event: KeptEvent): void {
+  const isOn = isLiveEvent(event) && !isCancelled(event);
+  const places = calendar.placesOf(event);
+  notificationsOf(world).takeBackQuestions(event.eventFixtureId, (id) => isOn && places.has(id));
 }
 
 type Save = Asked<'saveEvent'>;

@@ -6,7 +6,7 @@ import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
-import { concerned, now } from './events';
+import { concerned, now, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
 import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
 import { tell, tellOfPick } from './tell';
@@ -199,6 +199,7 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
 
 /** Open apps ask anew who is invited. Those who aren't any more would go on being asked to come. */
 function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
+  if (left.length) takeBackQuestions(view, session, event);
   const knew = view.calendar.isAnnounced(event) ? left : [];
   const families = knew.flatMap((id) => [
     id,

@@ -19,6 +19,8 @@ class Notifications {
   private readonly byPerson = new Map<number, Notification[]>();
   /** Whose list holds the demo's past, too: thousands may be told something at once, and few of them look. */
   private readonly withPast = new Set<number>();
+  /** Their devices may still show these. */
+  private readonly takenBack = new Map<number, number[]>();
 
   constructor(private readonly world: World) {}
 
@@ -94,6 +96,27 @@ class Notifications {
     known.interactionUsers = [this.person(by), ...others];
     known.lastInteraction = new Date(now).toISOString();
     known.lastInteractionMillis = now;
+  }
+
+  /** Nobody is asked any more to come to an event that is off or for others. Parents are as long as one child is. */
+  takeBackQuestions(eventFixtureId: number, isAsked: (userId: number) => boolean): void {
+    for (const [userId, list] of this.byPerson) {
+      const isOver = ({ interactionType, eventFixtures, dependants = [] }: Notification) =>
+        /^(first|final)Prompt$/.test(interactionType.name) &&
+        eventFixtures?.[0]?.eventFixtureId === eventFixtureId &&
+        ![userId, ...dependants].some(isAsked);
+      const ids = list.filter(isOver).map(({ interactionNotificationId }) => interactionNotificationId);
+      if (!ids.length) continue;
+      this.byPerson.set(
+        userId,
+        list.filter((one) => !isOver(one)),
+      );
+      this.takenBack.set(userId, [...this.takenBackFrom(userId), ...ids].slice(-100));
+    }
+  }
+
+  takenBackFrom(userId: number): number[] {
+    return this.takenBack.get(userId) ?? [];
   }
 
   remove(userId: number, named: Named): void {

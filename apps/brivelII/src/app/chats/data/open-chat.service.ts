@@ -78,7 +78,11 @@ export class OpenChatService {
 
   async openConversation(conversationId: number, detail = false): Promise<void> {
     const path = `/app/chats/open${this.suffix}/${conversationId}`;
-    await this.navigation.navigateForward(detail ? `${path}?detail` : path);
+    // On a phone the arrow leads back to the event or team from which somebody writes.
+    const { pathname } = location;
+    const isElsewhere = this.resolution.isMobileResolution && !pathname.startsWith('/app/chats');
+    const state = isElsewhere ? { from: pathname } : undefined;
+    await this.navigation.navigateForward(detail ? `${path}?detail` : path, { state });
   }
 
   /** Whom the person blocked they can't write to, unless they lift that. False when they turned back. */

@@ -435,7 +435,8 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected async back(): Promise<void> {
-    await this.navigation.navigateBack('/app/chats');
+    const { from } = (history.state ?? {}) as { from?: string };
+    await this.navigation.navigateBack(from ?? '/app/chats');
   }
 
   /** Older messages come before the first one is reached. */

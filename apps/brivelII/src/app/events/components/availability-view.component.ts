@@ -25,6 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { deadlinePassed, freePlacesLeft, isCancelled, isSelected } from '@common/events';
+import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -302,7 +303,10 @@ export class AvailabilityViewComponent {
       const [contact] = await this.book.getMissingContact(user.userAccountId);
       return contact ? [{ ...user, contact }] : [];
     });
-    return [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
+    const helpers = [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
+    // A junior team's captain is a child, whom no parent is sent to.
+    const isChild = (person: Partial<Contact> = {}) => ageGroupOf(person) === 'under18';
+    return isChild(this.rights.currentUser()) ? helpers : helpers.filter(({ contact }) => !isChild(contact));
   }
 
   /** Also for who taps before it is known how many come. */

@@ -1,6 +1,7 @@
 import { inject, Injectable, Injector, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
 import { pageEditor } from '@app/website/website.screens';
@@ -19,6 +20,7 @@ export class EventReportService {
   private readonly clubs = inject(ClubService);
   private readonly injector = inject(Injector);
   private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly pages = inject(RoPublishService);
 
   private readonly count = signal(0);
@@ -57,7 +59,9 @@ export class EventReportService {
 
   /** Nothing while there is none, "error" when nobody could say, which the person is told. */
   private async find(url: string): Promise<SitePage | 'error' | undefined> {
-    const page = await this.pages.loadPage(url, this.clubs.getCurrentClub());
+    // Without a network the question would wait, and open the editor over something else later.
+    const { offline } = await this.offline.checkNow({ tells: false });
+    const page = offline ? 'error' : await this.pages.loadPage(url, this.clubs.getCurrentClub());
     if (page !== 'error') return page;
     void this.alerts.tell('event.write.offline', 'event.write.offlineText');
     return page;

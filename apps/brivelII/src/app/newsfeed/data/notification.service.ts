@@ -139,7 +139,8 @@ export class NotificationService {
     await this.stored.load();
     const asked = Date.now();
     const known = this.stored.unread.map(({ interactionNotificationId }) => interactionNotificationId);
-    const { unviewedNotifications: rows, restartWarning: warning } = await this.ask();
+    const { unviewedNotifications: rows, takenBack = [], restartWarning: warning } = await this.ask();
+    for (const id of takenBack) await this.stored.remove(id);
     if (rows) {
       // What is not among them any more was read on another device.
       const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
