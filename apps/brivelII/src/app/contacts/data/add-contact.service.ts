@@ -31,7 +31,9 @@ export class AddContactService {
     const { addressLabels } = this.account.getCurrentUser();
     const [{ createPlayer }, managed] = await Promise.all([
       import('@app/vimbly/vimbly.screens'),
-      firstValueFrom(this.labels.getTeamsIManage(addressLabels, false, undefined, this.rights().clubAdmin)),
+      firstValueFrom(
+        this.labels.getTeamsIManage(addressLabels, false, undefined, this.rights().keepsMembers),
+      ),
     ]);
     const teamsList = managed.filter(({ displayTeam }) => displayTeam);
     const look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };

@@ -135,7 +135,7 @@ export class ContactsPage {
   });
 
   /** Who brings people into the club where the whole club is listed. */
-  protected readonly canInvite = computed(() => !this.groupId() && this.rights().clubAdmin);
+  protected readonly canInvite = computed(() => !this.groupId() && this.rights().keepsMembers);
 
   private readonly filter = computed(() => this.utils.setFirstContactsFilter(this.currentUser()));
   /** The members of this list in their order; undefined while they load. */

@@ -34,6 +34,8 @@ const icons: Record<AdminOption, string> = {
 export class ContactAdminOptionsComponent {
   /** The member is an administrator of the club. */
   readonly isAdmin = input(false);
+  /** Who asks may make others administrators. */
+  readonly givesRights = input(true);
   /** The registration form may be sent to the member. */
   readonly showRegForm = input(false);
   /** The member is inactive. */
@@ -45,7 +47,7 @@ export class ContactAdminOptionsComponent {
   protected readonly icons = icons;
   protected readonly options = computed<AdminOption[]>(() => [
     'editContact',
-    this.isAdmin() ? 'revokeAdmin' : 'makeAdmin',
+    ...(this.givesRights() ? [this.isAdmin() ? ('revokeAdmin' as const) : ('makeAdmin' as const)] : []),
     ...(this.showAssume ? (['assume'] as const) : []),
     ...(this.showMakeActive() ? (['active'] as const) : []),
     'emailPrefs',

@@ -70,8 +70,10 @@ export class MemberViewService {
       this.myAccount() ||
       relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).includes(this.contactId()),
   );
-  /** An administrator of the club, whoever the member is. */
-  readonly isVoucherAdministrator = computed(() => this.rights().clubAdmin);
+  /** An administrator of the club, whoever the member is. Some look after other things than members. */
+  readonly isVoucherAdministrator = computed(() => this.rights().keepsMembers);
+  /** Makes others administrators. */
+  readonly givesRights = computed(() => this.rights().setsUpClub);
   /** Of the member's payments; some officers are kept from the club's money. */
   readonly keepsMoney = computed(() => this.rights().keepsMoney);
   readonly isSupport = computed(() => this.currentClub().club === 'support');
@@ -149,7 +151,7 @@ export class MemberViewService {
   readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
 
   /** Who may see what the member answered to the club; the server holds it so, too. */
-  readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.isVoucherAdministrator());
+  readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.rights().seesAllDetails);
   /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
   private readonly asking = resource({
     params: stable(() => {

@@ -242,7 +242,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly showsMedical = computed(() => {
     const { view } = this;
     const isKept = !!view.contact()?.address.hasMedicalData && view.seesAnswers();
-    const isOpen = view.isOwner() || view.isVoucherAdministrator();
+    const isOpen = view.isOwner() || (view.isVoucherAdministrator() && view.seesAnswers());
     return (isKept || isOpen) && (view.awaitsAnswers() || view.hasEmergency());
   });
   /** Steps are counted by phones: a wide page leaves them out. */

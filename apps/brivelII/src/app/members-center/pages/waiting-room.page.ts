@@ -103,7 +103,7 @@ export class WaitingRoomPage implements OnDestroy {
     return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id) ? id : EVERYBODY;
   });
   protected readonly currentParam = signal('');
-  protected readonly mayInvite = computed(() => this.rights.rights().clubAdmin);
+  protected readonly mayInvite = computed(() => this.rights.rights().keepsMembers);
   protected readonly showDeclined = signal(false);
   protected readonly waitBeforeRefresh = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
@@ -194,7 +194,7 @@ export class WaitingRoomPage implements OnDestroy {
       this.isReviewing = false;
       return;
     }
-    if (await this.rights.may('clubAdmin')) await this.loading.run();
+    if (await this.rights.may('keepsMembers')) await this.loading.run();
     else if (this.inModal()) await (await this.overlays.getTop())?.dismiss();
     else await this.navigation.navigateRoot('/app/dashboard');
   }

@@ -201,7 +201,7 @@ export class NotificationService {
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
-    if (!this.rights.rights().clubAdmin || !this.isCurrent(club)) return;
+    if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return;
     if (!members.length) return this.stored.remove(UNALLOCATED);
     await this.merge([
       buildFakeNotification({
@@ -224,7 +224,7 @@ export class NotificationService {
     const club = this.clubs.getCurrentClub();
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
     const user = this.user.getCurrentUser();
-    if (!this.rights.rights().clubAdmin || !this.isCurrent(club)) return undefined;
+    if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return undefined;
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
     if (!(await this.cls.knowsWaiting()) || !this.isCurrent(club)) return undefined;
     const waiting = members.filter(
@@ -256,7 +256,12 @@ export class NotificationService {
   }
 
   private async checkMembers(): Promise<void> {
-    if (!(await this.rights.may('clubAdmin'))) return;
+    if (!(await this.rights.may('keepsMembers'))) {
+      await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
+      // What somebody was told who looked after members until now.
+      for (const id of [UNALLOCATED, WAITING_ROOM]) await this.stored.remove(id);
+      return;
+    }
     // The first one has nothing to say, nor an end, as long as the founder is alone in the club.
     await Promise.all([this.checkForUnAllocated(), this.checkWaitingRoom()]);
   }
@@ -319,7 +324,7 @@ export class NotificationService {
 
   /** Somebody joined the club. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
-    if (!(await this.rights.may('clubAdmin'))) return;
+    if (!(await this.rights.may('keepsMembers'))) return;
     for (const player of players) {
       const [contact] = await this.book.getMissingContact(player.userAccountId);
       if (contact) this.registered.next(contact);

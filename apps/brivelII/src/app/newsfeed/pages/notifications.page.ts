@@ -172,7 +172,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async options(event: Event): Promise<void> {
-    const showAdmin = this.rights().clubAdmin;
+    const showAdmin = this.rights().keepsMembers;
     const popover = await this.popovers.create({
       component: ClubPageOptionsComponent,
       componentProps: { showAdmin },
