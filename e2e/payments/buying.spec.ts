@@ -29,7 +29,7 @@ test.describe('a family', () => {
     const { userAccountId } = server.world.personNamed('Noor Haddad');
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: /Adult membership.*To be paid/s }).click();
-    const student = page.getByRole('button', { name: 'Buy now', exact: true });
+    const student = page.getByRole('button', { name: 'Buy now: Student', exact: true });
     await expect(page.getByText('Pay the club directly', { exact: true })).toBeVisible();
     await student.click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();

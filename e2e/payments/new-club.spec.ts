@@ -85,7 +85,10 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
     await page.getByText('Sian Webb').last().click();
     await button(page, 'Next').click();
     await page.getByText(title).last().click();
-    await button(page, 'Set').last().click();
+    await page
+      .getByRole('button', { name: /^Set: / })
+      .last()
+      .click();
     await answer('Ok');
     await answer('No');
     await expect(page.getByText('Done with 1 member')).toBeVisible();

@@ -12,6 +12,7 @@ import { seasonId } from '../products/seasons';
 import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
 import { billFor, billsFor, insistTreasurer, mayCollect } from './rights';
+import { tellPayer } from './telling';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
 export const changeHandlers: Handlers<InvoicesMethods> = {
@@ -243,7 +244,9 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       const of = { clubSeasonId: product.clubSeasonId, amendedAmountTimestamp };
       return { id: one.stripeInvoiceId, fields: { ...left, ...of, ...teamsIn(wish.userTeams, session) } };
     });
-    return changes.map(({ id, fields }) => ledger.change(id, fields, session));
+    const changed = changes.map(({ id, fields }) => ledger.change(id, fields, session));
+    if (notifyUser) tellPayer(changed, session);
+    return changed;
   }
   const isPlan = (stripeInvoiceProduct.instalmentCount ?? 1) > 1;
   const request = {

@@ -3,6 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { PayersToldService } from '@app/payments/invoices/data/payers-told.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -66,6 +67,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly toasts = inject(ToastService);
+  private readonly told = inject(PayersToldService);
   private readonly sheets = inject(SheetsService);
   private readonly navigation = inject(NavController);
   private readonly clubs = inject(ClubService);
@@ -128,13 +130,8 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const { eventType, eventFixtureId } = event;
     if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
     // Who turns back here charges nobody.
-    const how = await this.alerts.ask(
-      'events.assignMatchFees.sendNotification',
-      'events.assignMatchFees.sendNotificationExplain',
-      { notify: 'events.assignMatchFees.yes', quietly: 'events.assignMatchFees.no' },
-    );
-    if (!how) return;
-    const sendNotifications = how === 'notify';
+    const told = await this.told.ask(rows.map(({ eventUser }) => eventUser.contact ?? eventUser));
+    if (!told) return;
     const confirmFeesJson = rows.flatMap(({ eventUser, matchFeeProduct }) =>
       matchFeeProduct
         ? [
@@ -148,7 +145,12 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (confirmFeesJson.length < rows.length) {
       await this.tell('events.assignMatchFees.productError', 'events.assignMatchFees.productErrorMessage');
     }
-    const request = { eventFixtureId, clubSeasonId: this.clubSeasonId(), sendNotifications, confirmFeesJson };
+    const request = {
+      eventFixtureId,
+      clubSeasonId: this.clubSeasonId(),
+      sendNotifications: told.notify,
+      confirmFeesJson,
+    };
     const isDone = this.isMatch()
       ? await this.invoices.confirmMatchFees(request)
       : await this.invoices.confirmTickets(request);

@@ -38,6 +38,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
@@ -111,6 +112,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly navigation = inject(NavController);
   private readonly offline = inject(OfflineCheckService);
   protected readonly options = inject(InvoiceOptionsService);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
   private readonly pickers = inject(EventPickersService);
@@ -197,6 +199,10 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   });
   private hasLookedForMissing = false;
 
+  /** The table beside it has the tools that stood here before. */
+  protected readonly closeReview = () =>
+    this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
+
   constructor() {
     super();
     // Also what was refused: somebody else may have taken the money.
@@ -244,8 +250,10 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     return amountAsked(invoice);
   }
 
+  /** How far a payment is, or how the money came. */
   protected status({ invoice }: PaymentReviewRow): string | undefined {
-    return statusKey(invoice);
+    const { paidTimestamp, paymentType } = invoice;
+    return paidTimestamp > -1 && paymentType ? `payments.types.${paymentType}` : statusKey(invoice);
   }
 
   protected showMore(event: InfiniteScrollCustomEvent): void {

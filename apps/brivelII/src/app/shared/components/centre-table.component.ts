@@ -15,6 +15,7 @@ import {
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
+import { inLetters } from '../data/row-height';
 import { LongList } from '../long-list';
 
 /** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
@@ -52,13 +53,13 @@ const HEAD = 40;
     <div #scroller class="scroller" (scroll)="look()">
       <table class="grid" [style.min-inline-size.px]="width()">
         <colgroup>
-          @for (column of columns(); track column.key) {
+          @for (column of sized(); track column.key) {
             <col [style.inline-size.px]="column.width" />
           }
         </colgroup>
         <thead>
           <tr>
-            @for (column of columns(); track column.key; let at = $index) {
+            @for (column of sized(); track column.key; let at = $index) {
               @let sort = sortKeys()[column.key];
               <th
                 [class.sum]="sums().includes(column.key)"
@@ -114,14 +115,16 @@ const HEAD = 40;
                   [style.--end.px]="ends().get(column.key)"
                 >
                   @if (column.key === 'action') {
-                    <label class="tick">
-                      <input
-                        type="checkbox"
-                        [checked]="ticked().has(id)"
-                        [attr.aria-label]="nameOf()(row)"
-                        (change)="chosen.emit({ row, isTicked: $any($event.target).checked })"
-                      />
-                    </label>
+                    @if (canTick()(row)) {
+                      <label class="tick">
+                        <input
+                          type="checkbox"
+                          [checked]="ticked().has(id)"
+                          [attr.aria-label]="nameOf()(row)"
+                          (change)="chosen.emit({ row, isTicked: $any($event.target).checked })"
+                        />
+                      </label>
+                    }
                   } @else if (!column.span) {
                     <ng-container
                       *ngTemplateOutlet="cell().template; context: { $implicit: row, column: column.key }"
@@ -136,7 +139,7 @@ const HEAD = 40;
         @if (rows()?.length && footer(); as sumOf) {
           <tfoot>
             <tr class="total">
-              @for (column of columns(); track column.key) {
+              @for (column of sized(); track column.key) {
                 <td
                   [class.sum]="sums().includes(column.key)"
                   [class.held]="ends().has(column.key)"
@@ -180,6 +183,8 @@ export class CentreTableComponent<Row> {
   readonly footer = input<(column: string) => string>();
   /** Rows that add up others. */
   readonly isTotal = input<(row: Row) => boolean>(() => false);
+  /** Nothing can be done with the others. */
+  readonly canTick = input<(row: Row) => boolean>(() => true);
   /** So many columns stay in sight when the others scroll, as far as there is room. */
   readonly pinned = input(0);
   /** Those that stay in sight at the other edge. */
@@ -200,24 +205,28 @@ export class CentreTableComponent<Row> {
   readonly allChosen = output<number[]>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
+  /** Wider for who reads larger letters, so that dates and sums stay whole. */
+  protected readonly sized = computed(() =>
+    this.columns().map(({ key, width }) => ({ key, width: inLetters(width) })),
+  );
   protected readonly starts = computed(() => {
     let start = 0;
-    return this.columns().map(({ width }) => (start += width) - width);
+    return this.sized().map(({ width }) => (start += width) - width);
   });
   /** How far from that edge each of these ends. */
   protected readonly ends = computed(() => {
     let end = 0;
-    const held = this.columns().filter(({ key }) => this.held().includes(key));
+    const held = this.sized().filter(({ key }) => this.held().includes(key));
     return new Map(held.reverse().map(({ key, width }) => [key, (end += width) - width]));
   });
   /** The first of them, under which the others go on. */
   protected readonly edge = computed(() => [...this.ends().keys()].at(-1));
-  protected readonly width = computed(() => this.columns().reduce((sum, { width }) => sum + width, 0));
+  protected readonly width = computed(() => this.sized().reduce((sum, { width }) => sum + width, 0));
   /** What is in sight from left to right, in steps. */
   private readonly sight = signal({ from: 0, to: 2 * innerWidth });
   /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
   protected readonly near = computed<NearColumn[]>(() => {
-    const [columns, starts, pinned, held] = [this.columns(), this.starts(), this.pinned(), this.ends()];
+    const [columns, starts, pinned, held] = [this.sized(), this.starts(), this.pinned(), this.ends()];
     const { from, to } = this.sight();
     const cells: NearColumn[] = [];
     for (const [at, { key, width }] of columns.entries()) {
@@ -230,9 +239,10 @@ export class CentreTableComponent<Row> {
     }
     return cells;
   });
+  private readonly tickable = computed(() => (this.rows() ?? []).filter(this.canTick()).map(this.idOf()));
   protected readonly allTicked = computed(() => {
-    const [rows, ticked] = [this.rows() ?? [], this.ticked()];
-    return ticked.size > 0 && rows.length > 0 && rows.every((row) => ticked.has(this.idOf()(row)));
+    const [ids, ticked] = [this.tickable(), this.ticked()];
+    return ticked.size > 0 && ids.length > 0 && ids.every((id) => ticked.has(id));
   });
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -255,7 +265,7 @@ export class CentreTableComponent<Row> {
   }
 
   protected chooseAll(isTicked: boolean): void {
-    const shown = new Set(this.rows()?.map(this.idOf()));
+    const shown = new Set(this.tickable());
     const others = [...this.ticked()].filter((id) => !shown.has(id));
     this.allChosen.emit(isTicked ? [...others, ...shown] : others);
   }
@@ -275,7 +285,7 @@ export class CentreTableComponent<Row> {
 
   /** Brings a column into sight. */
   showColumn(key: string): void {
-    const at = this.columns().findIndex((column) => column.key === key);
+    const at = this.sized().findIndex((column) => column.key === key);
     const scroller = this.scroller()?.nativeElement;
     if (at < 0 || !scroller) return;
     const covered = this.starts()[this.pinned()] ?? 0;

@@ -1,5 +1,8 @@
-/** How high a row of a long list is: what is around its text, and the text, which people make larger for themselves. */
-export function rowHeight(around: number, text: number): number {
+/** What is as large as text of so many pixels, which people make larger for themselves. */
+export function inLetters(pixels: number): number {
   const size = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
-  return Math.ceil(around + (text * size) / 16);
+  return (pixels * size) / 16;
 }
+
+/** How high a row of a long list is: what is around its text, and the text. */
+export const rowHeight = (around: number, text: number): number => Math.ceil(around + inLetters(text));

@@ -126,7 +126,7 @@ export class MembershipsTableService {
   private readonly known = signal<CentreColumns>(membershipColumns());
   /** With a choice of their own, people push the table sideways. */
   private readonly areChosen = signal(false);
-  private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  private readonly isNarrow = toSignal(inject(ResolutionService).isTight, { requireSync: true });
   readonly columns = computed(() =>
     this.isNarrow() && !this.areChosen() ? onTablets(this.known()) : this.known(),
   );

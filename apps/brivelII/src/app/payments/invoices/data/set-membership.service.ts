@@ -1,6 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { hears } from '@app/contacts/data/hears';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';
@@ -16,6 +14,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { MembershipOption } from './membership-options';
 import { invoicesByMember } from './membership-rows';
+import { PayersToldService } from './payers-told.service';
 
 /** More names than this are only counted. */
 const MOST_NAMES = 7;
@@ -27,32 +26,18 @@ type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>;
 @Injectable({ providedIn: 'root' })
 export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
+  private readonly told = inject(PayersToldService);
 
   /** Whether they are to hear of it. Undefined when the person turned back. */
   async ask(option: MembershipOption, people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
     if (!(await this.alerts.confirm(undefined, this.sentence(option, people), 'Ok'))) return undefined;
-    const [only] = people;
-    const about = { count: people.length, name: only ? fullName(only) : '' };
-    const find = (id: number) => this.book.getContactSync(id);
-    const unheard = people.filter(({ userAccountId }) => !hears(find(userAccountId), find));
-    if (unheard.length === people.length) {
-      await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));
-      return { notify: false };
-    }
-    const others = unheard.length
-      ? this.language.text('payments.memberships.someNotOpened', { count: unheard.length })
-      : '';
-    const message = [this.language.text('payments.memberships.notifyText', about), others].join(' ').trim();
-    const ways = { cancel: 'Cancel', no: 'No', yes: 'Yes' };
-    const answer = await this.alerts.ask('payments.memberships.notifyUser', message, ways);
-    return answer && { notify: answer === 'yes' };
+    return this.told.ask(people);
   }
 
   /**
@@ -154,14 +139,14 @@ export class SetMembershipService {
     return asked && this.turnInto(option, asked, notify);
   }
 
-  /** Who was asked for another membership before, and hasn't paid it, is asked for this one instead. */
+  /** Who was asked for another membership or price before, and hasn't paid it, is asked for this one instead. */
   private async turnInto(
     option: MembershipOption,
     invoices: Invoice[],
     notifyUser: boolean,
   ): Promise<Invoice[] | false> {
     const [first] = invoices;
-    if (!first || !isAnother(option, first) || invoices.some(isSettled)) return invoices;
+    if (!first || isPriced(option, first) || invoices.some(isSettled)) return invoices;
     return this.clubInvoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
@@ -229,6 +214,12 @@ export class SetMembershipService {
 }
 
 const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || isCollected(invoice);
+
+/** The club may have mended the price since. */
+const isPriced = (option: MembershipOption, { stripeInvoiceItems }: Invoice) =>
+  stripeInvoiceItems.every(
+    ({ stripeInvoiceProduct: { stripeInvoiceProductId: id } }) => id === option.currentStripeInvoiceProductId,
+  );
 
 const isAnother = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }: Invoice) =>
   stripeInvoiceItems.every(

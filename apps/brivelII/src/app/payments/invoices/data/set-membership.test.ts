@@ -64,6 +64,30 @@ it('gives many members another membership than the one that they haven’t paid'
   expect(memberships(userAccountId)).toEqual([['Adult membership', 180]]);
 });
 
+it('asks who hasn’t paid for the price as the club has mended it, and tells them', async () => {
+  const { world, option, season } = await setUp();
+  const ledger = ledgerOf(world)('saltmarsh');
+  const invoice = ledger.live(
+    ({ amount, goCardlessStatus, invoiceProducts: [line], paidTimestamp }) =>
+      amount === 180 && paidTimestamp === -1 && !goCardlessStatus && line?.title === 'Adult membership',
+  )[0]!;
+  const { products, nextPriceId } = shopOf(world)('saltmarsh');
+  const mended = { cost: 150, costCash: 150, currentStripeInvoiceProductId: nextPriceId() };
+  products.set(option.stripeProductId, { ...products.get(option.stripeProductId)!, ...mended });
+  const person = world.personNamed('Noor Haddad');
+  expect(invoice.userAccountId).toBe(person.userAccountId);
+  const setting = TestBed.inject(SetMembershipService);
+  const { length } = world.outbox.letters;
+  const set = () => setting.setForAll({ ...option, ...mended }, [person], season.clubSeasonId, true);
+  await set();
+  // Once they are asked for that, nobody writes to them again.
+  await set();
+  expect(ledger.find(invoice.stripeInvoiceId).amount).toBe(150);
+  expect(world.outbox.letters.slice(length).map(({ text }) => text)).toEqual([
+    expect.stringContaining('£150.00'),
+  ]);
+});
+
 it('counts those whose answer got lost on the way back', async () => {
   const { world, option, season } = await setUp();
   const invoices = TestBed.inject(ClubInvoicesService);

@@ -103,6 +103,8 @@ export class PaymentCentreMembershipsPage {
   protected readonly held = [...this.sums, 'status'];
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
+  /** Who has left is only counted: nothing is sent or given to them. */
+  protected readonly isMember = ({ contact }: MembershipRow) => !isDeletedMember(contact);
   protected readonly hasNoSeason = signal(false);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** The club with which the page was opened. */

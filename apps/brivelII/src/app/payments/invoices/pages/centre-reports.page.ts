@@ -62,6 +62,8 @@ import {
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
 const TABLE = 'paymentsReports';
+/** Two lines of a product still fit into it. */
+const NARROW = 180;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
@@ -221,7 +223,7 @@ export class PaymentCentreReportsPage {
   private readonly knownColumns = signal<CentreColumns>(reportColumns());
   /** With a choice of their own, people push the table sideways. */
   private readonly areChosen = signal(false);
-  private readonly isNarrow = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
+  private readonly isNarrow = toSignal(inject(ResolutionService).isTight, { requireSync: true });
   protected readonly columns = computed(() =>
     this.isNarrow() && !this.areChosen() ? onTablets(this.knownColumns()) : this.knownColumns(),
   );
@@ -267,9 +269,14 @@ export class PaymentCentreReportsPage {
       (key === 'created' && type === 'createdDate') ||
       (key === 'dueDate' && type === 'dueDate') ||
       (key === 'refundedDate' && this.currentFilter() === 'refunded');
-    const columns = Object.entries(this.columns()).flatMap(([key, { visible, width }]) =>
-      visible || isWanted(key) ? [{ key, width }] : [],
-    );
+    const known = Object.entries(this.columns());
+    const added = known.filter(([key, { visible }]) => !visible && isWanted(key));
+    // A day more takes its place from the widest column, so that the amounts stay in sight.
+    const spared = added.reduce((sum, [, { width }]) => sum + width, 0);
+    const columns = known.flatMap(([key, { visible, width }]) => {
+      if (!visible && !isWanted(key)) return [];
+      return [{ key, width: key === 'productDetail' ? Math.max(NARROW, width - spared) : width }];
+    });
     return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
   });
   /** Nobody understands an order by days that aren't shown. */

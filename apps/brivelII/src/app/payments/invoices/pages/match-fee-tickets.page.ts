@@ -144,6 +144,7 @@ export class MatchFeeTicketsPage {
     this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
       if (action === 'chaseUnpaid') void this.chaseUnpaid();
+      if (action === 'clearSelection') void this.closeDetail();
     });
   }
 
@@ -161,10 +162,7 @@ export class MatchFeeTicketsPage {
     this.asked++;
     this.dateChanges.set(false);
     this.searched = this.filter();
-    if (this.openEvent()) {
-      this.openEvent.set(0);
-      void this.pane.clear();
-    }
+    if (this.openEvent()) void this.closeDetail();
     await this.runLookup.run();
   }
 
@@ -207,6 +205,10 @@ export class MatchFeeTicketsPage {
 
   protected async changeTeam(contactLabelId: unknown): Promise<void> {
     this.chosenTeam.set(Number(contactLabelId));
+    await this.closeDetail();
+  }
+
+  private async closeDetail(): Promise<void> {
     this.openEvent.set(0);
     await this.pane.clear();
   }

@@ -44,22 +44,16 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
           </div>
           <p class="buttons">
             @let name = 'quickLinks.' + entry.kind + '.name' | translate;
-            @let review = 'quickLinks.review' | translate;
-            @let charge = 'quickLinks.' + entry.kind + '.do' | translate;
-            <ion-button
-              size="small"
-              fill="outline"
-              [attr.aria-label]="review + ': ' + name"
-              (click)="choose(entry, 'review')"
-              >{{ review }}</ion-button
-            >
-            <ion-button
-              size="small"
-              fill="outline"
-              [attr.aria-label]="charge + ': ' + name"
-              (click)="choose(entry, 'charge')"
-              >{{ charge }}</ion-button
-            >
+            @for (wish of wishes; track wish) {
+              @let text = 'quickLinks.' + (wish === 'review' ? wish : entry.kind + '.do') | translate;
+              <ion-button
+                size="small"
+                fill="outline"
+                [attr.aria-label]="text + ': ' + name"
+                (click)="choose(entry, wish)"
+                >{{ text }}</ion-button
+              >
+            }
           </p>
         </section>
       }
@@ -118,6 +112,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   readonly charged = input<FeeKind>();
 
   protected readonly entries = quickEntries;
+  protected readonly wishes = ['review', 'charge'] as const;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;

@@ -43,7 +43,7 @@ const DAY = 86_400_000;
       </ion-list>
       <section>
         <h2 class="head">{{ 'paymentCentre.reportTools.schedule' | translate }}</h2>
-        <ion-segment [value]="millis()" (ionChange)="millisChanged($event.detail.value)">
+        <ion-segment scrollable [value]="millis()" (ionChange)="millisChanged($event.detail.value)">
           @for (days of [7, 3]; track days) {
             <ion-segment-button [value]="days * day">{{
               'paymentCentre.reportTools.days' + days | translate

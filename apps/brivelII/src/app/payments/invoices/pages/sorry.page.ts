@@ -23,7 +23,12 @@ import { reasonOf, type Refused } from '../data/refusals';
           'sorry.create.' + refused().product | translate
         }}</ion-button>
       } @else {
-        <ion-button (click)="messageAdmin()">{{ 'sorry.requestAccess' | translate }}</ion-button>
+        @if (reason() === 'review') {
+          <ion-button (click)="go('/app/teamPayments')">{{ 'sorry.teamPayments' | translate }}</ion-button>
+        }
+        <ion-button [fill]="reason() === 'review' ? 'outline' : undefined" (click)="messageAdmin()">{{
+          'sorry.requestAccess' | translate
+        }}</ion-button>
         <ion-button fill="outline" (click)="create()">{{ 'sorry.createClub' | translate }}</ion-button>
       }
     </div>
@@ -68,7 +73,7 @@ export class SorryPageComponent extends ModalScreen<'product'> {
   }
 
   /** What led here would cover the page. */
-  private async go(address: string): Promise<void> {
+  protected async go(address: string): Promise<void> {
     await this.close();
     if (await this.modals.leaveAll()) await this.navigation.navigateForward(address);
   }

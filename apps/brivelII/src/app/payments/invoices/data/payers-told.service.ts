@@ -1,0 +1,37 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { hears } from '@app/contacts/data/hears';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { fullName } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+type Person = Pick<Contact, 'userAccountId'> & Partial<Pick<Contact, 'firstName' | 'lastName'>>;
+
+/** Asks whether members hear at once that they have something to pay, and says who can't. */
+@Injectable({ providedIn: 'root' })
+export class PayersToldService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+
+  /** Undefined when the person turned back. */
+  async ask(people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
+    const [only] = people;
+    if (!only) return { notify: false };
+    const about = { count: people.length, name: fullName(only) };
+    const find = (id: number) => this.book.getContactSync(id);
+    const unheard = people.filter(({ userAccountId }) => !hears(find(userAccountId), find));
+    if (unheard.length === people.length) {
+      await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));
+      return { notify: false };
+    }
+    const others = unheard.length
+      ? this.language.text('payments.memberships.someNotOpened', { count: unheard.length })
+      : '';
+    const message = [this.language.text('payments.memberships.notifyText', about), others].join(' ').trim();
+    const ways = { cancel: 'Cancel', no: 'No', yes: 'Yes' };
+    const answer = await this.alerts.ask('payments.memberships.notifyUser', message, ways);
+    return answer && { notify: answer === 'yes' };
+  }
+}
