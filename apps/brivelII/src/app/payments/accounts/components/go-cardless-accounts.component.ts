@@ -14,6 +14,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { chooseReplacement } from '../data/replacement';
+import { toolAddress } from '../data/tool-address';
 
 /** Where the club gets what is taken from bank accounts. */
 @Component({
@@ -28,6 +29,7 @@ export class GoCardlessAccountsComponent {
   private readonly goCardlessService = inject(GoCardlessService);
   private readonly nav = inject(NavController);
   private readonly sheets = inject(SheetsService);
+  private readonly addressOf = toolAddress();
 
   readonly currentClub = input.required<ClubRecord>();
   readonly changed = output();
@@ -57,7 +59,7 @@ export class GoCardlessAccountsComponent {
   }
 
   protected async connectNew(): Promise<void> {
-    await this.nav.navigateForward('/app/manage/accounts/goCardlessSetup');
+    await this.nav.navigateForward(this.addressOf('accounts/goCardlessSetup'));
   }
 
   protected isVerified({ verificationRecorded, verificationStatus }: GoCardlessAccount): boolean {

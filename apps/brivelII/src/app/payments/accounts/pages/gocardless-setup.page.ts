@@ -13,6 +13,7 @@ import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service'
 import { GoCardlessService } from '../data/go-cardless.service';
 import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
+import { toolAddress } from '../data/tool-address';
 
 /** Connects the club's account for direct debits, on the provider's own page. */
 @Component({
@@ -60,6 +61,7 @@ export class GocardlessSetupPage {
   private readonly nav = inject(NavController);
   private readonly pages = inject(ProviderPagesService);
   private readonly stripe = inject(StripeAccountService);
+  private readonly addressOf = toolAddress();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
@@ -79,6 +81,6 @@ export class GocardlessSetupPage {
     if (!address) return;
     await this.pages.open(address);
     // The new account shows there once the person comes back.
-    await this.nav.navigateBack('/app/manage/accounts/manage');
+    await this.nav.navigateBack(this.addressOf('accounts/manage'));
   });
 }

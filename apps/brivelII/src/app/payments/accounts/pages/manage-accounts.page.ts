@@ -15,13 +15,16 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
 import { autoPaySetUp } from '../accounts.screens';
 import { GoCardlessAccountsComponent } from '../components/go-cardless-accounts.component';
 import { StripeAccountsComponent } from '../components/stripe-accounts.component';
 import { AutoPaySetUpService } from '../data/auto-pay-set-up.service';
 import { ClubCurrencyService } from '../data/club-currency.service';
 import { StripeAccountService } from '../data/stripe-account.service';
+import { toolAddress } from '../data/tool-address';
 
 /** Where a club's money goes, and whether it is taken monthly. */
 @Component({
@@ -48,9 +51,12 @@ export class ManageAccountsPage {
   private readonly alerts = inject(AlertsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly modals = inject(ModalService);
+  private readonly nav = inject(NavController);
+  private readonly products = inject(ClubProductsService);
   protected readonly rights = inject(RightsService).rights;
   private readonly setUp = inject(AutoPaySetUpService);
   private readonly stripe = inject(StripeAccountService);
+  protected readonly addressOf = toolAddress();
   protected readonly utils = inject(GeneralUtilsService);
   protected readonly resources = Object.entries(Environment.autoPayResources)
     .filter(([, address]) => address)
@@ -106,8 +112,22 @@ export class ManageAccountsPage {
   }
 
   protected async launchAutoPay(): Promise<void> {
+    if (!this.hasAutoPay() && (await this.sellsNothing())) return;
     const inputs = { currentClub: this.currentClub() };
     if (await this.modals.open(autoPaySetUp, inputs, { ...panel, stack: true })) this.account.reload();
+  }
+
+  /** A new club would fill in three steps that it can't save. */
+  private async sellsNothing(): Promise<boolean> {
+    const products = await this.products.getCurrentClubSeasonProducts();
+    if (!products || products.some(({ deletedTimestamp }) => deletedTimestamp === -1)) return false;
+    const isGoing = await this.alerts.confirm(
+      'autoPay.setUp.nothingSold',
+      'autoPay.setUp.nothingSoldText',
+      'autoPay.setUp.toProducts',
+    );
+    if (isGoing) await this.nav.navigateForward(this.addressOf('products'));
+    return true;
   }
 
   protected async setCountry(): Promise<void> {

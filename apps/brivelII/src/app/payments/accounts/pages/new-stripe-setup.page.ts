@@ -27,6 +27,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
+import { toolAddress } from '../data/tool-address';
 
 /** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
 @Component({
@@ -130,6 +131,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   private readonly nav = inject(NavController);
   private readonly pages = inject(ProviderPagesService);
   private readonly stripe = inject(StripeAccountService);
+  private readonly addressOf = toolAddress();
   private readonly toasts = inject(ToastService);
 
   /** While a club is being made. */
@@ -189,6 +191,6 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
 
   protected async end(accountCreated: boolean): Promise<void> {
     if (this.inModal() || this.onBoarding()) await this.close({ accountCreated });
-    else await this.nav.navigateBack('/app/manage/accounts/manage');
+    else await this.nav.navigateBack(this.addressOf('accounts/manage'));
   }
 }

@@ -65,6 +65,9 @@ interface Row {
 
 const types = { fine: ProductType.Fine, donation: ProductType.Donation, fixed: ProductType.Merchandise };
 
+const byName = (one: Contact, other: Contact) =>
+  one.lastName.localeCompare(other.lastName) || one.firstName.localeCompare(other.firstName);
+
 const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   stripeInvoiceItems.flatMap(({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId ?? []);
 
@@ -100,6 +103,10 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
     }
     .sort {
       margin-inline-start: auto;
+    }
+    .elsewhere {
+      justify-self: start;
+      margin-inline-start: calc(-1 * var(--space-3));
     }
     small {
       font: var(--text-small);
@@ -174,6 +181,10 @@ export class TeamPaymentsIndividualsPage {
   protected readonly counts = computed(() =>
     Object.fromEntries(this.sections().map((section) => [section, this.rowsOf(section).length])),
   );
+  /** Who has theirs already may still owe for it, and is looked for among those who owe. */
+  protected readonly unpaidElsewhere = computed(() =>
+    this.feeType() === 'fixed' && this.currentSection() === 'Outstanding' ? this.owedFor().length : 0,
+  );
   protected readonly lastSort = signal<'name' | 'amountDue'>('name');
   /** What was ordered; several may be chosen, and none stands for all. */
   protected readonly productFilterOptions = computed(() => {
@@ -241,7 +252,8 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private rowsOf(section: Section): Row[] {
-    return this.feeType() === 'fixed' ? this.orders(section) : this.people(section);
+    const rows = this.feeType() === 'fixed' ? this.orders(section) : this.people(section);
+    return rows.sort(({ contact: one }, { contact: other }) => byName(one, other));
   }
 
   /** Whether the monthly payment can be taken of a member; undefined for who has nothing to do with it. */
@@ -369,14 +381,12 @@ export class TeamPaymentsIndividualsPage {
           credit: isSettled ? 0 : credit,
         };
       })
-      .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0)
-      .sort((one, other) => one.contact.lastName.localeCompare(other.contact.lastName));
+      .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
   }
 
   /** Writes to all who ordered something and are at the same point with it. */
   protected async message(): Promise<void> {
-    // Who has theirs already may still owe for it.
-    const unpaid = this.orders('Fulfilled').filter(({ order }) => order?.paidTimestamp === -1);
+    const unpaid = this.owedFor();
     const all = this.sections().map((section) => ({
       section,
       rows: [...this.orders(section), ...(section === 'Outstanding' ? unpaid : [])],
@@ -395,6 +405,11 @@ export class TeamPaymentsIndividualsPage {
       ...{ sendType: 'broadcast', showChoice: true, isModal: true },
       recipientUserAccounts: [...new Map(buyers.map((one) => [one.userAccountId, one])).values()],
     });
+  }
+
+  /** What was handed out and not paid. */
+  private owedFor(): Row[] {
+    return this.orders('Fulfilled').filter(({ order }) => order?.paidTimestamp === -1);
   }
 
   private orders(section: Section): Row[] {
