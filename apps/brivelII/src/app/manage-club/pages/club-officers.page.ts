@@ -1,5 +1,6 @@
 import { Component, computed, DestroyRef, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -28,6 +29,7 @@ import { editClubRoles } from '../manage-club.screens';
   styleUrl: './club-officers.page.css',
 })
 export class ClubOfficersPage {
+  private readonly adding = inject(AddContactService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly people = inject(ContactUtilsService);
@@ -76,7 +78,15 @@ export class ClubOfficersPage {
     // Officers too: in a young club one person has all the roles.
     const members = this.current();
     const title = this.language.text('clubTools.roles.whom');
-    const contact = await this.modals.open(selectContact, { members, title });
-    if (contact && contact !== 'none') await this.edit(contact);
+    const contact = await this.modals.open(selectContact, { members, title, offersNew: true });
+    if (contact === 'none') return this.addFirst();
+    if (contact) await this.edit(contact);
+  }
+
+  private async addFirst(): Promise<void> {
+    const added: Contact[] = [];
+    await this.adding.showOptions(undefined, (one) => added.push(one));
+    const [only, another] = added;
+    if (only && !another) await this.edit(only);
   }
 }

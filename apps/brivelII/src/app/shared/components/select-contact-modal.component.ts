@@ -23,7 +23,7 @@ import { UserImageComponent } from './user-image.component';
 
 const collator = new Intl.Collator();
 
-/** Finds one member. Closes with the member, with "none" for no author, or with nothing. */
+/** Finds one member. Closes with the member, with "none" for no author or somebody who isn't there yet, or with nothing. */
 @Component({
   selector: 'app-select-contact-modal',
   imports: [
@@ -42,6 +42,8 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly members = input.required<Contact[]>();
   /** "Author" also offers to name nobody. */
   readonly title = input<string>();
+  /** Who isn't found can be brought into the club. */
+  readonly offersNew = input(false);
   readonly userCollection = input('contacts');
 
   private readonly typed = signal('');
