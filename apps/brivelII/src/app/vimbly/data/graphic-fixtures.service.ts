@@ -65,6 +65,14 @@ export class GraphicFixturesService {
     return { startDate: day(0), endDate: day(1) };
   }
 
+  /** That weekend with the days before it, as far as they tell what was, or what comes. */
+  week(past: boolean): { startDate: string; endDate: string } {
+    const { startDate, endDate } = this.weekend(past);
+    const monday = this.dates.fromISO(startDate).minus({ days: 5 });
+    const start = past ? monday : this.dates.getLocal();
+    return { startDate: start.toFormat('yyyy-MM-dd'), endDate };
+  }
+
   /** "Sat 13 Jun", or "13 – 14 Jun" */
   nameDates(startDate: string, endDate: string): string {
     const [from, to] = [startDate, endDate || startDate].map((day) => this.dates.fromISO(day).toMillis());

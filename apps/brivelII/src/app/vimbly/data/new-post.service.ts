@@ -295,9 +295,18 @@ export class NewPostService {
     );
   }
 
-  /** As many matches as a picture has room for. */
+  /** As many matches as a picture has room for. Who doesn't play at the weekend may have played in the week. */
   private async weekend(past: boolean): Promise<VimblyEventsSectionData> {
-    const days = this.fixtures.weekend(past);
+    const weekend = await this.matchesOf(this.fixtures.weekend(past), past);
+    if (weekend.eventsList?.length) return weekend;
+    const week = await this.matchesOf(this.fixtures.week(past), past);
+    return week.eventsList?.length ? week : weekend;
+  }
+
+  private async matchesOf(
+    days: { startDate: string; endDate: string },
+    past: boolean,
+  ): Promise<VimblyEventsSectionData> {
     const found = await this.fixtures.between(days.startDate, days.endDate);
     const shown = found ? found.fixtures.filter((event) => !past || isPlayed(event)) : [];
     const subHeading = this.fixtures.nameDates(days.startDate, days.endDate);

@@ -88,6 +88,22 @@ it('goes on saving while a thumbnail never comes', async () => {
   }
 });
 
+it('has the small picture made anew for what is made of a post, when that changed since', async () => {
+  const { updater, saver, thumbnail, answer, elsewhere } = open();
+  thumbnail.mockImplementation(async () => ({ ...updater.value, thumbnailFileName: 'a.png' }));
+  for (const headline of ['One', 'Two']) {
+    updater.change('Layout', { headline });
+    const saved = saver.saveAll();
+    await answer();
+    await saved;
+    elsewhere((post) => ({ ...post, thumbnailFileName: 'a.png' }));
+  }
+  expect(thumbnail).toHaveBeenCalledTimes(1);
+  saver.refreshThumbnail();
+  saver.refreshThumbnail();
+  expect(thumbnail).toHaveBeenCalledTimes(2);
+});
+
 it('takes over what somebody else changed in another part', async () => {
   const { updater, saver, answer, layout, elsewhere } = open();
   updater.change('Layout', { headline: 'Final' });

@@ -73,6 +73,11 @@ export class PostSaver {
     return true;
   }
 
+  /** Who had something made finds it again by how it looks now. */
+  refreshThumbnail(): void {
+    if (this.savesSinceThumb) void this.renderThumbnail();
+  }
+
   stop(): void {
     clearTimeout(this.timer);
   }

@@ -295,8 +295,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         this.processing.set(false);
         return;
       }
+      this.saver().refreshThumbnail();
       const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
-      await this.rendering.generate(this.post(), this.currentClub(), this.caption(), this.imageTime(), width);
+      await this.rendering.generate(this.post(), this.currentClub(), this.words(), this.imageTime(), width);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.fail(error.message);
@@ -389,6 +390,15 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private async prompt(): Promise<void> {
     const done = await firstKnown(this.actions.hasAction('vimblyUsedButtons'));
     if (!done && !this.openType()) this.showPrompt.set(true);
+  }
+
+  /** What is shared with it. "Photo reel" or "Fixtures" alone would tell nobody anything. */
+  private words(): string {
+    const post = this.post();
+    const title = sectionOf(post, 'VideoTitle')?.data.title?.trim();
+    const days = sectionOf(post, 'Events')?.data.subHeading?.trim();
+    const team = post.type === 'squad' && sectionOf(post, 'Layout')?.data.title?.trim();
+    return title || [this.caption(), days || team].filter(Boolean).join(', ');
   }
 
   /** "Result: Women’s 2nds vs Bramble Hill" */

@@ -47,6 +47,10 @@ import { explainJoinGallery } from '../vimbly.screens';
 /** Milliseconds without a change until the post is saved. */
 const PAUSE = 30_000;
 
+const sample = new File([], 'post.png', { type: 'image/png' });
+
+const isChrome = () => /chrome/i.test(navigator.userAgent);
+
 /** What was made: a last look, where it will be shown, and the way out into the world. */
 @Component({
   selector: 'app-vimbly-preview',
@@ -162,6 +166,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** On a desktop it is downloaded; a phone hands it to other apps. */
   protected readonly isDesktop = !this.platform.isNative && !inject(ResolutionService).isMobileResolution;
+  /** Then one message says that, and that the text was copied. */
+  private readonly savesFiles =
+    !this.platform.isNative && (this.isDesktop ? !isChrome() : !navigator.canShare?.({ files: [sample] }));
+  private downloaded: 'downloaded' | 'downloadedCopied' = 'downloaded';
   /** Fetched ahead: a browser only shares right after a tap. */
   private file?: Promise<File | undefined>;
 
@@ -175,9 +183,12 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const { vimblyPostId } = post ?? {};
     if (post && !(await this.people.mayShow(peopleOn(post), { vimblyPostId, isMade: true }))) return;
     const text = this.sharingText();
+    this.downloaded = 'downloaded';
     if (this.showText() && this.doCopyToClipboard()) {
+      const said = this.savesFiles ? undefined : text;
+      const copied = this.clipboard.write({ string: text }, said).then(() => 'downloadedCopied' as const);
       // Who doesn't allow it shares without.
-      await this.clipboard.write({ string: text }, text).catch(() => undefined);
+      this.downloaded = await copied.catch(() => 'downloaded' as const);
     }
     if (this.isDesktop) return this.downloadPop(this.source());
     const file = await (this.file ?? this.fetchFile());
@@ -186,7 +197,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     if (canShare) await this.sharing.shareFile(file, this.about()?.title || file.name);
     else {
       await this.files.save(file.name, file);
-      if (!this.platform.isNative) await this.toasts.presentToast('Vimbly.builder.preview.downloaded');
+      if (!this.platform.isNative) await this.tellDownloaded();
     }
   });
 
@@ -295,14 +306,20 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     }
   }
 
+  private tellDownloaded(): Promise<void> {
+    return this.toasts.presentToast(
+      `Vimbly.builder.preview.${this.savesFiles ? this.downloaded : 'downloaded'}`,
+    );
+  }
+
   /** What stops downloads that begin by themselves lets a tap on a link pass. */
   private async downloadPop(source: string): Promise<void> {
     const href = source.startsWith('blob:') ? source : outsideAddress(source);
     if (!href || !/^(https?|blob):/.test(href)) return;
     const link = Object.assign(document.createElement('a'), { href, download: this.fileName() });
-    if (!/chrome/i.test(navigator.userAgent)) {
+    if (!isChrome()) {
       link.click();
-      return this.toasts.presentToast('Vimbly.builder.preview.downloaded');
+      return this.tellDownloaded();
     }
     link.className = 'chip due';
     link.textContent = this.language.text('Vimbly.builder.preview.clickToDownload');
