@@ -42,7 +42,10 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
     ...(count > 1 && {
       plan: {
         ...{ number: instalmentNumber(invoice), count, first: cost, later: instalmentCost },
-        ...{ period: first?.instalmentPeriod ?? 1, unit: (first?.instalmentPeriodType ?? '').toLowerCase() },
+        ...{
+          period: Math.max(1, first?.instalmentPeriod ?? 1),
+          unit: first?.instalmentPeriodType ?? 'MONTHS',
+        },
       },
     }),
     ...(amendedAmountTimestamp > 1 &&
