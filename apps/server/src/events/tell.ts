@@ -8,7 +8,7 @@ import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { event } from './doors';
 import { changedWords, eventLetters, meetAt, withdrawnWords } from './letters';
-import type { KeptEvent } from './state';
+import { bringsChild, type KeptEvent } from './state';
 import type { EventView } from './view';
 
 /** What happened, as the app words it among the notifications. */
@@ -67,9 +67,11 @@ export function tell(
   const places = view.calendar.placesOf(event);
   const asked = new Set([...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id)));
   // Who is on the team for a child's sake is asked about the child.
-  const isForChild = (id: number) =>
-    places.get(id)?.roleInTeam === 'Guardian' &&
-    [...asked].some((child) => world.membership(club, child)?.guardianIds.includes(id));
+  const isForChild = (id: number) => {
+    const place = places.get(id);
+    const isOwn = (child: number) => world.membership(club, child)?.guardianIds.includes(id);
+    return !!place && bringsChild(event, place) && [...asked].some(isOwn);
+  };
   const about = lines(view, session, event);
   const concerned = [...asked].filter((id) => !isForChild(id));
   const isPrompt = news === 'invited' || news === 'lastCall';

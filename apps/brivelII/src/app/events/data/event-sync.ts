@@ -402,9 +402,16 @@ export abstract class EventSync {
     const { eventFixture, originUuid } = push;
     const { addressBookId } = this.clubs.getCurrentClub();
     if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
+    const { eventFixtureId } = eventFixture;
+    const known = this.events.find((event) => event.eventFixtureId === eventFixtureId);
+    // What people answered was for another day, or others are asked by now.
+    const isForOthers =
+      !!known?.eventUsersData &&
+      (known.startDate !== eventFixture.startDate ||
+        `${known.contactLabelIds}` !== `${eventFixture.contactLabelIds}`);
     // Whose place it names is that of who caused the push.
     await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined }], { persist });
-    if (!persist) await this.getInviteData(eventFixture.eventFixtureId, true);
+    if (!persist || isForOthers) await this.getInviteData(eventFixtureId, true);
   }
 
   private async refresh(eventFixtureId: number): Promise<void> {

@@ -101,9 +101,13 @@ function eventSentence(
   people: string,
   { labels, date }: Wording,
 ): Sentence {
-  const { eventType, notificationText } = event;
-  const title = `${getFirstNamedTeam(event.contactLabelIds[0], labels)} ${event.title}`;
+  const { eventType, notificationText, contactLabelIds } = event;
   const isMatch = eventType === 'Fixture';
+  // The first of several groups may be one to which the reader doesn't belong.
+  const isForSeveral = !isMatch && contactLabelIds.length > 1;
+  const title = isForSeveral
+    ? event.title
+    : `${getFirstNamedTeam(contactLabelIds[0], labels)} ${event.title}`;
   if (/^(first|final)Prompt/.test(interaction))
     return { key: `${S}${eventType}.${interaction}`, values: { title, date: date(event) } };
   if (interaction === 'posted' || interaction === 'edited') {
