@@ -19,8 +19,10 @@ export const iframeModal: Modal<{ title: string; url: string }, void> = () =>
   import('./components/iframe-modal.component').then((m) => m.IframeModalComponent);
 
 /** Finds one member among many. With the title "Author" it also offers "none". */
-export const selectContact: Modal<{ members: Contact[]; title?: string }, Contact | 'none'> = () =>
-  import('./components/select-contact-modal.component').then((m) => m.SelectContactModalComponent);
+export const selectContact: Modal<
+  { members: Contact[]; title?: string; offersNew?: boolean },
+  Contact | 'none'
+> = () => import('./components/select-contact-modal.component').then((m) => m.SelectContactModalComponent);
 
 export const videoPreview: Modal<{ videoId: string; type: 'vimeo' | 'youtube' }, void> = () =>
   import('./pages/video-preview.page').then((m) => m.VideoPreviewPage);
