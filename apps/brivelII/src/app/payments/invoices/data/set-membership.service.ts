@@ -83,11 +83,19 @@ export class SetMembershipService {
     notify: boolean,
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
-    const [unsure, payers]: [Person[], string[]] = [[], []];
+    const unsure: Person[] = [];
+    const others: string[] = [];
+    const say = (key: string, values: Record<string, unknown>) =>
+      this.language.text(`payments.memberships.${key}`, values);
     await this.progress.each('payments.memberships.setting', people, async (person) => {
-      const invoices = await this.give(option, person, clubSeasonId, notify);
+      const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+      const name = fullName(person);
+      const rate = asked && people.length > 1 && rateOf(option, asked);
+      // Who ticks many wants to mend a price, and hardly to charge students in full.
+      const invoices = asked && !rate ? await this.turnInto(option, asked, notify) : asked;
       if (!invoices) unsure.push(person);
-      else if (hadPaid(option, invoices)) payers.push(fullName(person));
+      else if (hadPaid(option, invoices)) others.push(say('hasPaid', { name }));
+      else if (rate) others.push(say('keepsRate', { name, rate }));
       else made.set(person.userAccountId, invoices);
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
     });
@@ -99,17 +107,12 @@ export class SetMembershipService {
       made.set(person.userAccountId, invoices);
       return [];
     });
-    const say = (key: string, values: Record<string, unknown>) =>
-      this.language.text(`payments.memberships.${key}`, values);
     const done = say('invoicesCreated', { count: made.size });
-    if (!failed.length && !payers.length) void this.toasts.presentToast(done);
+    if (!failed.length && !others.length) void this.toasts.presentToast(done);
     else {
       await this.alerts.tell(
         done,
-        [
-          ...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []),
-          ...payers.map((name) => say('hasPaid', { name })),
-        ].join('\n'),
+        [...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []), ...others].join('\n'),
       );
     }
     return made;
@@ -225,6 +228,13 @@ const isAnother = ({ stripeProductId }: MembershipOption, { stripeInvoiceItems }
   stripeInvoiceItems.every(
     ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== stripeProductId,
   );
+
+/** The concession of the same membership for which somebody was asked already. */
+function rateOf({ concession, title }: MembershipOption, [first]: Invoice[]): string | undefined {
+  const line = first?.invoiceProducts[0];
+  if (concession || line?.title !== title || !line.concession) return undefined;
+  return line.displayName || line.concession.concessionType;
+}
 
 /** What costs nothing counts as paid as soon as somebody has it. */
 const hadPaid = (option: MembershipOption, [first]: Invoice[]) =>

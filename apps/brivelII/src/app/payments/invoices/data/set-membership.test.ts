@@ -88,6 +88,26 @@ it('asks who hasn’t paid for the price as the club has mended it, and tells th
   ]);
 });
 
+it('leaves students at their rate when many are given the full price', async () => {
+  const { world, option, season } = await setUp();
+  const ledger = ledgerOf(world)('saltmarsh');
+  const { stripeInvoiceId, userAccountId } = ledger.live(
+    ({ amount, goCardlessStatus, invoiceProducts: [line], paidTimestamp }) =>
+      amount === 90 && paidTimestamp === -1 && !goCardlessStatus && line?.title === 'Adult membership',
+  )[0]!;
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const person = { userAccountId, firstName: 'Saoirse', lastName: 'Llewellyn' };
+  const others = [person, world.personNamed('Maëlle Kowalczyk')];
+  const setting = TestBed.inject(SetMembershipService);
+  const made = await setting.setForAll(option, others, season.clubSeasonId, false);
+  expect(made.has(userAccountId)).toBe(false);
+  expect(ledger.find(stripeInvoiceId).amount).toBe(90);
+  expect(told).toHaveBeenCalledOnce();
+  // One alone is moved to it.
+  await setting.setForAll(option, [person], season.clubSeasonId, false);
+  expect(ledger.find(stripeInvoiceId).amount).toBe(180);
+});
+
 it('counts those whose answer got lost on the way back', async () => {
   const { world, option, season } = await setUp();
   const invoices = TestBed.inject(ClubInvoicesService);
