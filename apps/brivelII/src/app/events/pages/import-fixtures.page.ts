@@ -107,7 +107,7 @@ function reachOf(events: readonly EventFixture[]): Reach {
 
 /** What is to be done next, and where. */
 export interface NextStep {
-  step: 'column' | 'ownTeam' | 'cell' | 'team';
+  step: 'column' | 'ownTeam' | 'cell' | 'value' | 'team';
   name: string;
   at: number;
   row?: ImportRow;
@@ -291,7 +291,8 @@ export class ImportFixturesPage {
     if (ownTeam >= 0) return of('ownTeam', ownTeam);
     for (const row of this.own()) {
       const at = row.event ? -1 : row.cells.findIndex(({ valid }) => !valid);
-      if (at >= 0) return { ...of('cell', at), row, name: fullNameOf(row.cells[at]) };
+      const cell = row.cells[at];
+      if (cell) return { ...of(cell.field ? 'cell' : 'value', at), row, name: fullNameOf(cell) };
     }
     const isMissing = this.ready().some((row) => !teamOf(row, columns, this.team()));
     return isMissing ? of('team', -1) : undefined;
