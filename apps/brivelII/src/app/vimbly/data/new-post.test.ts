@@ -5,6 +5,7 @@ import { hasScore } from '@common/scores';
 import type { ClubMedia } from '@common/wire/media';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
+import { GraphicFixturesService } from './graphic-fixtures.service';
 import { NewPostService } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { sectionOf, withSection } from './sections';
@@ -81,4 +82,15 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   expect(await coming(changed, next)).toBeUndefined();
   // Without a match nobody is picked.
   expect(await coming(teamsheet)).toEqual([]);
+
+  // Nobody plays at the weekend, but some do in the week before it.
+  const fixtures = TestBed.inject(GraphicFixturesService);
+  const none = { fixtures: [], sections: [], sectionOf: new Map<number, number>() };
+  const asked = vi.spyOn(fixtures, 'between').mockResolvedValueOnce(none);
+  asked.mockResolvedValueOnce({ ...none, fixtures: [next] });
+  const list = sectionOf(await posts.make('fixtures', club, getCurrentUser()), 'Events')?.data;
+  expect(list).toMatchObject({
+    ...fixtures.week(false),
+    eventsList: [{ eventFixturedId: next.eventFixtureId }],
+  });
 });
