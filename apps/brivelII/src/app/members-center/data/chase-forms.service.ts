@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { MembersTableService } from './members-table.service';
 import { RegistrationLinksService } from './registration-links.service';
@@ -37,13 +38,15 @@ export class ChaseFormsService {
   }
 }
 
-/** Who was here in the last 30 days and hasn't signed. */
+/** Who was here in the last 30 days and hasn't signed. Who waits to be let in has a list of their own. */
 export const unsigned = (
   members: readonly Contact[],
   signed: ReadonlySet<number>,
   now = Date.now(),
 ): Contact[] =>
   members.filter(
-    ({ userAccountId, lastActiveTimestamp }) =>
-      !signed.has(userAccountId) && daysSince(lastActiveTimestamp, now) < LATELY,
+    (member) =>
+      !isWaiting(member) &&
+      !signed.has(member.userAccountId) &&
+      daysSince(member.lastActiveTimestamp, now) < LATELY,
   );

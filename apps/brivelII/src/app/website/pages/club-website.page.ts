@@ -87,7 +87,15 @@ export class ClubWebsitePage {
 
   private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
 
+  /** Some officers look after other things than the club itself. */
+  private refuses(): boolean {
+    if (this.rights.rights().setsUpClub) return false;
+    void this.alerts.tell('website.landing.notYours', 'website.landing.notYoursMore');
+    return true;
+  }
+
   protected async startAssignWebmaster(): Promise<void> {
+    if (this.refuses()) return;
     const way = await this.alerts.ask('website.landing.assignHeader', 'website.landing.assignContinue', {
       ...{ cancel: 'Cancel', me: 'website.landing.assignMe', go: 'Continue' },
     });
@@ -119,7 +127,8 @@ export class ClubWebsitePage {
     void this.alerts.tell('website.landing.addSponsors', 'website.landing.onDesktop');
   }
 
-  protected startMatchReports(): Promise<void> {
+  protected async startMatchReports(): Promise<void> {
+    if (this.refuses()) return;
     return this.offer('reports', `${this.tools}/editClubDetails`);
   }
 

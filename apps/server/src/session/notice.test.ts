@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { asking } from '../testing/asking';
+import { World } from '../world';
+
+it('has who runs a section put up the club’s notice, and change nothing else', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const { userAccountId } = world.personNamed('Benedict Diallo');
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Seniors')!;
+  const alertTicker = { text: 'Pitch closed', inApp: true, onWeb: false, expiry: Date.now() + 1000 };
+  const lottery = world.clubs.get('saltmarsh')!.partnerData?.brivelLottery;
+  const putUp = (more = {}) =>
+    ask('Benedict Diallo', 'updateClub', {
+      dravoVoucher: { partnerData: { alertTicker, brivelLottery: undefined }, ...more },
+    });
+  await expect(putUp()).rejects.toThrow('Your role');
+  world.assign(world.membership('saltmarsh', userAccountId)!, teamId, 'Manager');
+  await putUp();
+  expect(world.clubs.get('saltmarsh')!.partnerData).toMatchObject({ alertTicker, brivelLottery: lottery });
+  await expect(putUp({ title: 'Mine' })).rejects.toThrow('Your role');
+});
