@@ -505,3 +505,18 @@ it('gives no past to who is invited before anybody has looked at answers, bills 
   expect(places.length).toBeGreaterThan(0);
   expect(places.filter(({ responseType }) => responseType)).toEqual([]);
 });
+
+it('has who is added without a team stand with the new members', async () => {
+  const world = new World();
+  const role = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Manager')!;
+  const person = { firstName: 'Tom', lastName: 'Reed', email: 'tom@mail.example', contactLabelId: -1 };
+  const { contact } = await asking(world)('Gwenllian Prys-Abercrombie', 'inviteUser', {
+    ...person,
+    clubRoleId: role.clubRoleId,
+  } as never);
+  const places = contact!.addressLabels.map(({ contactLabelId, clubRole }) => [
+    world.teams.get(contactLabelId)?.name,
+    clubRole.isManager,
+  ]);
+  expect(places).toEqual([['New members', false]]);
+});

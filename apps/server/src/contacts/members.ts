@@ -1,5 +1,5 @@
 import { countries, countryOf } from '@common/countries';
-import { isWaiting, readPosition, refusedToBeNamed } from '@common/members';
+import { isCurrent, isLive, isWaiting, readPosition, refusedToBeNamed } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
@@ -32,7 +32,7 @@ import type { Account, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
-import { Contacts, tellOf, View } from './records';
+import { Contacts, labelsOf, tellOf, View } from './records';
 import { bringGuardiansToAll, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf } from './state';
@@ -159,6 +159,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const member = world.join(club, account.userAccountId, known && { entered: account });
     const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
     if (role && onto) putOn(world, member, onto.teamId, role);
+    else if (!onto && role?.name !== 'Guardian') welcome(world, member);
     const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
     directoryOf(world).addresses.set(member.addressId, {
@@ -256,6 +257,20 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     };
   },
 };
+
+/** Who is on no team yet stands where those do who registered without one, and so is in the club's lists. */
+function welcome(world: World, member: Member): void {
+  const group = labelsOf(world, member.club).find(
+    (label) =>
+      label.displayRegistration &&
+      !label.displayTeam &&
+      !label.displayAddressBook &&
+      isLive(label) &&
+      isCurrent(label),
+  );
+  const player = rolesOf(world, member.club).find(({ isPlayer }) => isPlayer);
+  if (group && player) putOn(world, member, group.contactLabelId, player);
+}
 
 /** Somebody of any club, with all clubs that they are in. */
 function forSupport(world: World, userAccountId: number): Contact | undefined {

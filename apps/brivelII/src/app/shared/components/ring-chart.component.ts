@@ -39,12 +39,12 @@ export interface RingSlice {
     }
     .ring {
       flex: none;
-      inline-size: 96px;
-      block-size: 96px;
+      inline-size: 6rem;
+      block-size: 6rem;
     }
     .ring b {
-      inline-size: 64px;
-      block-size: 64px;
+      inline-size: 4rem;
+      block-size: 4rem;
       background: var(--card);
       font: var(--kit-title);
     }
