@@ -619,6 +619,21 @@ it('invites the team that a match is given to, and tells the one that had it', a
   expect([id(player), id('Bo Li')].map((who) => places.has(who))).toEqual([false, true]);
 });
 
+it('asks who brings a child to a social for themselves, too', async () => {
+  const { world, ask, team } = setUp();
+  const startDate = Date.now() + 7 * 86_400_000;
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const { eventFixture } = await ask(administrator, 'saveEvent', {
+    ...{ eventFixtureId: -1, localId: 1, sendPrompts: false },
+    updateFields: { title: 'Spring fair', eventType: 'Social', startDate },
+    contactLabelIds: [team('Under 12 Otters')],
+  });
+  const { eventFixtureId } = eventFixture;
+  await ask(administrator, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true });
+  const { email } = world.personNamed('Leandro Campbell');
+  expect(world.outbox.letters.find(({ to }) => to === email)?.text).toMatch(/^Can you and Umar come to/);
+});
+
 it('frees the places of who left the club, or the last team of a section, in what that has planned', async () => {
   const { ask, id, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';

@@ -35,7 +35,9 @@ import { turnBack } from '../data/way-out';
         <ng-content />
         <ion-title>
           @if (title(); as title) {
-            <h1 class="clip" [class.long]="title.length > (cancels() ? 12 : 22)">{{ title }}</h1>
+            <h1 class="clip" [class.beside]="cancels()" [class.long]="title.length > (cancels() ? 12 : 22)">
+              {{ title }}
+            </h1>
           }
           <ng-content select="h1" />
         </ion-title>
@@ -58,6 +60,14 @@ import { turnBack } from '../data/way-out';
         -webkit-line-clamp: 2;
         font: var(--kit-title);
         white-space: normal;
+      }
+    }
+    /* Two words stand beside it: with large letters it has two lines of the bar. */
+    @media (width < 18em) {
+      .beside {
+        font: var(--kit-title);
+        font-size: min(1.25rem, 22px);
+        line-height: 1.1;
       }
     }
   `,
