@@ -4,6 +4,7 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import { isPale } from '@app/shared/data/images/pale-logo';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -140,7 +141,8 @@ export class LogoOptionsComponent {
       return;
     }
     this.appBranding.plainLogo.set(image);
-    this.change({ logo: image });
+    const pixels = canvas?.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
+    this.change({ logo: image, isLogoPale: !!pixels && isPale(pixels) });
   }
 }
 

@@ -10,7 +10,12 @@ import { StoreImageComponent } from './store-image.component';
   template: `
     @if (shown()) {
       @if (address(); as source) {
-        <div [class]="shape()" [class.noShapeBackground]="club().branding?.logoOnBackground === false">
+        <div
+          [class]="shape()"
+          [class.noShapeBackground]="club().branding?.logoOnBackground === false"
+          [class.pale]="club().branding?.isLogoPale"
+          [style.--club-first]="club().branding?.bgColor"
+        >
           <app-store-image
             [club]="club()"
             [liveSourceChanger]="source"

@@ -10,6 +10,7 @@ import {
   CropDeliveryService,
   type CropResult,
   isLoose,
+  isWhole,
   type Orientation,
   type Whose,
 } from '../data/images/crop-delivery.service';
@@ -52,6 +53,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     return this.chosen() === this.orientation() ? { width, height } : { width: height, height: width };
   });
   protected readonly loose = computed(() => isLoose(this.whose()));
+  protected readonly whole = computed(() => isWhole(this.whose()));
   protected readonly largestZoom = largestZoom;
 
   protected readonly save = new Task(async () => {
