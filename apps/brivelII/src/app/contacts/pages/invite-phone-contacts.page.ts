@@ -122,6 +122,7 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
   /** More of the device's contacts. */
   protected async addContact(): Promise<void> {
     const read = await this.device.getContacts();
+    if (!read) return this.alerts.tell(undefined, 'addMember.notAllowed');
     const picked = this.device.isChoice
       ? read
       : await this.modals.open(deviceContacts, { contacts: read }, { backdropDismiss: false });

@@ -26,14 +26,17 @@ export class CameraService {
     }
   }
 
-  /** Asks for the right to the camera and the photos where it is missing. False when the person keeps one back. */
-  async mayTakePhotos(): Promise<boolean> {
+  /** Asks for the rights that are missing. False when the person keeps one back. */
+  async mayTakePhotos(permissions: ('camera' | 'photos')[] = ['camera', 'photos']): Promise<boolean> {
     if (!this.isNative) return true;
     const { Camera } = await import('@capacitor/camera');
-    const isGranted = ({ camera, photos }: { camera: string; photos: string }) =>
-      camera === 'granted' && photos === 'granted';
+    const isGranted = (states: Record<'camera' | 'photos', string>) =>
+      permissions.every((name) => states[name] === 'granted');
     try {
-      return isGranted(await Camera.checkPermissions()) || isGranted(await Camera.requestPermissions());
+      return (
+        isGranted(await Camera.checkPermissions()) ||
+        isGranted(await Camera.requestPermissions({ permissions }))
+      );
     } catch (error) {
       console.error('No right to take photos', error);
       return false;

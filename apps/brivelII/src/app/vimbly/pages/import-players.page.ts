@@ -3,6 +3,7 @@ import { Component, computed, inject, input, linkedSignal, type OnInit, signal }
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { phoneContacts } from '@app/contacts/data/device-people';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { type DeviceContact, DeviceContactsService } from '@app/platform/data/device-contacts.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { initials } from '@app/shared/data/person';
@@ -40,6 +41,7 @@ interface Person {
 })
 export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Contact[] }> implements OnInit {
   private readonly book = inject(AddressBookService);
+  private readonly alerts = inject(AlertsService);
   private readonly device = inject(DeviceContactsService);
   private readonly modals = inject(ModalService);
   private readonly roles = inject(ClubRolesService);
@@ -100,7 +102,8 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   async ngOnInit(): Promise<void> {
     const contacts = await this.device.getContacts();
-    const people = contacts.map((contact): Person => {
+    if (!contacts) void this.alerts.tell(undefined, 'addMember.notAllowed');
+    const people = (contacts ?? []).map((contact): Person => {
       const { displayName, name, phoneNumbers } = contact;
       const whole = [name?.givenName, name?.familyName].filter(Boolean).join(' ');
       const phone = phoneNumbers?.[0]?.value ?? '';

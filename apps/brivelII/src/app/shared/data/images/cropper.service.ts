@@ -1,4 +1,5 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -13,6 +14,7 @@ export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { fi
 /** Lets a person choose a picture, cut it to the shape that its place needs, and brings it there. */
 @Injectable({ providedIn: 'root' })
 export class CropperService {
+  private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
@@ -40,6 +42,10 @@ export class CropperService {
       !!fileSelect && !(fileSelect instanceof ElementRef) && !(fileSelect instanceof HTMLElement);
     const choice = isDropped ? 'dropped' : await this.ask(title, canRemove);
     if (!choice || choice === 'removeImage') return choice;
+    if (choice === 'take' && !(await this.camera.mayTakePhotos(['camera']))) {
+      await this.alerts.tell(undefined, 'crop.notAllowed');
+      return undefined;
+    }
     const file = isDropped
       ? fileSelect.files[0]
       : choice === 'take'
