@@ -15,6 +15,13 @@ export const lastPlace = 'lastPlace';
 const unsent = 'unsent';
 /** Where the person had a form to fill in. */
 export const formsDue = 'formsDue';
+/** What the person began to make. Who signs in next on this device doesn't find it. */
+export const begun = {
+  post: 'vimblyPost',
+  firstTemplates: 'vimblyTemplates',
+  newClub: 'newClub',
+  newClubStep: 'newClubStep',
+} as const;
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
 /** Of who stays signed in as long as the tab. */
@@ -105,7 +112,10 @@ export class StoredLoginService {
     if (isPreview) return;
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
-    await attempt(this.storage.remove(record, lastPlace, formsDue, ...keys));
+    for (const key of [begun.newClub, begun.newClubStep]) sessionStorage.removeItem(key);
+    await attempt(
+      this.storage.remove(record, lastPlace, formsDue, begun.post, begun.firstTemplates, ...keys),
+    );
   }
 
   private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<boolean> {

@@ -11,6 +11,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
@@ -50,7 +51,7 @@ export const shortestName = 5;
 const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(over, milliseconds));
 
 /** What a person types before the club is there. It outlives a reload, but not the window. */
-const draftKey = 'newClub';
+const draftKey = begun.newClub;
 interface Draft {
   /** One club is made of it, however often it is sent, also with a corrected phone number. */
   uuid: string;
@@ -75,7 +76,7 @@ interface Unanswered {
 }
 
 /** How far this window has come with a club that is there already. */
-const leftKey = 'newClubStep';
+const leftKey = begun.newClubStep;
 interface Left {
   club: string;
   step: number;

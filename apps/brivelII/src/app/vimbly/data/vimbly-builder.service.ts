@@ -2,6 +2,7 @@ import { inject, Injectable, type Type } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -36,7 +37,7 @@ export interface BuilderBackup {
   socialPost?: VimblyPost;
 }
 
-const BACKUPS = 'vimblyPost';
+const BACKUPS = begun.post;
 
 /** Starts the builder of posts, and leads through its sections. */
 @Injectable({ providedIn: 'root' })

@@ -2,6 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ToastService } from '@app/platform/data/toast.service';
+import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -48,7 +49,7 @@ type RenderOrder = [
 ];
 
 /** Its own key: the builder keeps something else. */
-const BACKUPS = 'vimblyTemplates';
+const BACKUPS = begun.firstTemplates;
 /** A slow phone needs some seconds to read its calendar. Without the match the person would look for longer. */
 const PATIENCE = 12_000;
 
