@@ -115,6 +115,7 @@ export class HomeChecksService {
     let patience = (await this.clubSetup.pendingStep()) === undefined ? 1 : 10;
     do {
       await new Promise((over) => setTimeout(over, 500));
+      await this.modals.settled();
       question = (await this.alerts.getTop()) ?? (await this.overlays.getTop());
       await question?.onDidDismiss();
       patience = question ? 1 : patience - 1;

@@ -42,6 +42,7 @@ export class PlayCricketCheckService {
     const latest = await this.account.getLatestDravoVoucher(club.club);
     const whom = latest && whomToAsk(latest, isAdmin);
     if (whom === 'club' && (await this.isBeingSetUp())) return;
+    await this.modals.settled();
     // With another question on the screen it waits for the next time.
     if (whom && !(await this.overlays.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
   }

@@ -199,10 +199,15 @@ export class OnboardingSlidesService {
 
   /** The tour waits until what else was asked has its answer. */
   private async afterOthers(): Promise<void> {
-    for (let other = await this.top(); other; other = await this.top()) await other.onDidDismiss();
+    for (let other = await this.top(); other; other = await this.top()) {
+      await other.onDidDismiss();
+      // The next question takes a moment to come.
+      await new Promise((over) => setTimeout(over, 1000));
+    }
   }
 
   private async top(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
+    await this.modals.settled();
     return (await this.alerts.getTop()) ?? (await this.overlays.getTop());
   }
 }
