@@ -26,7 +26,7 @@ export function whomToAsk(
 @Injectable()
 export class PlayCricketCheckService {
   private readonly account = inject(UserAccountService);
-  private readonly rights = inject(RightsService).rights;
+  private readonly rights = inject(RightsService);
   private readonly attributes = inject(UserAttributesService);
   private readonly folders = inject(ClubFolderService);
   private readonly injector = inject(Injector);
@@ -36,8 +36,10 @@ export class PlayCricketCheckService {
   private ecbAdminDone = false;
 
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
-    const isAdmin = this.rights().clubAdmin;
-    if (this.ecbAdminDone || !whomToAsk(club, isAdmin)) return;
+    if (this.ecbAdminDone || !whomToAsk(club, true)) return;
+    // In the first seconds the club may not have told yet who runs it.
+    const isAdmin = await this.rights.may('clubAdmin');
+    if (!whomToAsk(club, isAdmin)) return;
     // Somebody may have answered for the club on another device, or just before this start.
     const latest = await this.account.getLatestDravoVoucher(club.club);
     const whom = latest && whomToAsk(latest, isAdmin);
