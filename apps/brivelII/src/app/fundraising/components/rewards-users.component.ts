@@ -55,7 +55,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
     }
     <ion-content [scrollY]="false">
       @if (rows().length) {
-        <cdk-virtual-scroll-viewport [itemSize]="60" [minBufferPx]="480" [maxBufferPx]="960">
+        <cdk-virtual-scroll-viewport [itemSize]="60" [minBufferPx]="1200" [maxBufferPx]="1800">
           <div *cdkVirtualFor="let member of rows(); trackBy: byId" class="row">
             <app-user-image [width]="38" [contact]="member" />
             @if (canSelect()) {

@@ -1,5 +1,5 @@
 import { sumOfPounds } from '@common/leaderboard';
-import { isDeletedMember, isOfAge, isWaiting } from '@common/members';
+import { fullName, isDeletedMember, isOfAge, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
 
@@ -63,15 +63,17 @@ export function rewardsUsers(
       live.filter(({ userAccountId }) => (tickets.get(userAccountId) ?? 0) > 0),
       tickets,
     ),
-    notUsingMembers: live.filter(
-      (member) =>
-        (member.iosApp || member.androidApp) &&
-        !here.has(member.userAccountId) &&
-        !elsewhere.has(member.userAccountId) &&
-        // Nobody asks children to shop, nor who isn't in the club yet.
-        isOfAge(member) &&
-        !isWaiting(member),
-    ),
+    notUsingMembers: live
+      .filter(
+        (member) =>
+          (member.iosApp || member.androidApp) &&
+          !here.has(member.userAccountId) &&
+          !elsewhere.has(member.userAccountId) &&
+          // Nobody asks children to shop, nor who isn't in the club yet.
+          isOfAge(member) &&
+          !isWaiting(member),
+      )
+      .sort((one, other) => fullName(one).localeCompare(fullName(other))),
   };
 }
 
