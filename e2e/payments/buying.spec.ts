@@ -34,8 +34,13 @@ test.describe('a family', () => {
     await student.click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
     expect(server.received('transferInvoicesProduct')).toHaveLength(0);
-    await student.click();
-    await page.getByRole('alertdialog').getByRole('button', { name: 'Order' }).click();
+    const order = page.getByRole('alertdialog').getByRole('button', { name: 'Order' });
+    // A tap counts once the page has looked at the prices again.
+    await expect(async () => {
+      await student.click({ timeout: 5000 });
+      await expect(order).toBeVisible({ timeout: 2000 });
+    }).toPass();
+    await order.click();
     await expect(page).toHaveURL(/\/app\/payments$/);
     expect(server.received('transferInvoicesProduct')).toHaveLength(1);
 
