@@ -7,7 +7,6 @@ import {
   CropDeliveryService,
   type CropResult,
   isLoose,
-  isWhole,
   type Whose,
 } from '../data/images/crop-delivery.service';
 import { ModalScreen } from '../modal.service';
@@ -35,7 +34,6 @@ export class CropperComponent extends ModalScreen<CropResult> {
 
   protected readonly surface = viewChild.required(CropSurfaceComponent);
   protected readonly loose = computed(() => isLoose(this.whose()));
-  protected readonly whole = computed(() => isWhole(this.whose()));
   protected readonly arrows = [
     { icon: 'arrow-up-outline', label: 'crop.up', x: 0, y: -10 },
     { icon: 'arrow-down-outline', label: 'crop.down', x: 0, y: 10 },

@@ -10,7 +10,6 @@ import {
   CropDeliveryService,
   type CropResult,
   isLoose,
-  isWhole,
   type Orientation,
   type Whose,
 } from '../data/images/crop-delivery.service';
@@ -53,7 +52,6 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     return this.chosen() === this.orientation() ? { width, height } : { width: height, height: width };
   });
   protected readonly loose = computed(() => isLoose(this.whose()));
-  protected readonly whole = computed(() => isWhole(this.whose()));
   protected readonly largestZoom = largestZoom;
 
   protected readonly save = new Task(async () => {

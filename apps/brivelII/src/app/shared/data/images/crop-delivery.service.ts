@@ -60,13 +60,8 @@ const eventImages = 'brivel/EventFixture/UpdateImage.do';
 export const eventImageOf = (data: string) =>
   (JSON.parse(data) as { eventFixtureImageUrl?: string }).eventFixtureImageUrl;
 
-const isOfWebsite = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
-
-/** Of a wide logo nothing may be missing. */
-export const isWhole = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'logo';
-
-/** What may be smaller than its frame. */
-export const isLoose = (whose: Whose): boolean => isOfWebsite(whose) || isWhole(whose);
+/** Logos and covers may be smaller than their frame. */
+export const isLoose = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
 
 /** Brings a cropped picture to where it belongs. */
 @Injectable({ providedIn: 'root' })
@@ -80,12 +75,12 @@ export class CropDeliveryService {
   /** Nothing when an upload failed, which the person was told. */
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
     const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
-    const wish = isOfWebsite(whose)
+    const wish = isLoose(whose)
       ? { exact: { width, height }, fill: groundOf(whose, fileName, cut({ exact: { width, height } })) }
       : { most: largest };
     const canvas = roundCrop ? circle(cut(wish)) : cut(wish);
     if (whose === 'logo') return { canvas };
-    if (isOfWebsite(whose)) return this.makeWebsiteImage(canvas, purpose);
+    if (isLoose(whose)) return this.makeWebsiteImage(canvas, purpose);
 
     const imageData = await base64(await toFile(canvas, 'image/png'));
     const image = encodeURIComponent(imageData);
