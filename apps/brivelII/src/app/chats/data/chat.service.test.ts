@@ -368,7 +368,8 @@ it('starts a chat with a member once, and leaves nothing behind when that is ref
   expect(chat.conversationHash).not.toBe('');
   await find();
   expect(list()).toHaveLength(13);
-  expect(navigate.mock.calls).toEqual(Array(2).fill([`/app/chats/open/${chat.conversationId}`]));
+  const opened = navigate.mock.calls.map(([path]) => path);
+  expect(opened).toEqual(Array(2).fill(`/app/chats/open/${chat.conversationId}`));
   const rows = await store.getCollectionData(StoreCollection.CONVERSATIONS);
   expect(rows.filter(({ conversationId }) => conversationId < 1)).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
 import { SiteWriter } from '@app/website/data/site-writer';
@@ -24,6 +25,10 @@ function setUp(found: unknown, way?: string, mayEdit = false) {
       { provide: AlertsService, useValue: { ask, tell } },
       { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
       { provide: ModalService, useValue: { open } },
+      {
+        provide: OfflineCheckService,
+        useValue: { checkNow: async () => ({ offline: found === 'offline' }) },
+      },
       { provide: RoPublishService, useValue: { loadPage: async () => found } },
       { provide: SiteWriter, useValue: { mayEdit: () => mayEdit } },
       { provide: WebPagesService, useValue: { findOrCreate } },
@@ -38,7 +43,8 @@ it.each([
   ['begins one', undefined, 'write', [1, 0], [pageEditor]],
   ['asks somebody else to', undefined, 'assign', [1, 0], [assignHelper]],
   ['does nothing for who turns back', undefined, undefined, [1, 0], []],
-  ['begins none without a connection', 'error', undefined, [0, 1], []],
+  ['begins none while the website doesn’t answer', 'error', undefined, [0, 1], []],
+  ['begins none without a network', 'offline', undefined, [0, 1], []],
 ])('%s', async (_, found, way, alerts, screens) => {
   const { reports, opened, ask, tell } = setUp(found, way);
   await reports.writeReport(event, []);
