@@ -196,7 +196,10 @@ export class TeamHoldersPage {
   protected readonly missing = computed(() => {
     if (this.shown.season() === null) return 'noSeasons';
     const products = this.products.value();
-    return products && !products.length && !this.groups().length && !this.typed() ? 'noProducts' : '';
+    // Those who have none say nothing where nobody can get one.
+    const holders = this.loading.value();
+    const hasNone = !!holders && holders.every(({ invoices }) => !invoices.length);
+    return products && !products.length && hasNone ? 'noProducts' : '';
   });
   protected readonly nameOf = fullName;
 
