@@ -132,7 +132,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   );
   protected readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
   protected readonly selectedHandler = computed(() =>
-    this.members()?.find(({ userAccountId }) => userAccountId === this.handlerId()),
+    this.members()?.find((member) => member.userAccountId === this.handlerId() && !isDeletedMember(member)),
   );
   protected readonly monthlyLimit = linkedSignal(() => this.currentClub().autoPayLimit ?? 0);
   protected readonly displayClubSections = computed(() =>
@@ -141,19 +141,23 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   protected readonly sections = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.currentClub().clientSettings?.autoPaySections),
   );
+  /** Without those that the club has given up since. */
+  private readonly chosenSections = computed(() =>
+    this.displayClubSections().flatMap(({ contactLabelId: id }) => (this.sections().has(id) ? id : [])),
+  );
   protected readonly wholeClub = linkedSignal(() => !this.sections().size);
   protected readonly canContinue = computed(
     () =>
       !!this.selectedHandler() &&
       this.monthlyLimit() >= least &&
-      (this.wholeClub() || this.sections().size > 0 || this.displayClubSections().length < 2),
+      (this.wholeClub() || this.chosenSections().length > 0 || this.displayClubSections().length < 2),
   );
 
   protected readonly continue = new Task(async () => {
     const settings: AutoPaySettings = {
       autoPayManagerId: this.handlerId(),
       autoPayLimit: this.monthlyLimit(),
-      autoPaySections: this.wholeClub() ? [] : [...this.sections()],
+      autoPaySections: this.wholeClub() ? [] : this.chosenSections(),
     };
     await this.nav.push(AutoPayAccountChoiceComponent, { currentClub: this.currentClub(), settings });
   });
