@@ -36,7 +36,6 @@ import { TranslatePipe } from '@ngx-translate/core';
         </ion-list>
       }
       <app-known
-        class="onTop"
         icon="trophy"
         none="clubPage.noCompetitions"
         help="clubPage.noCompetitionsText"

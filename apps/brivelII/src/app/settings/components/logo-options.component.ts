@@ -4,7 +4,7 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
-import { isPale } from '@app/shared/data/images/pale-logo';
+import { isPaleLogo } from '@app/shared/data/images/pale-logo';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -141,8 +141,7 @@ export class LogoOptionsComponent {
       return;
     }
     this.appBranding.plainLogo.set(image);
-    const pixels = canvas?.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
-    this.change({ logo: image, isLogoPale: !!pixels && isPale(pixels) });
+    this.change({ logo: image, isLogoPale: !!canvas && isPaleLogo(canvas) });
   }
 }
 

@@ -38,13 +38,7 @@ import { Task } from '../task';
             </ion-list>
           }
         }
-        <app-known
-          class="onTop"
-          [of]="files()"
-          none="cloudDrive.none"
-          icon="cloud-outline"
-          (again)="connect.run()"
-        />
+        <app-known [of]="files()" none="cloudDrive.none" icon="cloud-outline" (again)="connect.run()" />
       } @else {
         <div class="empty">
           <ion-icon name="cloud-outline" aria-hidden="true" />

@@ -77,7 +77,6 @@ import { VimblyService } from '../data/vimbly.service';
         </cdk-virtual-scroll-viewport>
       }
       <app-known
-        class="onTop"
         [of]="!posts()?.length && service.hasFailed() ? false : posts()"
         (again)="list.lookAgain()"
         icon="images-outline"

@@ -40,7 +40,7 @@ const desktopActions = [
     <app-modal-head [title]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate" />
     <ion-content (ionInput)="hasChanges.set(true)">
       @if (stored.isLoading() || stored.error()) {
-        <app-known class="onTop" [of]="stored" (again)="stored.reload()" />
+        <app-known [of]="stored" (again)="stored.reload()" />
       } @else {
         <ion-input
           labelPlacement="stacked"

@@ -21,7 +21,7 @@ import { createPage } from '../website.screens';
     <app-modal-head [title]="'website.seo.title' | translate" />
     <ion-content>
       @if (!pages()) {
-        <app-known class="onTop" [of]="sitePages.missing()" (again)="sitePages.again()" />
+        <app-known [of]="sitePages.missing()" (again)="sitePages.again()" />
       }
       @for (row of rows(); track row.pageObj.uuid) {
         <article class="card">

@@ -34,7 +34,7 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
     <app-modal-head [title]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate" />
     <ion-content>
       @if (!loaded()) {
-        <app-known class="onTop" [of]="loading" (again)="loading.reload()" />
+        <app-known [of]="loading" (again)="loading.reload()" />
       } @else if (rows().length) {
         <ion-list>
           @for (row of rows(); track row.code.partnerAccountCodeId) {

@@ -25,7 +25,7 @@ import { ClubProductsService } from '../data/club-products.service';
       @if (pass(); as pass) {
         <app-pass-details [pass]="pass" />
       } @else {
-        <app-known class="onTop" [of]="found" none="productEditor.notThere" (again)="found.reload()" />
+        <app-known [of]="found" none="productEditor.notThere" (again)="found.reload()" />
       }
     </ion-content>
   `,

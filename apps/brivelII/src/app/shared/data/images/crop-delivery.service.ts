@@ -9,7 +9,7 @@ import { cleanFileName } from '@common/uploads';
 import { firstValueFrom } from 'rxjs';
 import type { Size } from './crop-view';
 import { ImageCompressionService } from './image-compression.service';
-import { isPale } from './pale-logo';
+import { isPaleLogo } from './pale-logo';
 
 /** What a picture is for, which decides where it goes. */
 export type Whose =
@@ -75,8 +75,9 @@ export class CropDeliveryService {
   /** Nothing when an upload failed, which the person was told. */
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
     const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
+    const exact = { width, height };
     const wish = isLoose(whose)
-      ? { exact: { width, height }, fill: groundOf(whose, fileName, cut({ exact: { width, height } })) }
+      ? { exact, fill: groundOf(whose, fileName, () => cut({ exact })) }
       : { most: largest };
     const canvas = roundCrop ? circle(cut(wish)) : cut(wish);
     if (whose === 'logo') return { canvas };
@@ -194,10 +195,8 @@ const typeOf = (fileName: string) =>
   /^[^.]+\.png$/i.test(cleanFileName(fileName)) ? 'image/png' : 'image/jpeg';
 
 /** A sponsor's logo stands on white in posts, on the website and in mails. */
-function groundOf(whose: Whose, fileName: string, bare: HTMLCanvasElement): string | undefined {
-  const { width, height } = bare;
-  const pixels = whose === 'qsiteSponsorLogo' && bare.getContext('2d')?.getImageData(0, 0, width, height);
-  if (pixels && isPale(pixels)) return black;
+function groundOf(whose: Whose, fileName: string, bare: () => HTMLCanvasElement): string | undefined {
+  if (whose === 'qsiteSponsorLogo' && isPaleLogo(bare())) return black;
   return typeOf(fileName) === 'image/png' ? undefined : '#ffffff';
 }
 

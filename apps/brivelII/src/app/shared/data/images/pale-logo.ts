@@ -31,3 +31,9 @@ export function isPale({ data, width, height }: Pick<ImageData, 'data' | 'width'
   const isFull = seen > 0.97 * (right - left + 1) * (bottom - top + 1);
   return !isFull && light > outline / 2;
 }
+
+/** The same of what was cut out of a picture. */
+export function isPaleLogo(canvas: HTMLCanvasElement): boolean {
+  const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
+  return !!pixels && isPale(pixels);
+}
