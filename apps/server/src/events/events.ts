@@ -164,13 +164,13 @@ export const eventHandlers: Handlers<EventsMethods> = {
     insist(isPublicEvent(event), 'A draft has no page for others yet');
     const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
+    sharedOf(world).add(id);
     try {
       const order = { isPublishing: true, hasChanges: true };
       await rendererOf(world).render(club, `page=events/event/${id}`, userId, order);
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {
       // A machine without a browser has a plain page for it.
-      sharedOf(world).add(id);
       return { htmlUrl: `${world.origin}/brivel/events/${club}/${id}` };
     }
   },

@@ -260,7 +260,7 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
   }
 }
 
-/** Those that somebody has shared with the world, where no page can be drawn of them. */
+/** Those that somebody has shared with the world: they have a page also when the club's website shows no events. */
 export const sharedOf = areaState(() => new Set<number>());
 
 /** The events of a club by id. */

@@ -5,7 +5,7 @@ import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
-import { calendarOf, type KeptEvent } from '../events/state';
+import { calendarOf, type KeptEvent, sharedOf } from '../events/state';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
@@ -248,7 +248,8 @@ function showsEvent(world: World, club: string, url: string): boolean | undefine
   if (!eventPage.test(url)) return undefined;
   const event = eventAt(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
-  return !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents;
+  const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
+  return !!publishedEvents || sharedOf(world).has(event.eventFixtureId);
 }
 
 /** Whether visitors find a member on a page, and may write to them there. `contact` is what stands for the member. */

@@ -10,7 +10,7 @@ import { Readable } from 'node:stream';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
-import { eventsOf } from '../events/state';
+import { eventsOf, sharedOf } from '../events/state';
 import { serve } from '../serve';
 import { asking } from '../testing/asking';
 import { World } from '../world';
@@ -279,6 +279,9 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = false;
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
+  // Whoever gets its link from somebody who shared it finds it all the same.
+  sharedOf(world).add(match.eventFixtureId);
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = true;
   await ask(gwen, 'deleteEvent', { eventFixtureId: match.eventFixtureId });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -26,6 +27,9 @@ const NEAR = 35;
 /** Nobody waits longer for a suggestion. */
 const PLACES = 3000;
 
+/** Neither called off nor the sample match of a new club: nobody comes to see those. */
+const isReal = (event: EventFixture) => !isCancelled(event) && !isDemoVenue(event.locationAddress);
+
 /** The club's matches as graphics list them. */
 @Injectable({ providedIn: 'root' })
 export class GraphicFixturesService {
@@ -40,7 +44,7 @@ export class GraphicFixturesService {
     const from = this.dates.fromISO(startDate).startOf('day').toMillis();
     const to = this.dates.fromISO(endDate).endOf('day').toMillis();
     const found = await this.events.findClubEvents(from, to, ['Fixture'], []);
-    return found && this.shape(found.filter((event) => !isCancelled(event)));
+    return found && this.shape(found.filter(isReal));
   }
 
   /** Of the weeks after today, or before it. */
@@ -93,7 +97,7 @@ export class GraphicFixturesService {
       (event) =>
         event.eventType === 'Fixture' &&
         isLiveEvent(event) &&
-        !isCancelled(event) &&
+        isReal(event) &&
         event.contactLabelIds.some((id) => ids.has(id)) &&
         (isPlayed ? startOf(event) < Date.now() : startOf(event) > Date.now()),
     );

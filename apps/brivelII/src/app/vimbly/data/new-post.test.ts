@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { Environment } from '@common/environment';
 import { hasScore } from '@common/scores';
 import type { ClubMedia } from '@common/wire/media';
 import { expect, it, vi } from 'vitest';
@@ -93,4 +94,12 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
     ...fixtures.week(false),
     eventsList: [{ eventFixturedId: next.eventFixtureId }],
   });
+
+  // The sample match of a new club is played nowhere.
+  const sample = { ...next, eventFixtureId: 1, locationAddress: Environment.demoFixture.europeanVenue };
+  vi.spyOn(calendar, 'findClubEvents').mockResolvedValue([sample, next] as (typeof next)[]);
+  const offered = await fixtures.between('2026-06-13', '2026-06-14');
+  expect(offered && offered.fixtures.map(({ eventFixtureId }) => eventFixtureId)).toEqual([
+    next.eventFixtureId,
+  ]);
 });
