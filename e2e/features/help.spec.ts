@@ -8,6 +8,13 @@ test('a visitor reads what the app does', async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'Can parents join for their children?' })).toBeVisible();
 });
 
+test('an explanation that a link opened leads back to all others', async ({ page, isMobile }) => {
+  await page.goto('/features/teams');
+  await page.getByRole('button', { name: isMobile ? 'Back' : 'Close', exact: true }).click();
+  await expect(page).toHaveURL(/\/features$/);
+  await expect(page.getByRole('button', { name: 'Bring everybody in', exact: true })).toBeVisible();
+});
+
 test.describe('for an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 

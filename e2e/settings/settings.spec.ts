@@ -75,6 +75,20 @@ test('keeps what was changed in a window that is closed at once, and what waits 
   await expect.poll(() => server.received('updateSubscribe')).toHaveLength(1);
 });
 
+test('who can’t be told which emails they chose elsewhere hears so, and asks again', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/settings');
+  server.trouble('getSubscriptionStatus', { refuse: 'Not today' });
+  await page.getByRole('button', { name: 'Email Preferences' }).click();
+  const mails = page.locator('app-email-preferences');
+  const failed = mails.getByText('We couldn’t check what you chose last.');
+  await expect(failed).toBeVisible();
+  await mails.getByRole('button', { name: 'Try again' }).click();
+  await expect(failed).toBeHidden();
+});
+
 test('a manager hears less of a team, and mutes its chats at once', async ({ page, server }) => {
   await page.goto('/app/settings');
   await tab(page, 'Team Notifications').click();

@@ -18,3 +18,15 @@ test('an administrator who never saw the tour gets it, and is led on from it', a
   await expect(page.getByRole('heading', { name: 'Add a new member' })).toBeVisible();
   expect([...attributes.values()].map(({ value }) => value)).toEqual(['members,calendar']);
 });
+
+test('the tour tells what documents are for before the club has any', async ({ page, server }) => {
+  marksOf(server.world).attributes.clear();
+  await page.goto('/app/dashboard');
+  for (const place of [1, 2, 3, 4, 5, 6]) {
+    await expect(page.getByRole('img', { name: `${place} of 8` })).toBeVisible();
+    await page.getByRole('button', { name: 'Next', exact: true }).click();
+  }
+  await page.getByRole('button', { name: 'Go to Club Documents' }).click();
+  await expect(page.getByRole('button', { name: 'Activate', exact: true })).toBeVisible();
+  await expect(page).toHaveURL(/dashboard/);
+});

@@ -144,6 +144,7 @@ export interface AreaActions {
   appDesign(at?: { section: 'logo' | 'cover' }): unknown;
   brivelPay(): unknown;
   cleanJson(): unknown;
+  clubDocuments(): unknown;
   demos(): unknown;
   editreport(url: string): unknown;
   fineMember(): unknown;

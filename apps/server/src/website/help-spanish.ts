@@ -180,6 +180,21 @@ export const spanishTopics: Record<string, Told> = {
     ],
     [['¿Qué puede hacer un responsable?', 'Todo lo que toca a su equipo, y nada más.']],
   ],
+  membersCenter: [
+    'El centro de miembros',
+    'Todos los miembros en una tabla: búscalos, escríbeles, descarga la lista.',
+    [
+      'Abre «Centro de miembros» entre las herramientas del club, en un ordenador.',
+      'Escribe un nombre, un equipo o cualquier palabra de una fila, y pulsa Intro para añadir otra.',
+      'Marca a los miembros que buscas y elige a la derecha qué hacer.',
+    ],
+    [
+      [
+        '¿Puedo guardar una lista?',
+        'Sí. Descárgala como archivo y ábrela en cualquier hoja de cálculo. Cuídala: contiene datos personales.',
+      ],
+    ],
+  ],
   documents: [
     'Documentos del club',
     'Normas, formularios y ejercicios en un solo sitio, cada uno para quien lo necesita.',

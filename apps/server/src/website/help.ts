@@ -476,6 +476,24 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         questions: [['What can a manager do?', 'Everything to do with their team, and nothing beyond it.']],
       },
       {
+        key: 'membersCenter',
+        title: 'The members centre',
+        description: 'All members in one table: find them, write to them, download them.',
+        icon: 'peopleOutline',
+        picture: 'Members',
+        steps: [
+          'Open “Members centre” among the club’s tools, on a computer.',
+          'Type a name, a team or any word of a row, and press Enter to add another.',
+          'Tick the members you mean, and choose on the right what to do.',
+        ],
+        questions: [
+          [
+            'Can I keep a list for later?',
+            'Yes. Download it as a file, which opens in any spreadsheet. Look after it: it holds personal data.',
+          ],
+        ],
+      },
+      {
         key: 'documents',
         title: 'Club documents',
         description: 'Rules, forms and drills in one place, each shared with those who need it.',

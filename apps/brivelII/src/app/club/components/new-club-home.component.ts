@@ -1,7 +1,8 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { Component, computed, ElementRef, inject, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { shownPicture } from '@app/platform/data/addresses';
+import { isShown } from '@app/platform/data/is-shown';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -39,6 +40,7 @@ import { ResultsFixturesComponent } from './results-fixtures.component';
 export class NewClubHomeComponent {
   private readonly account = inject(UserAccountService);
   protected readonly basics = inject(ClubBasicsService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly pages = inject(SitesPagesService);
   private readonly reader = inject(ContentReaderService);
   private readonly rewards = inject(RewardsPromptService);
@@ -101,6 +103,6 @@ export class NewClubHomeComponent {
     this.failed.set(!found);
     this.reports.set(reports);
     this.ready.emit('GO');
-    await this.rewards.checkRewards(club);
+    await this.rewards.checkRewards(club, () => isShown(this.element));
   }
 }

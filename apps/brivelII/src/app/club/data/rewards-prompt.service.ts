@@ -46,7 +46,8 @@ export class RewardsPromptService {
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
-  async checkRewards(club: ClubRecord): Promise<void> {
+  /** `isSeen` says whether the club's page is in sight. */
+  async checkRewards(club: ClubRecord, isSeen: () => boolean): Promise<void> {
     const scheme = rewardsOf(club);
     const { userAccountId } = this.account.getCurrentUser();
     const onPhone = this.platform.is('android') || this.platform.is('ios');
@@ -56,9 +57,9 @@ export class RewardsPromptService {
     if (!member || !isOfAge(member) || !asksMembers(scheme, member.registered)) return;
     const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
     if (hasKindred) return;
-    if (asksAgain(await firstKnown(this.actions.hasAction(SEEN)), scheme.boostStartDate)) {
-      await this.openBrivelRewardsModal();
-    }
+    const seen = await firstKnown(this.actions.hasAction(SEEN));
+    // An answer that comes late finds them elsewhere; they are asked the next time.
+    if (isSeen() && asksAgain(seen, scheme.boostStartDate)) await this.openBrivelRewardsModal();
   }
 
   private async openBrivelRewardsModal(): Promise<void> {

@@ -1,6 +1,7 @@
 import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { FilmComponent } from '@app/shared/components/film.component';
@@ -36,6 +37,7 @@ import { FeaturesService, type FeatureTab } from '../data/features.service';
 export class FeaturePageComponent extends ModalScreen<void> {
   private readonly fs = inject(FeaturesService);
   private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
 
   /** Names the feature. */
   readonly key1 = input.required<string>();
@@ -133,8 +135,14 @@ export class FeaturePageComponent extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    if (this.directModal()) await this.close();
-    else if (this.isMobile || this.fromSearch()) await this.navigation.back();
-    else await this.navigation.navigateBack('/app/features');
+    if (this.directModal()) return this.close();
+    const here = this.router.url;
+    if (this.isMobile || this.fromSearch()) {
+      await this.navigation.pop().catch(() => undefined);
+      if (this.router.url !== here) return;
+    }
+    // Nothing lies before it when a link led here.
+    const [above = ''] = here.split(this.fromSearch() ? '/s/' : '/features/');
+    await this.navigation.navigateBack(this.fromSearch() ? above : `${above}/features`);
   }
 }

@@ -90,16 +90,22 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   });
 
   /** The person's own record on the device may be older than what they chose elsewhere. */
-  async ngOnInit(): Promise<void> {
+  protected readonly reading = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
     const unheard = this.writes
       .of('updateSubscribe')
       .filter((write) => write.targetUserAccountId === userAccountId)
       .at(-1);
     if (unheard) return this.received.set(this.wanted(unheard.addresses[address?.addressId ?? 0]));
-    const status = this.isAdmin() ? undefined : await this.mail.getSubscriptionStatus(true);
-    const stops = status?.addresses[address?.addressId ?? 0];
+    if (this.isAdmin()) return;
+    const status = await this.mail.getSubscriptionStatus(true);
+    if (!status) throw new RequestError(this.language.text('emailPreferences.notRead'));
+    const stops = status.addresses[address?.addressId ?? 0];
     if (stops && !this.changes()) this.received.set(this.wanted(stops));
+  });
+
+  ngOnInit(): void {
+    void this.reading.run();
   }
 
   /** What the club's mails are, and who writes them. */

@@ -107,7 +107,7 @@ export class SearchResultsComponent {
     );
     return shown.map(({ ref }, at) => {
       const data = named[at] as Contact;
-      return { ref, data: { ...data, body2: data.voucherAdministrator ? 'Club Admin.' : '' } };
+      return { ref, data: { ...data, body2: this.search.officeOf(data) } };
     });
   });
   /** What stands below people follows a moment later, so that they are there as quickly as somebody types. */

@@ -286,7 +286,7 @@ export class OmniSearchService {
         repoId: ref,
         title: fullName(data),
         body: teams.join(', '),
-        body2: data.voucherAdministrator ? 'Club Admin.' : '',
+        body2: this.officeOf(data),
       };
       yield [document, { type: 'contact', ref, data }];
     }
@@ -341,11 +341,15 @@ export class OmniSearchService {
     const text = (key: string) => this.language.text(key);
     const info = text('search.info');
     const calendar = (name: string) => this.language.text('search.calendar', { name });
+    // Administrators are led to where they are switched on.
+    const { customise } = this.account.clubService.getCurrentClub().clientSettings ?? {};
+    const hasDocuments = !!customise?.clubDocuments || !!this.rights?.clubAdmin;
     const tools = toolPages(!this.resolution.isMobileResolution, (name) => text(`clubTools.about.${name}`));
     return [...appPages, ...tools, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
       (page) =>
         (!page.managerOnly || this.isManager) &&
         (!page.for || (!!this.rights && page.for(this.rights))) &&
+        (page.funcName !== 'clubDocuments' || hasDocuments) &&
         this.goto.leads(page),
     );
   }
@@ -388,6 +392,10 @@ export class OmniSearchService {
       const contact = userAccountId === me ? undefined : this.book.getContactSync(userAccountId);
       return contact ? fullName(contact) : [];
     });
+  }
+
+  officeOf({ voucherAdministrator }: Contact): string {
+    return voucherAdministrator ? this.language.text('search.clubAdmin') : '';
   }
 
   heading({ headingTranslateString, otherHeading = '' }: PageRecord): string {

@@ -57,12 +57,9 @@ export const appPages: readonly PageRecord[] = [
   page('tabs.contacts', '/app/contacts', 'people-outline', 'address book members people miembros agenda', {
     managerOnly: true,
   }),
-  page(
-    'search.documents',
-    '/app/club/documents',
-    'folder-outline',
-    'files folders drills archivos carpetas ejercicios',
-  ),
+  page('search.documents', '', 'folder-outline', 'files folders drills archivos carpetas ejercicios', {
+    funcName: 'clubDocuments',
+  }),
   page(
     'search.waitingRoom',
     '',

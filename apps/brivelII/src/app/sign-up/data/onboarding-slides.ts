@@ -40,10 +40,15 @@ export const tutSlides: readonly OnboardingSlide[] = [
   slide('availability', { appPath: '/app/events' }, 'availability', 'Availability'),
   slide('chats', { funcName: 'startChat', appPath: '/app/chats' }, 'chats', 'Chats'),
   slide('newsfeed', { appPath: '/app/dashboard' }, 'newsfeed', 'Newsfeed'),
-  slide('payments', { funcName: 'brivelPay', appPath: '/app/payments' }, 'payments', 'Payments'),
+  slide(
+    'payments',
+    { funcName: 'brivelPay', appPath: '/app/payments' },
+    'collectingPaymentswithPaymentAccounts',
+    'Payments',
+  ),
   slide('website', { appPath: '/app/website' }, 'website', 'Website'),
 ];
 
-export const clubDocuments = slide('clubdocuments', { appPath: '/app/club/documents' }, '', 'ClubDocuments');
+export const clubDocuments = slide('clubdocuments', { funcName: 'clubDocuments' }, '', 'ClubDocuments');
 
 export const branding = slide('branding', { funcName: 'appDesign' }, 'branding', 'CustomiseApp');
