@@ -14,6 +14,28 @@ test.describe('a family', () => {
     await expect(page.getByRole('button', { name: 'Buy now' })).toBeHidden();
   });
 
+  test('sees that its payment is on its way, and can buy something else meanwhile', async ({
+    page,
+    server,
+  }) => {
+    const { userAccountId } = server.world.personNamed('Noor Haddad');
+    const ledger = ledgerOf(server.world)('saltmarsh');
+    const memberships = () =>
+      ledger.live(
+        (one) =>
+          one.userAccountId === userAccountId && /membership/i.test(one.invoiceProducts[0]?.title ?? ''),
+      );
+    const [adult] = memberships().filter(({ paidTimestamp }) => paidTimestamp === -1);
+    ledger.collect(adult!.stripeInvoiceId, 1, userAccountId);
+    await page.goto(`/app/payments/membership/${userAccountId}`);
+    await page.getByRole('button', { name: /Adult membership.*On its way/s }).click();
+    const { length } = memberships();
+    await page.getByRole('button', { name: 'Buy now: Student', exact: true }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Buy now' }).click();
+    await expect(page.getByRole('button', { name: 'By card', exact: true })).toBeVisible();
+    expect(memberships()).toHaveLength(length + 1);
+  });
+
   test('chooses among the passes that it tapped', async ({ page }) => {
     await page.goto('/app/payments');
     await page.getByText('Training passes').click();

@@ -82,7 +82,8 @@ export function simulate(stripeInvoiceIds: readonly Named[], session: Session): 
 function payable(session: Session, stripeInvoiceId: Named): KeptInvoice {
   const invoice = due(session, stripeInvoiceId, 'see');
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
-  insist(invoice.paidTimestamp < 1 && !isCollected(invoice), 'This has already been paid');
+  insist(invoice.paidTimestamp < 1, 'This has already been paid');
+  insist(!isCollected(invoice), 'A payment for this is on its way');
   insist(!isCalledOff(invoice), 'The event is cancelled: there is nothing to pay');
   return invoice;
 }

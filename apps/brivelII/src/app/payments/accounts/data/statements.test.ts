@@ -33,6 +33,7 @@ it('shows what a member objects to first', () => {
 it.each([
   ['what is to be taken', { paidTimestamp: -1 }, true],
   ['what was paid in cash meanwhile', { paidTimestamp: 7 }, false],
+  ['what a bank is collecting', { paidTimestamp: -1, goCardlessStatus: 'PENDING' }, false],
   ['what the club let go of', { paidTimestamp: -1, deleted: 7 }, false],
 ])('knows of %s whether something is left to take', (_, line, isOpen) => {
   expect(hasOpenLines({ stripeInvoices: [line as Invoice] })).toBe(isOpen);

@@ -1,3 +1,4 @@
+import { isCollected } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -9,9 +10,9 @@ export const hasFailed = ({ failed, paid }: AutoPayStatement) => failed > 0 && f
 
 export const isRemoved = ({ deleted = -1 }: Line) => deleted !== -1;
 
-/** Something of it is still to be taken. Other lines were paid in another way, or the club let go of them. */
+/** Something of it is still to be taken. Other lines were paid in another way, or are about to be, or the club let go of them. */
 export const hasOpenLines = ({ stripeInvoices }: Pick<AutoPayStatement, 'stripeInvoices'>): boolean =>
-  stripeInvoices.some((line) => !isRemoved(line) && line.paidTimestamp === -1);
+  stripeInvoices.some((line) => !isRemoved(line) && line.paidTimestamp === -1 && !isCollected(line));
 
 export const isDisputedLine = ({ stripeInvoiceId }: Line, { disputeData }: AutoPayStatement) =>
   !!disputeData?.stripeInvoiceIds.includes(stripeInvoiceId);

@@ -104,7 +104,10 @@ export class MakePaymentsService {
     });
     if (latest.length === invoices.length) return latest;
     this.invoices.invoicesChanged();
-    void this.toasts.presentToastWithOptions('checkout.settled');
+    const isOnItsWay = due.some(
+      (now) => isCollected(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
+    );
+    void this.toasts.presentToastWithOptions(isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
     return false;
   }
 

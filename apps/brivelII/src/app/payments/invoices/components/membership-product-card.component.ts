@@ -41,9 +41,14 @@ import type { HeldMembership } from '../data/buy-product.service';
         }
       </p>
       @if (held(); as membership) {
-        <span class="chip" [class.paid]="!membership.due" [class.due]="!!membership.due">{{
-          'payments.memberships.' + (membership.due ? 'due' : 'held') | translate
-        }}</span>
+        <span
+          class="chip"
+          [class.paid]="!membership.due && !membership.underWay"
+          [class.due]="!!membership.due"
+          >{{
+            membership.underWay ?? 'payments.memberships.' + (membership.due ? 'due' : 'held') | translate
+          }}</span
+        >
       }
       @if (rights().clubAdmin) {
         @if (sold.treasurerProduct) {

@@ -2,11 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isPaid } from '@common/invoices';
+import { isCollected, isPaid } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
+import { statusKey } from './invoice-state';
 import { JoinedTeamsService } from './joined-teams.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
@@ -19,6 +20,8 @@ export interface HeldMembership {
   title: string;
   /** What is to be paid next, unless that is done or under way. */
   due?: Invoice;
+  /** Nobody has to do anything, but it isn't paid yet: the word for that. */
+  underWay?: string;
 }
 
 /** Buys something for oneself or a child, and pays it. */
@@ -46,17 +49,17 @@ export class BuyProductService {
         refundedTimestamp === -1 && stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
     );
     const isDue = (invoice: Invoice) =>
-      !isPaid(invoice) &&
-      !this.settlement.isSettledOnline(invoice, club) &&
-      !this.settlement.isAutoPayable(invoice, club);
+      !this.settlement.isSettledOnline(invoice, club) && !this.settlement.isAutoPayable(invoice, club);
     return own
       .filter(({ firstInstalmentInvoiceId = 0 }) => firstInstalmentInvoiceId < 1)
       .flatMap(({ stripeInvoiceId, invoiceProducts: [line] }) => {
-        const [due] = own
+        const open = own
           .filter((row) => [row.stripeInvoiceId, row.firstInstalmentInvoiceId].includes(stripeInvoiceId))
-          .filter(isDue)
+          .filter((row) => !isPaid(row))
           .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
-        return line ? { stripeProductId: line.stripeProductId, title: line.title, due } : [];
+        const due = open.find(isDue);
+        const underWay = due || !open[0] ? undefined : (statusKey(open[0]) ?? 'payments.autoPay');
+        return line ? { stripeProductId: line.stripeProductId, title: line.title, due, underWay } : [];
       });
   }
 
@@ -96,11 +99,12 @@ export class BuyProductService {
       const due = await this.invoices.getPaymentsDue(userAccountId, true);
       if (!due) return false;
       const open = due.find(
-        ({ clubSeasonId: season, firstInstalmentInvoiceId = 0, invoiceProducts, stripeInvoiceItems }) =>
-          season === clubSeasonId &&
+        ({ firstInstalmentInvoiceId = 0, ...invoice }) =>
+          invoice.clubSeasonId === clubSeasonId &&
           !firstInstalmentInvoiceId &&
-          invoiceProducts[0]?.stripeProductTypeId === ProductType.Membership &&
-          stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
+          !isCollected(invoice) &&
+          invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Membership &&
+          invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
       );
       if (open?.invoiceProducts[0]?.stripeInvoiceProductId === stripeInvoiceProductId) return [open];
       if (open) {

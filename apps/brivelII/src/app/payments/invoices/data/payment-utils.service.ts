@@ -7,7 +7,14 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isOnSale, isPaid, isPaidHere, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
+import {
+  isCollected,
+  isOnSale,
+  isPaid,
+  isPaidHere,
+  receivingAccounts,
+  type ReceivingAccounts,
+} from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -297,7 +304,7 @@ export class PaymentUtilsService {
         refundedTimestamp === -1 &&
         hasPayer &&
         !!paymentType &&
-        (invoice.goCardlessStatus?.includes('PAID') ||
+        (isCollected(invoice) ||
           this.settlement.isDeferred(invoice, club) ||
           this.settlement.isAutoPayable(invoice, club))
       );

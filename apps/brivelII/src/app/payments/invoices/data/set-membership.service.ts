@@ -12,6 +12,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
+import { statusKey } from './invoice-state';
 import type { MembershipOption } from './membership-options';
 import { invoicesByMember } from './membership-rows';
 import { PayersToldService } from './payers-told.service';
@@ -54,12 +55,12 @@ export class SetMembershipService {
       // Somebody else may have given them another one since the list was read.
       const made = await this.give(option, person, clubSeasonId, notify);
       if (made && hadPaid(option, made)) {
-        const name = fullName(person);
-        await this.alerts.tell(undefined, this.language.text('payments.memberships.hasPaid', { name }));
+        const text = this.language.text(`payments.memberships.${paidKey(made)}`, { name: fullName(person) });
+        await this.alerts.tell(undefined, text);
       }
       return made;
     }
-    if (open.some((invoice) => invoice.goCardlessStatus || isCollected(invoice))) {
+    if (open.some((invoice) => invoice.goCardlessStatus && !isFailed(invoice))) {
       await this.alerts.tell('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
     }
@@ -94,7 +95,7 @@ export class SetMembershipService {
       // Who ticks many wants to mend a price, and hardly to charge students in full.
       const invoices = asked && !rate ? await this.turnInto(option, asked, notify) : asked;
       if (!invoices) unsure.push(person);
-      else if (hadPaid(option, invoices)) others.push(say('hasPaid', { name }));
+      else if (hadPaid(option, invoices)) others.push(say(paidKey(invoices), { name }));
       else if (rate) others.push(say('keepsRate', { name, rate }));
       else made.set(person.userAccountId, invoices);
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
@@ -235,6 +236,11 @@ function rateOf({ concession, title }: MembershipOption, [first]: Invoice[]): st
   if (concession || line?.title !== title || !line.concession) return undefined;
   return line.displayName || line.concession.concessionType;
 }
+
+/** What a bank collects isn't there before some days have passed. */
+const paidKey = ([first]: Invoice[]) => (first && first.paidTimestamp > -1 ? 'hasPaid' : 'isPaying');
+
+const isFailed = (invoice: Invoice) => statusKey(invoice) === 'payments.status.FAILED';
 
 /** What costs nothing counts as paid as soon as somebody has it. */
 const hadPaid = (option: MembershipOption, [first]: Invoice[]) =>

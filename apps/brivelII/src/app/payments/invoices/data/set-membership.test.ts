@@ -148,3 +148,21 @@ it('gives a membership that costs nothing, and says who has paid for another one
   await setting.setFor(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
   expect(told).toHaveBeenCalledOnce();
 });
+
+it('says that a payment is still on its way while a bank collects it', async () => {
+  const { world, option, season } = await setUp();
+  const ledger = ledgerOf(world)('saltmarsh');
+  const person = world.personNamed('Noor Haddad');
+  const { stripeInvoiceId } = ledger.live(
+    ({ invoiceProducts: [line], paidTimestamp, userAccountId }) =>
+      userAccountId === person.userAccountId && paidTimestamp === -1 && line?.title === 'Adult membership',
+  )[0]!;
+  ledger.collect(stripeInvoiceId, 1, person.userAccountId);
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'tell').mockResolvedValue(undefined);
+  const setting = TestBed.inject(SetMembershipService);
+  const others = [person, world.personNamed('Maëlle Kowalczyk')];
+  await setting.setForAll(option, others, season.clubSeasonId, false);
+  await setting.setFor(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
+  const text = 'payments.memberships.isPaying';
+  expect(told.mock.calls.map(([, said]) => said)).toEqual([text, text]);
+});
