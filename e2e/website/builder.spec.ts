@@ -55,7 +55,24 @@ test('a contact page whose venues could not be loaded says so, and names them af
   await expect(form.getByText('Saltmarsh Ground')).toBeVisible(late);
 });
 
-function menuOf({ world }: { world: Parameters<typeof sitesOf>[0] }): string {
-  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
-  return sitesOf(world).get(dravoVoucherId)?.files.get('menu.json') ?? '';
+test('the page for missing addresses gets other words, and stays where visitors are led to it', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/website/pages/preview?page=%2F404');
+  await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
+  const form = page.locator('app-create-page');
+  await form.getByRole('textbox', { name: 'Page title' }).fill('Lost ball', late);
+  // Its address would follow its name.
+  await expect(form.getByRole('textbox', { name: 'Page name' })).toHaveCount(0);
+  await form.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(form).toHaveCount(0, late);
+  const saved = [...siteOf(server).pages.values()].find(({ title }) => title === 'Lost ball');
+  expect(saved?.url).toBe('/404');
+});
+
+function siteOf({ world }: { world: Parameters<typeof sitesOf>[0] }) {
+  return sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
 }
+
+const menuOf = (server: Parameters<typeof siteOf>[0]) => siteOf(server).files.get('menu.json') ?? '';

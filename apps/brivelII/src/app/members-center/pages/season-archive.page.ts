@@ -107,7 +107,12 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   private readonly current = computed(() =>
     ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchived(season)),
   );
-  protected readonly canBeArchived = computed(() => this.current().filter(({ live }) => live));
+  /** One that is still to come may be live already; it goes on from the one that runs. */
+  protected readonly canBeArchived = computed(() => {
+    const live = this.current().filter((season) => season.live);
+    const begun = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
+    return begun.length ? begun : live;
+  });
   /** One that was prepared; also another that members see already. */
   protected readonly canGoLive = computed(() => {
     const old = this.selectedSeason()?.clubSeasonId;

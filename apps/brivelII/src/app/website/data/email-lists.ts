@@ -26,7 +26,8 @@ export function checkRows(rows: readonly EmailListRow[]): {
 } {
   const lists: Record<string, string[]> = {};
   const checked = rows.map((row, at): EmailListRow => {
-    const label = row.label.replace(/[^A-Za-z0-9]/g, '');
+    // The first list has no field for its name while it is the only one.
+    const label = row.label.replace(/[^\p{L}\p{N}]/gu, '') || (!at && row.emails.trim() ? 'general' : '');
     if (!label) return { ...row, label, piece: '', error: at ? 'website.settings.noLabel' : '' };
     const pieces = row.emails.split(',').map((piece) => piece.trim());
     const wrong = pieces.filter((piece) => !address.test(piece)).at(-1);

@@ -13,7 +13,9 @@ it.each([
     [row('Coaches', 'a@b.co'), row('Coaches:', 'c@d.co')],
     { Coaches: ['a@b.co', 'c@d.co'] },
   ],
-  ['leaves out the first list without a name', [row('', 'a@b.co'), row('x', 'c@d.co')], { x: ['c@d.co'] }],
+  ['lets a Spanish name be', [row('Secretaría', 'a@b.co')], { Secretaría: ['a@b.co'] }],
+  ['keeps the only list, which has no name yet', [row('', 'a@b.co')], { general: ['a@b.co'] }],
+  ['leaves out a first list without anything', [row('', ''), row('x', 'c@d.co')], { x: ['c@d.co'] }],
   ['refuses a comma too much', [row('x', 'a@b.co, ')], undefined],
   ['refuses other lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
 ])('%s', (_, rows, lists) => expect(checkRows(rows).lists).toEqual(lists));

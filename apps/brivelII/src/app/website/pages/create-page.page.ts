@@ -80,6 +80,8 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   );
   protected readonly isNew = computed(() => !this.pageData()?.url);
   protected readonly isHome = computed(() => this.page().template === 'home');
+  /** Shown at addresses where nothing is. */
+  protected readonly isNotFound = computed(() => this.page().template === '404');
   protected readonly isWritten = computed(() => written.includes(this.page().template));
   /** Nothing is left to be written after it. */
   protected readonly isDone = computed(() => !this.isWritten() || !!this.noContent());
@@ -176,16 +178,15 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     this.change({ pageName, url: this.isNew() ? addressOf(pageName, template, this.folder) : url });
   }
 
-  /** The address follows the name. */
+  /** The address follows the name, where nothing looks for the page by its address. */
   protected rename(name = this.page().pageName): void {
     if (this.isHome()) return;
     const pageName = this.utils.toTitleCase(name.trim());
     const { title, template, url } = this.page();
-    // The report of an event is found by its address.
-    const isReport = !!this.pageData()?.data.eventFixtureId;
+    const isFixed = this.isNotFound() || !!this.pageData()?.data.eventFixtureId;
     this.change({
       pageName,
-      url: isReport ? url : addressOf(pageName, template, this.folder),
+      url: isFixed ? url : addressOf(pageName, template, this.folder),
       // Most pages carry their name on top, too.
       ...(!title && { title: pageName }),
     });

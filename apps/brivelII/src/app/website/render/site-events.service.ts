@@ -2,8 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { isPublicEvent, startOf } from '@common/events';
+import { isAhead, isPublicEvent, startOf } from '@common/events';
 import { isCurrent } from '@common/members';
+import { hasScore } from '@common/scores';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { loaded, unread } from './loaded';
@@ -62,14 +63,13 @@ export class SiteEventsService {
   }
 }
 
-/** A match that began lately is in both lists. */
+/** A match that began lately is in both lists. Without a time it is still to come until its day or its score has. */
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
-  const isOver = ({ matchTime }: EventFixture) => matchTime > -1 && matchTime < now - HOUR;
-  const fixtures = events.filter(
-    (event) => event.startDate > now || (event.matchTime > -1 && !isOver(event)),
-  );
-  const results = events.filter((event) => startOf(event) < now);
-  return { fixtures, results: results.reverse() };
+  const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;
+  const isOver = (event: EventFixture) =>
+    startOf(event) < now && (isTimed(event) || hasScore(event) || !isAhead(event, now));
+  const isNext = (event: EventFixture) => (isTimed(event) ? event.matchTime >= now - HOUR : !isOver(event));
+  return { fixtures: events.filter(isNext), results: events.filter(isOver).reverse() };
 }
 
 /** Clubs decide whether their events have pages of their own. */

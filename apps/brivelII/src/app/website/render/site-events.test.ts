@@ -13,14 +13,22 @@ it('counts a match that is being played among the next ones and the results', ()
     match('Last week', minutes(-10_000)),
     match('Just over', minutes(-61)),
     match('Playing', minutes(-30)),
+    match('Yesterday, time unknown', minutes(-840 - 1440), -1),
     match('Today, time unknown', minutes(-840), -1),
+    { ...match('Today, scored', minutes(-840), -1), homeScore: '2', awayScore: '1' },
     match('This evening', minutes(-840), minutes(300)),
     match('Tomorrow', minutes(1440)),
   ];
   const { fixtures, results } = splitMatches(events, now);
-  expect(fixtures.map(({ opponent }) => opponent)).toEqual(['Playing', 'This evening', 'Tomorrow']);
-  expect(results.map(({ opponent }) => opponent)).toEqual([
+  expect(fixtures.map(({ opponent }) => opponent)).toEqual([
+    'Playing',
     'Today, time unknown',
+    'This evening',
+    'Tomorrow',
+  ]);
+  expect(results.map(({ opponent }) => opponent)).toEqual([
+    'Today, scored',
+    'Yesterday, time unknown',
     'Playing',
     'Just over',
     'Last week',

@@ -10,9 +10,9 @@ import {
   calcBackgroundImage,
   calcEvContactLabels,
   calcSportCode,
+  isAhead,
   isPublicEvent,
   isSelected,
-  startOf,
 } from '@common/events';
 import { fullName } from '@common/members';
 import { byMinute } from '@common/scores';
@@ -109,9 +109,10 @@ export class SiteOpenEventService {
     return picture === club.bannerImage ? undefined : picture;
   }
 
-  private map({ locationAddress: venue, ...event }: EventFixture, club: ClubRecord): string | undefined {
+  private map(event: EventFixture, club: ClubRecord): string | undefined {
+    const { locationAddress: venue } = event;
     const isKnown = venue && ((venue.latitude && venue.longitude) || Environment.googleMapsApiKey);
-    return isKnown && startOf(event) > Date.now() ? this.utils.setUpTheMap(venue, false, club) : undefined;
+    return isKnown && isAhead(event) ? this.utils.setUpTheMap(venue, false, club) : undefined;
   }
 
   private async competition({ competitionId }: EventFixture): Promise<Competition | undefined> {

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
-import { isCancelled, startOf } from '@common/events';
+import { isAhead, isCancelled, startOf } from '@common/events';
 import { fullName } from '@common/members';
 import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
@@ -73,7 +73,7 @@ export class PublishEventComponent {
   /** While one is still to be found, the page says so. */
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return locationAddress ?? (matchLocation || this.start() > Date.now() ? {} : undefined);
+    return locationAddress ?? (matchLocation || isAhead(this.event()) ? {} : undefined);
   });
 
   protected readonly result = computed(() => {
