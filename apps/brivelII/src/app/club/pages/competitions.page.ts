@@ -64,6 +64,11 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
     });
   });
 
+  constructor() {
+    super();
+    void this.competitions.renew();
+  }
+
   protected async editComp({ competitionId }: Competition): Promise<void> {
     if (competitionForm) await this.modals.open(competitionForm, { competitionId }, panel);
   }

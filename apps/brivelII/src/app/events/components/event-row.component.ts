@@ -1,4 +1,4 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, type OnInit } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
@@ -58,7 +58,7 @@ import { CompetitionsService } from '../data/competitions.service';
     }
   `,
 })
-export class EventRowComponent {
+export class EventRowComponent implements OnInit {
   readonly row = input.required<'dates' | 'competition' | 'settings'>();
   readonly event = input.required<EventFixture>();
 
@@ -69,9 +69,14 @@ export class EventRowComponent {
   };
   /** Those of a series while it is made, else the event's own. */
   protected readonly days = computed(() => this.event().dates ?? [this.event().startDate]);
-  protected readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
+  private readonly leagues = inject(CompetitionsService);
+  protected readonly competitions = toSignal(this.leagues.watchCompetitions);
   protected readonly competition = computed(() => {
     const { competitionId: chosen } = this.event();
     return this.competitions()?.find(({ competitionId }) => competitionId === chosen)?.title;
   });
+
+  ngOnInit(): void {
+    if (this.row() === 'competition') void this.leagues.renew();
+  }
 }

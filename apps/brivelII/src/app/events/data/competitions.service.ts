@@ -11,10 +11,11 @@ import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown, type Known } from '@common/first-known';
-import type { Competition } from '@common/wire/events';
+import type { Competition, EventFixture } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
-import { combineLatest, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
+import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
 import { leagueTable } from '../events.screens';
+import { EventUserMapService } from './event-user-map.service';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
 
 const FRESH = 86_400_000;
@@ -34,12 +35,15 @@ export class CompetitionsService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly offline = inject(OfflineCheckService);
+  private readonly eums = inject(EventUserMapService);
 
   /** The deleted ones too. */
   private readonly held = this.clubs.hold<Competition[]>();
   /** The club's first list could not be had. */
   private readonly failed = this.clubs.hold<boolean>();
   private lastFetch?: { club: string; at: number };
+  /** Named by events, and asked for since the app was opened: the server may not have them either. */
+  private readonly sought = this.clubs.hold<Set<number>>();
 
   /** The live ones; undefined until they are known. */
   readonly watchCompetitions: Observable<Competition[] | undefined> = this.held.pipe(
@@ -56,21 +60,18 @@ export class CompetitionsService {
     // Inside a page of the older web app that page knows them.
     if (window.self !== window.top) return;
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.loadAgain());
+    combineLatest([this.held, this.eums.getClubCalendarEvents()])
+      .pipe(auditTime(PAUSE))
+      .subscribe(([known, events]) => void this.seek(known, events.values()));
   }
 
-  async loadAgain(): Promise<void> {
-    const { club } = this.clubs.getCurrentClub();
-    this.failed.next(false);
-    try {
-      await this.load();
-    } catch (error) {
-      if (club === this.clubs.getCurrentClub().club) {
-        this.lastFetch = undefined;
-        this.failed.next(true);
-      }
-      // With an older list, a refusal only means that there is nothing new.
-      if (!(error instanceof RequestError)) console.error('The competitions failed', error);
-    }
+  /** Asks for those that colleagues added since the last time, before somebody chooses one. */
+  async renew(): Promise<void> {
+    if (this.held.value) await this.tryTo(() => this.fetch());
+  }
+
+  loadAgain(): Promise<void> {
+    return this.tryTo(() => this.load());
   }
 
   /** Those of the team that are known now. */
@@ -144,6 +145,21 @@ export class CompetitionsService {
     return grab ? readHockeyTable(page) : readLeague(page);
   }
 
+  private async tryTo(load: () => Promise<void>): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    this.failed.next(false);
+    try {
+      await load();
+    } catch (error) {
+      if (club === this.clubs.getCurrentClub().club) {
+        this.lastFetch = undefined;
+        this.failed.next(true);
+      }
+      // With an older list, a refusal only means that there is nothing new.
+      if (!(error instanceof RequestError)) console.error('The competitions failed', error);
+    }
+  }
+
   private async load(): Promise<void> {
     const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
     const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
@@ -153,12 +169,25 @@ export class CompetitionsService {
     await this.fetch();
   }
 
+  /** A match can be in a league that a colleague has just added. */
+  private async seek(known: Competition[] | undefined, events: Iterable<EventFixture>): Promise<void> {
+    const settled = new Set(this.sought.value);
+    for (const { competitionId } of known ?? []) settled.add(competitionId);
+    const unknown = [...events]
+      .map(({ competitionId }) => competitionId)
+      .filter((id) => id > 0 && !settled.has(id));
+    if (!known || !unknown.length) return;
+    this.sought.next(new Set([...(this.sought.value ?? []), ...unknown]));
+    this.lastFetch = undefined;
+    await this.renew();
+  }
+
   private async fetch(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     if (this.lastFetch?.club === club && Date.now() - this.lastFetch.at < PAUSE) return;
     const at = Date.now();
     this.lastFetch = { club, at };
-    const { competitions } = await this.wss.request('allCompetitions', {});
+    const { competitions } = await this.wss.request('allCompetitions', {}, { noDuplicates: true });
     await this.merge(competitions);
     await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, at);
   }

@@ -216,6 +216,28 @@ it('keeps the competitions for a day, and says when a club has none', async () =
   expect(device.asked('allCompetitions').map(({ club }) => club)).toEqual(['saltmarsh', 'tern']);
 });
 
+it('asks for a league that a colleague has just added once a match is played in it', async () => {
+  const { device, service, next } = await open('Maëlle Kowalczyk');
+  const competitions = TestBed.inject(CompetitionsService);
+  await vi.advanceTimersByTimeAsync(4000);
+  const [known] = await competitions.getAllComps();
+  const { competitions: kept } = calendarOf(device.world, 'saltmarsh');
+  kept.set(9001, { ...known!, competitionId: 9001, title: 'Harbour Cup' });
+  expect(competitions.getCompetitionById(9001)).toBe(false);
+
+  const event = service.events.find(({ eventFixtureId }) => eventFixtureId === next(/./))!;
+  await service.mergeEvents([{ ...event, competitionId: 9001 }]);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(competitions.getCompetitionById(9001)).toMatchObject({ title: 'Harbour Cup' });
+
+  // Nobody knows this one, and nobody is asked again and again.
+  await service.mergeEvents([{ ...event, competitionId: 9002 }]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await service.mergeEvents([{ ...event, competitionId: 9002, title: 'Cup' }]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(device.asked('allCompetitions')).toHaveLength(3);
+});
+
 it('says when the competitions couldn’t be loaded, and loads them at another try', async () => {
   const { device } = await open('Gwenllian Prys-Abercrombie');
   const competitions = TestBed.inject(CompetitionsService);

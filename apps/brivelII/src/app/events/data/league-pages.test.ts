@@ -29,6 +29,8 @@ it('reads tables, results and fixtures, without links', () => {
   expect(readHockeyTable(read(grabAddress(league))).league).toMatch(/Oxley/);
   expect(readFixtures(read(fixturesAddress(league)), league)).toMatch(/Hillside Rovers/);
   expect(() => readLeague('<body>Out of order</body>')).toThrow();
+  expect(readFixtures('<body></body>', league)).toBe('');
+  expect(() => readFixtures('Out of order', league)).toThrow();
 });
 
 it.each([
@@ -37,6 +39,12 @@ it.each([
   [`${league}/table`, `${league}/table`],
 ])('asks for the table of %s', (page, asked) => {
   expect(new URL(grabAddress(page) ?? '').searchParams.get('url')).toBe(asked);
+});
+
+it.each([league, `${league}/table`])('asks for the fixtures of %s', (page) => {
+  const asked = (address: string) => new URL(fixturesAddress(address) ?? '').searchParams.get('url');
+  expect(asked(page)).toBe(`${league}/fixtures`);
+  expect(asked(`${page}?a=1&match-day=2`)).toBe(`${league}/fixtures?a=1&match-day=2`);
 });
 
 it('has the server fetch pages of the league only', () => {

@@ -22,8 +22,12 @@ export function grabAddress(page: string): string | undefined {
   return grab(page.includes('/table') ? page : `${page}/table`, '.js-competition-table');
 }
 
+/** People copy a competition's address from any of its pages. */
 export function fixturesAddress(page: string): string | undefined {
-  return isHockeyPage(page) ? grab(`${page}/fixtures`, '.js-fixtures-list') : undefined;
+  if (!isHockeyPage(page)) return undefined;
+  const [path = '', ...queries] = page.split('?');
+  const fixtures = `${path.replace(/\/table\/?$/, '')}/fixtures`;
+  return grab([fixtures, ...queries].join('?'), '.js-fixtures-list');
 }
 
 /** Fails when the page lacks what was looked for. */
@@ -38,12 +42,13 @@ export function readLeague(text: string): LeaguePages {
   return { league, results, fixtures };
 }
 
-/** Its pictures have addresses that count from the page on which they stand. */
+/** Empty between two seasons. Its pictures have addresses that count from the page on which they stand. */
 export function readFixtures(text: string, page: string): string {
-  const list = find(text, '.js-fixtures-list');
-  for (const image of list.querySelectorAll('img')) {
+  const list = pageBody(text).querySelector('.js-fixtures-list');
+  if (!list) return '';
+  for (const image of list.querySelectorAll('img[src]')) {
     const address = new URL(image.getAttribute('src') ?? '', page);
-    image.src = `https://${address.host}${address.pathname}${address.search}`;
+    image.setAttribute('src', `https://${address.host}${address.pathname}${address.search}`);
   }
   return clean(list);
 }

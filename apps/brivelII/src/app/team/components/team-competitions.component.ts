@@ -100,6 +100,10 @@ export class TeamCompetitionsComponent {
     );
   });
 
+  constructor() {
+    void this.leagues.renew();
+  }
+
   /** Under which the competitions' website knows it. */
   protected idOf({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
     const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
