@@ -102,6 +102,12 @@ describe('a scorecard', () => {
     [{ how_out: 'b', fielder_name: '' }, 'b Reed', ['30', '40', 0, 1], '75.00'],
     [{ how_out: 'run out' }, 'run out Oxley', ['30', '40', 0, 1], '75.00'],
     [
+      { how_out: 'retired hurt', fielder_name: '', bowler_name: '' },
+      'retired hurt',
+      ['30', '40', 0, 1],
+      '75.00',
+    ],
+    [
       { how_out: 'did not bat', fielder_name: '', runs: '', balls: '' },
       'did not bat',
       ['', '', '', ''],

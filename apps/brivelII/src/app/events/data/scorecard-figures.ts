@@ -8,7 +8,10 @@ const ratio = (above: Figure, below: Figure, factor = 1) =>
 export function battingFigures({ how_out, fielder_name, bowler_name, ...row }: BattingRow) {
   const batted = how_out !== 'did not bat';
   const caught = how_out === 'b' ? '' : [how_out, fielder_name].filter(Boolean).join(' ');
-  const bowled = ['run out', 'not out', 'did not bat'].includes(how_out) ? '' : `b ${bowler_name}`;
+  // Who retired was bowled by nobody.
+  const isBowled =
+    !['run out', 'not out', 'did not bat'].includes(how_out) && (bowler_name || how_out === 'b');
+  const bowled = isBowled ? `b ${bowler_name}`.trim() : '';
   const count = (figure: Figure) => (batted ? (figure === '' ? 0 : figure) : '');
   return {
     name: row.batsman_name,

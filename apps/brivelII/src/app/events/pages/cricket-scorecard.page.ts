@@ -1,6 +1,8 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -54,6 +56,8 @@ export class CricketScorecardComponent extends ModalScreen<void> {
     return fow[0] && fow[0].runs !== '' ? fow : [];
   });
   protected readonly economy = economy;
+  private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  protected readonly heads = computed(() => (this.isLarge() ? 'long' : 'short'));
 
   constructor() {
     super();
@@ -64,8 +68,8 @@ export class CricketScorecardComponent extends ModalScreen<void> {
   }
 
   protected async updateScorecard(): Promise<void> {
-    if (!(await this.alerts.confirm('events.scorecard.update', 'events.scorecard.updateText', 'event.Yes')))
-      return;
+    const question = ['events.scorecard.update', 'events.scorecard.updateText'] as const;
+    if (!(await this.alerts.confirm(...question, 'event.Yes', 'event.No'))) return;
     const fresh = await this.loader.withLoader(() => this.leagues.getScoredcardAPI(this.event()), undefined, {
       message: 'events.scorecard.fetching',
     });
