@@ -140,3 +140,41 @@ test('a training is deleted under the eyes of a parent, who reads it there and o
   const site = async () => (await page.request.get(`/sites/saltmarsh/events/event/${id}`)).text();
   await expect.poll(site, { timeout: 90_000 }).toContain('Offside');
 });
+
+test('a parent of the juniors is offered as a helper, and marks who comes from the message', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const id = bringToday(server, 'Training', 0.2);
+  await page.goto(`/app/events/details/${id}`);
+  await page.getByRole('button', { name: 'More options' }).last().click({ timeout: 60_000 });
+  await page.getByText('Assign Attendance Helper').click();
+  const form = page.locator('app-assign-helper');
+  const { world } = server;
+  const suggested = form.locator('ion-item');
+  await expect(suggested).toHaveCount(4);
+  for (const name of await suggested.allInnerTexts()) {
+    const { userAccountId } = world.personNamed(name.trim());
+    expect(world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([]);
+  }
+  const send = form.getByRole('button', { name: 'Send' });
+  await expect(send).toBeDisabled();
+  const name = (await suggested.first().innerText()).trim();
+  await suggested.first().click();
+  await send.click();
+  await expect(form).toHaveCount(0);
+
+  const parent = await pageOf(name, 'saltmarsh');
+  await parent.goto('/app/chats');
+  await parent.getByText('ATTENDANCE REGISTER').first().click({ timeout: 60_000 });
+  await parent.locator('app-chat-message').getByText('Open the register').click();
+  const rows = parent.locator('app-attendance-register').getByRole('checkbox');
+  const child = await rows
+    .and(parent.getByRole('checkbox', { checked: false }))
+    .first()
+    .innerText();
+  const row = rows.filter({ hasText: child.split('\n')[0] });
+  await row.click();
+  await expect(row).toBeChecked();
+});

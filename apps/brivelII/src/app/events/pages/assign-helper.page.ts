@@ -19,15 +19,18 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fullName, isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember, isOfAge, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { reportUrl } from '../data/event-report.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { EventUserMapService } from '../data/event-user-map.service';
 
 /** Who can't be found among so many is found by more letters. */
 const SHOWN = 30;
+/** Before somebody is searched for, the message has to be in sight. */
+const SUGGESTED = 4;
 
 /** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
 @Component({
@@ -46,6 +49,10 @@ export class AssignHelperComponent extends ModalScreen<void> {
   protected readonly currentUser = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  /** They may still be on their way. */
+  private readonly invited = toSignal(inject(EventUserMapService).getAllEventsUserMap(), {
+    requireSync: true,
+  });
 
   readonly event = input.required<EventFixture>();
   readonly isAttendance = input<boolean>();
@@ -59,23 +66,33 @@ export class AssignHelperComponent extends ModalScreen<void> {
   protected readonly search = signal('');
   protected readonly selectedContact = signal<Contact | undefined>(undefined);
   protected readonly words = signal('');
-  /** Who is invited stands first: they are there anyway. */
+  /** They are there anyway: who is invited, and for children who answers for them. */
+  private readonly atHand = computed(() => {
+    const { eventFixtureId, eventUsersData } = this.event();
+    const places = this.invited().get(eventFixtureId) ?? eventUsersData?.data;
+    const invited = new Set(places?.map(({ userAccountId }) => userAccountId));
+    const people = (this.book() ?? []).filter(({ userAccountId }) => invited.has(userAccountId));
+    const { addressBookId } = this.club();
+    return new Set(
+      people.flatMap((one) => (isOfAge(one) ? one.userAccountId : relativeIds(one.guardians, addressBookId))),
+    );
+  });
   protected readonly filteredContactList = computed(() => {
     const term = foldText(this.search());
-    const invited = new Set(this.event().eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+    const atHand = this.atHand();
     const found = (this.book() ?? []).filter(
       (contact) =>
         contact.userAccountId !== this.currentUser().userAccountId &&
         !isDeletedMember(contact) &&
         isListed(contact, this.club()) &&
         foldText(fullName(contact)).includes(term) &&
-        (!!term || invited.has(contact.userAccountId)),
+        (!!term || atHand.has(contact.userAccountId)),
     );
-    const isInvited = ({ userAccountId }: Contact) => (invited.has(userAccountId) ? 0 : 1);
+    const isFar = ({ userAccountId }: Contact) => (atHand.has(userAccountId) ? 0 : 1);
     return this.people
       .sortContacts(found)
-      .sort((one, other) => isInvited(one) - isInvited(other))
-      .slice(0, SHOWN);
+      .sort((one, other) => isFar(one) - isFar(other))
+      .slice(0, term ? SHOWN : SUGGESTED);
   });
   protected readonly localEventTitle = computed(() => {
     const { title, startDate } = this.event();
