@@ -506,10 +506,14 @@ it('gives no past to who is invited before anybody has looked at answers, bills 
   expect(places.filter(({ responseType }) => responseType)).toEqual([]);
 });
 
-it('has who is added without a team stand with the new members', async () => {
+it('has who is added without a team stand with the new members, with the number that was typed', async () => {
   const world = new World();
   const role = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Manager')!;
-  const person = { firstName: 'Tom', lastName: 'Reed', email: 'tom@mail.example', contactLabelId: -1 };
+  const position = { shirtNo: '14', position: 'GKP' };
+  const person = {
+    ...{ firstName: 'Tom', lastName: 'Reed', email: 'tom@mail.example', contactLabelId: -1 },
+    address: { position },
+  };
   const { contact } = await asking(world)('Gwenllian Prys-Abercrombie', 'inviteUser', {
     ...person,
     clubRoleId: role.clubRoleId,
@@ -519,4 +523,5 @@ it('has who is added without a team stand with the new members', async () => {
     clubRole.isManager,
   ]);
   expect(places).toEqual([['New members', false]]);
+  expect(contact!.address.position).toEqual(position);
 });

@@ -164,6 +164,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { inactive, ...address } = person.address ?? {};
     directoryOf(world).addresses.set(member.addressId, {
       ...postal(address),
+      position: readPosition(address.position),
       invitationDateTimestamp: invited ? Date.now() : -1,
       inactive: inactive === true ? Date.now() : -1,
       contactAccount: account.registered === -1,

@@ -27,7 +27,8 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const making = posts.make('result', club, getCurrentUser(), { event });
   await vi.advanceTimersByTimeAsync(2000);
   const result = await making;
-  const written = TestBed.inject(RenderModificationsService).build(result, club, true);
+  const renderer = TestBed.inject(RenderModificationsService);
+  const written = renderer.build(result, club, true);
   expect(written).toMatchObject({
     'opponent.text': event.opponent,
     'homeScore.text': String(event.homeScore),
@@ -35,6 +36,10 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
     'homeFixture.text': 'Away',
   });
   expect(written['teamName.text']).toBeTruthy();
+  const homeScore = '{"runs":118,"override":{"result":"win","sentence":"Won by 3 wickets"}}';
+  const { modifications } = sectionOf(result, 'EventInfo')!.data;
+  const cricket = withSection(result, 'EventInfo', { modifications: { ...modifications!, homeScore } });
+  expect(renderer.build(cricket, club, true)['scorers.text']).toBe('Won by 3 wickets');
 
   const lineUp = posts.make('teamsheet', club, getCurrentUser(), { event });
   await vi.advanceTimersByTimeAsync(2000);

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
-import { isPlayed, scoreText } from '@common/scores';
+import { cricketScore, isPlayed, scoreText } from '@common/scores';
 import type { MatchStatistic } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
@@ -77,7 +77,8 @@ export class RenderModificationsService {
       'homeFixture.text': match.homeFixture,
       'homeScore.text': scoreText(match.homeScore),
       'awayScore.text': scoreText(match.awayScore),
-      'scorers.text': this.scorers(match, info),
+      // "Won by 3 wickets (DLS)", where the figures alone would tell something else.
+      'scorers.text': cricketScore(match.homeScore)?.override?.sentence || this.scorers(match, info),
     };
   }
 
