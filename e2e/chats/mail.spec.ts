@@ -16,8 +16,13 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   await expect(send).toBeDisabled();
   await mail.getByRole('button', { name: 'Bold' }).click();
   await page.keyboard.type('Bring <two> pairs');
+  server.trouble('cmSmartEmail', { refuse: 'Not today' });
+  const refusal = page.locator('ion-toast', { hasText: 'The email was not sent' });
+  await send.click();
+  await expect(refusal).toBeVisible();
   await send.click();
   await expect(mail).toBeHidden();
+  await expect(refusal).toBeHidden();
   const letter = server.world.outbox.letters.at(-1);
   expect([letter?.to, letter?.subject]).toEqual(['noor@club.example', 'Boots']);
   expect(letter?.text).toContain('pairs');

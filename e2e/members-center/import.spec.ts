@@ -45,6 +45,16 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.locator('app-contacts-import')).toBeHidden();
 
+  // The same list again changes nobody.
+  await tool.click();
+  const again = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
+  const rows = [...list.split('\n').slice(0, 2), 'Ada Twin,ada@list.example,,Pier'].join('\n');
+  await (await again).setFiles({ ...file, buffer: Buffer.from(rows) });
+  await page.getByRole('button', { name: 'Delete the row', exact: true }).click();
+  await page.getByRole('button', { name: 'Delete the column you haven’t set', exact: true }).click();
+  await expect(page.getByText('an import changes nobody')).toBeVisible();
+
   const ben = server.world.personNamed('Ben Otto');
   expect(ben.mobiles).toMatchObject([{ number: '+447700955102' }]);
   expect(server.world.outbox.letters.filter(({ to }) => to.endsWith('@list.example'))).toEqual([]);

@@ -12,6 +12,8 @@ import { BehaviorSubject } from 'rxjs';
 import { ChatService } from './chat.service';
 import { type ChatRecipient, isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
 
+const refusal = 'forward-refused';
+
 /** Sends a message on to people, teams and chats. */
 @Injectable({ providedIn: 'root' })
 export class ForwardService {
@@ -64,11 +66,12 @@ export class ForwardService {
       void this.toasts.presentToastWithOptions('recipients.nobody');
       return false;
     }
+    void this.toasts.dismiss(refusal);
     try {
       if (people.length) await this.chats.sendMessageMkII(message, undefined, false, true, people);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToastWithOptions(error.message);
+      void this.toasts.presentRefusal(refusal, error.message);
       return false;
     }
     const refused = await this.sendInto(chats, message);

@@ -39,6 +39,7 @@ import { attachmentOf } from '../data/club-document';
 import { htmlToText, linkOf } from '../data/mail-text';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
+const refusal = 'mail-refused';
 
 /** Writes a mail of the club to members. */
 @Component({
@@ -228,6 +229,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   protected async sendEmail(): Promise<void> {
     if (!this.isReady() || this.sending()) return;
     this.sending.set(true);
+    void this.toasts.dismiss(refusal);
     try {
       const files = await this.picker.broadcastMessageAttachmentChecker();
       // What is uploaded stays with the mail, whatever becomes of it now.
@@ -250,7 +252,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
       await this.close({ sent: true });
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentToastWithOptions(error.message, 'composeEmail.notSent');
+      void this.toasts.presentRefusal(refusal, error.message, 'composeEmail.notSent');
     } finally {
       this.sending.set(false);
     }

@@ -502,15 +502,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
       else await this.notify(receivers.userAccountIds, isTest);
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentToastWithOptions(
-        error.message,
-        'sendNotifications.notSent',
-        undefined,
-        undefined,
-        true,
-        undefined,
-        refusal,
-      );
+      void this.toasts.presentRefusal(refusal, error.message, 'sendNotifications.notSent');
     } finally {
       this.step.set('');
     }

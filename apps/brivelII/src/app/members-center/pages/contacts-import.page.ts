@@ -331,8 +331,9 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     }
     this.minimumFieldsReady.set(true);
     if (marks.has('badDate')) return say('badDate', 'error');
-    if (repeatedRows(rows, this.columns()).size) return say('repeated', 'inst');
-    say(knownRows(rows, this.columns(), this.others()).size ? 'known' : 'done', 'inst');
+    // Who brings the same list again has to hear first that it changes nobody.
+    if (knownRows(rows, this.columns(), this.others()).size) return say('known', 'inst');
+    say(repeatedRows(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
   }
 
   private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {

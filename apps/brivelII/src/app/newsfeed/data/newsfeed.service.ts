@@ -29,6 +29,7 @@ interface Draft {
 
 /** A page that says nothing of itself by then is only named. */
 const PATIENCE = 4000;
+const postRefusal = 'post-refused';
 /** So far back a post is looked for. */
 const OLDER_PAGES = 10;
 
@@ -253,6 +254,7 @@ export class NewsfeedService extends NewsfeedSync {
     post: NewsfeedPost,
     uploaded: (post: NewsfeedPost) => void,
   ): Promise<'success' | false> {
+    void this.toasts.dismiss(postRefusal);
     const sentLocal = Date.now();
     const chosen = (await firstValueFrom(this.files.getPostFiles(club.club))).filter(
       (file) => !file.sendIdent,
@@ -278,7 +280,7 @@ export class NewsfeedService extends NewsfeedSync {
       await this.mergeNew([newsfeedPost], { older: true });
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentToastWithOptions(error.message);
+      void this.toasts.presentRefusal(postRefusal, error.message);
       return false;
     }
     this.actions.record('postedOnNewsfeed');

@@ -90,6 +90,11 @@ export class ToastService {
     return toast.onDidDismiss();
   }
 
+  /** Why something failed. Who tries it again takes that back first, with `dismiss(what)`: it may work now. */
+  presentRefusal(what: string, message: string, header?: string) {
+    return this.presentToastWithOptions(message, header, undefined, undefined, true, undefined, what);
+  }
+
   /** Takes back what was said with this id. */
   async dismiss(id: string): Promise<void> {
     const toast = await this.controller.getTop();
