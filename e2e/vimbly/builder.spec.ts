@@ -1,3 +1,4 @@
+import { eventsOf, told } from '../../apps/server/src/events/state';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
 import { expect, test } from '../journey';
@@ -184,4 +185,18 @@ test('opens a part of a post that could not be had without a network, once that 
     if (!(await headline.isVisible())) await text.click({ timeout: 2000 });
     await expect(headline).toBeVisible({ timeout: 3000 });
   }).toPass();
+});
+
+test('says that the match of a team sheet was called off', async ({ page, server }) => {
+  await page.goto('/app/vimbly');
+  await page.locator('app-vimbly-left').getByRole('button', { name: 'Team sheet', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await expect(builder.locator('.poster[role=img]')).toContainText('UNDER 12 OTTERS');
+  const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  for (const event of [...eventsOf(server.world)('saltmarsh').values()]) {
+    if (event.eventType !== 'Fixture' || !event.contactLabelIds.includes(team)) continue;
+    const eventFixture = { ...event, cancelledDate: Date.now(), editedDate: Date.now() };
+    server.push('saveEvent', 'saltmarsh', { eventFixture: told(eventFixture) });
+  }
+  await expect(builder.getByText('The match is cancelled')).toBeVisible();
 });

@@ -19,6 +19,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -31,6 +32,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { isCancelled } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
 import { sentPost } from '@common/posts/merge-posts';
@@ -91,6 +93,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly utils = inject(GeneralUtilsService);
   private readonly errors = inject(ErrorHandler);
   private readonly latest = inject(LatestMatchesService);
+  private readonly events = inject(EventFixtureService);
 
   /** The post that is open. */
   readonly socialPostUpdater = input.required<PostUpdater>();
@@ -114,6 +117,15 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly isChanged = computed(() => {
     const { status, generatedClubMediaId } = this.post();
     return status === 'Draft' && generatedClubMediaId > 0 && !this.processing();
+  });
+  private readonly matchId = computed(() => sectionOf(this.post(), 'EventInfo')?.data.eventFixtureId ?? -1);
+  private readonly match = toSignal(
+    toObservable(this.matchId).pipe(switchMap((id) => (id > 0 ? this.events.getEvent(id) : [undefined]))),
+  );
+  /** Nobody should be sent to a match that doesn't take place. */
+  protected readonly isCalledOff = computed(() => {
+    const match = this.match();
+    return !!match && isCancelled(match);
   });
   /** Where a picture is taken, in seconds. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
