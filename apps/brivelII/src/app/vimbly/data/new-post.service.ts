@@ -189,7 +189,10 @@ export class NewPostService {
 
   /** In a squad a medium belongs to the player whom it shows. */
   private async teamsheet(type: VimblyPostType, { event, team, clubMedia }: StartData) {
-    const people = event ? await this.picked(event) : await this.playersOf(team);
+    const picked = event ? await this.picked(event) : [];
+    // Before anybody is picked for a match, a squad is the team.
+    const ofTeam = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
+    const people = picked.length ? picked : await this.playersOf(ofTeam);
     const shown = type === 'squad' && clubMedia && (await this.shownOn(clubMedia));
     if (!shown) return people;
     const filmed = { ...shown, clubMedia, mediaSettings: mediaSettings({ duration: 2.5 }) };
@@ -317,11 +320,11 @@ export class NewPostService {
     return event ? (await this.matches.getEventModifications(event)).teamName : '';
   }
 
-  private async playersOf(team: StartData['team']): Promise<VimblyTeamsheetPerson[]> {
-    if (!team) return [];
+  private async playersOf(teamId?: number): Promise<VimblyTeamsheetPerson[]> {
+    if (!teamId) return [];
     const isOnTeam = ({ addressLabels }: Contact) =>
       addressLabels.some(
-        (place) => isLive(place) && place.contactLabelId === team.contactLabelId && place.clubRole.isPlayer,
+        (place) => isLive(place) && place.contactLabelId === teamId && place.clubRole.isPlayer,
       );
     await this.membersKnown();
     return this.book

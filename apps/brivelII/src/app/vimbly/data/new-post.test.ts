@@ -65,12 +65,14 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
 
   // Two children hope to join the team, but the club hasn't let them in.
   const { teamId, name } = device.world.teamsOf('saltmarsh').find((one) => one.name === 'Under 12 Otters')!;
-  const team = { contactLabelId: teamId, name };
-  const ofTeam = posts.make('squad', club, getCurrentUser(), { team });
-  await vi.advanceTimersByTimeAsync(2000);
-  const names = sectionOf(await ofTeam, 'Players')?.data.teamsheet?.map(({ firstName }) => firstName);
-  expect(names).toContain('Sami');
-  expect(names).not.toContain('Laila');
+  const unpicked = { ...event, eventFixtureId: -1, contactLabelIds: [teamId] };
+  for (const start of [{ team: { contactLabelId: teamId, name } }, { event: unpicked }]) {
+    const ofTeam = posts.make('squad', club, getCurrentUser(), start);
+    await vi.advanceTimersByTimeAsync(2000);
+    const names = sectionOf(await ofTeam, 'Players')?.data.teamsheet?.map(({ firstName }) => firstName);
+    expect(names).toContain('Sami');
+    expect(names).not.toContain('Laila');
+  }
 
   // Another match brings its own players, unless somebody changed who stands there.
   const next = calendar.events.find(
