@@ -478,6 +478,11 @@ it('asks anew who answered for another day, until they answer or the match is ba
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);
     expect(await answeredFor()).toEqual([nextDay, undefined]);
+    // Who confirms to play comes on that day.
+    const who = { eventFixtureId, targetUserAccountId: id(player) };
+    await ask(manager, 'selectForEvent', { ...who, notifyUser: false, position: '' });
+    await ask(player, 'acknowledgeSelection', who);
+    expect(await answeredFor()).toEqual([undefined, undefined]);
 
     // Who hears that it is on again, on another day, is asked in the same letter.
     await ask(manager, 'cancelEventFixture', { eventFixtureId });

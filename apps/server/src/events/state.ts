@@ -61,7 +61,10 @@ export class Calendar {
   }
 
   /** The start for which somebody answered, if the event is on another day now. */
-  answeredFor(event: KeptEvent, { responseType, respondedDate = -1 }: EventUser): number | undefined {
+  answeredFor(event: KeptEvent, place: EventUser): number | undefined {
+    const { responseType, respondedDate = -1, acknowledgedSelection = -1 } = place;
+    // Who has confirmed to play since then comes.
+    if (acknowledgedSelection > 0) return undefined;
     const moves = responseType && isAhead(event) ? this.movedFrom.get(event.eventFixtureId) : undefined;
     const then = moves ? moves.find(({ until }) => respondedDate < until)?.startDate : undefined;
     return then && !this.isSameDay(then, event.startDate) ? then : undefined;

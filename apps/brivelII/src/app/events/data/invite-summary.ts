@@ -1,7 +1,7 @@
-import { isDrafted, isSelected } from '@common/events';
+import { answerNow, isDrafted, isSelected } from '@common/events';
 import { ageOf, isLive, isWaiting, relativeIds, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
-import type { EventFixture, EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 
 /** An event's invited people by what they said, each with their member record and role. */
 export interface InviteSummary {
@@ -41,8 +41,7 @@ export function summarise(users: EventUser[], showGuardians: boolean): InviteSum
       !user.deleted &&
       (showGuardians || user.originalRoleInTeam !== 'Guardian' || !!user.userType || isSelected(user)),
   );
-  const answered = (answer: EventUser['responseType']) =>
-    invited.filter(({ responseType }) => (responseType ?? null) === answer);
+  const answered = (answer?: ResponseType) => invited.filter((user) => answerNow(user) === answer);
   const selected = invited.filter(isSelected);
   return {
     teamSheetList: invited.filter((user) => plays(user) && (isSelected(user) || isDrafted(user))),
@@ -52,7 +51,7 @@ export function summarise(users: EventUser[], showGuardians: boolean): InviteSum
     available: answered('Yes'),
     maybe: answered('Maybe'),
     notAvailable: answered('No'),
-    unknown: answered(null),
+    unknown: answered(),
     missing,
   };
 }

@@ -1,4 +1,4 @@
-import { isDrafted, isSelected } from '@common/events';
+import { answerNow, isDrafted, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { fromUserType } from './event-roles';
 import type { InviteSummary } from './invite-summary';
@@ -28,8 +28,8 @@ export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): Invit
   };
 }
 
-function groupOf({ responseType }: EventUser): string {
-  return responseType ? groups[responseType] : 'unknown';
+function groupOf(user: EventUser): string {
+  return groups[answerNow(user) ?? 'Maybe'];
 }
 
 /** Whether somebody counts as a player of the team. */

@@ -27,11 +27,12 @@ describe('the people of an event', () => {
       user(5, { responseType: 'Yes' }),
       // A server may send 0 for never.
       user(6, { responseType: 'Maybe', selected: 0, draftSelection: 0 }),
+      user(7, { responseType: 'Yes', answeredFor: 3 }),
     ];
     const { selectedTeam, viewListData } = inviteeLists({ invited });
     const ids = (rows: typeof selectedTeam) => rows.map(({ eventUser }) => eventUser.userAccountId);
     expect(ids(selectedTeam)).toEqual([3, 4]);
-    expect(ids(sortInvitees(viewListData, 'statusName'))).toEqual([5, 2, 6, 1]);
+    expect(ids(sortInvitees(viewListData, 'statusName'))).toEqual([5, 2, 6, 7, 1]);
   });
 
   test.each<[Partial<EventUser>, boolean]>([

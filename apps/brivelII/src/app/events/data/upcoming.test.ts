@@ -124,12 +124,14 @@ it('counts who comes, and shows what matters for each kind of event', () => {
     user({ responseType: 'Yes', selected: 5 }),
     user({ responseType: 'No' }),
     user({ lastViewedDate: 3 }),
+    // They said so before it was moved to another day.
+    user({ responseType: 'Yes', answeredFor: 1 }),
   ];
   const summary = { invited, missing: [user({ responseType: 'Yes' })] } as unknown as InviteSummary;
   const training = on(1, { eventType: 'Training' });
   const counts = countAttendance(training, summary);
   expect(counts).toMatchObject({
-    invited: 4,
+    invited: 5,
     going: 2,
     notGoing: 1,
     maybe: 0,

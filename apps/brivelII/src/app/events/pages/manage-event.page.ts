@@ -39,7 +39,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isSelected } from '@common/events';
+import { answerNow, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -349,7 +349,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ['editEventRole', () => this.editEventRole(row)] as Action,
       ['viewAvailability', () => this.pickers.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
       ...when(isPicked(row), ['quickChat', () => this.sendEventMessage(row, 'quickChat')]),
-      ...when(!isPicked(row) && !eventUser.responseType, [
+      ...when(!isPicked(row) && !answerNow(eventUser), [
         'remindIndividual',
         () => this.sendEventMessage(row, 'reminder'),
       ]),
