@@ -263,7 +263,7 @@ export class ImportFixturesPage {
     }),
     loader: ({ params }) => this.calendarIn(params),
   });
-  /** By row: what may be the same match, on another day. */
+  /** By row: what may be the same match, on another day or at another time. */
   private readonly twins = computed(() => {
     const drafts = this.drafts();
     const events = drafts.map(({ event }) => event);
@@ -273,6 +273,10 @@ export class ImportFixturesPage {
   });
   protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
     return event ? undefined : this.twins().get(key);
+  }
+  protected whenOf({ startDate, matchTime }: EventFixture): string {
+    const day = this.dates.toFormat(startDate, 'ccc d LLL');
+    return matchTime > 0 ? `${day}, ${this.dates.toFormat(matchTime, 'HH:mm')}` : day;
   }
   protected readonly twinCount = computed(() => [...this.twins().values()].filter((twin) => !!twin).length);
   protected readonly previewedTwin = computed(() => {
@@ -664,14 +668,18 @@ export class ImportFixturesPage {
     const own = new Map([...twins].filter(([event]) => events.includes(event)));
     const none = new Map<EventFixture, EventFixture>();
     if (!own.size) return { moved: none, kept: none };
+    const lines = [...own].map(
+      ([event, twin]) => `${event.opponent}: ${this.whenOf(twin)} → ${this.whenOf(event)}`,
+    );
     const day = ({ startDate }: EventFixture) => this.dates.toFormat(startDate, 'ccc d LLL');
-    const lines = [...own].map(([event, twin]) => `${event.opponent}: ${day(twin)} → ${day(event)}`);
+    // Of the same day there is one already.
+    const isNew = [...own].some(([event, twin]) => day(event) !== day(twin));
     const more = lines.length > MOST_LINES ? ['…'] : [];
     const message = [this.text('twins.text', { count: own.size }), ...lines.slice(0, MOST_LINES), ...more];
     const way = await this.alerts.ask('fixtures.twins.title', message.join('\n'), {
       keep: 'fixtures.twins.keep',
       move: 'fixtures.twins.move',
-      add: 'fixtures.twins.add',
+      ...(isNew && { add: 'fixtures.twins.add' }),
     });
     return way && { moved: way === 'move' ? own : none, kept: way === 'keep' ? own : none };
   }

@@ -249,7 +249,7 @@ test('moves a match with its league, unless it was played', () => {
   expect(moved(sunday, { ...match, homeScore: '1', awayScore: '0' })).toBeUndefined();
 });
 
-test('finds the match that a list has on another day, unless another row stands for it or it was played', () => {
+test('finds the match that a list has on another day or at another time, unless another row stands for it or it was played', () => {
   const match = (day: string, opponent: string, more: Partial<EventFixture> = {}) =>
     ({
       ...{ startDate: Date.parse(`${day}T00:00Z`), opponent, homeFixture: 'Home', contactLabelIds: [1] },
@@ -272,4 +272,13 @@ test('finds the match that a list has on another day, unless another row stands 
     match('2026-12-06', 'Athletic', { platformData: { platformName: 'fullTime', fixtureId: 7 } }),
   ];
   expect([...movedTwins(list, calendar, reading)]).toEqual([[list[0], calendar[0]]]);
+
+  const at = (hour: number) =>
+    match('2026-11-07', 'Rovers', { matchTime: Date.parse(`2026-11-07T${hour}:00Z`) });
+  const there = at(10);
+  const found = (...rows: EventFixture[]) => [...movedTwins(rows, [there], reading).values()];
+  expect(found(at(10))).toEqual([]);
+  expect(found(at(14))).toEqual([there]);
+  // They meet twice that day.
+  expect(found(at(10), at(14))).toEqual([]);
 });

@@ -134,7 +134,7 @@ export function movedFields(
 
 /**
  * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, at the
- * same place, but on another day. What another row stands for is none of them, nor what has a result.
+ * same place, but on another day or at another time. What another row stands for is none of them, nor what has a result.
  */
 export function movedTwins(
   events: readonly EventFixture[],
@@ -143,15 +143,26 @@ export function movedTwins(
 ): ReadonlyMap<EventFixture, EventFixture> {
   const keysOf = (event: EventFixture) =>
     event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, reading));
-  const listed = new Set(events.map((event) => matchKey(event, reading)));
-  const known = new Set(calendar.flatMap(keysOf));
+  const rows = new Map<string, EventFixture[]>();
+  for (const event of events) {
+    const key = matchKey(event, reading);
+    rows.set(key, [...(rows.get(key) ?? []), event]);
+  }
+  const known = new Map(calendar.flatMap((event) => keysOf(event).map((key) => [key, event] as const)));
   const free = new Set(
-    calendar.filter((event) => !hasScore(event) && !keysOf(event).some((key) => listed.has(key))),
+    calendar.filter((event) => !hasScore(event) && !keysOf(event).some((key) => rows.has(key))),
   );
   const twins = new Map<EventFixture, EventFixture>();
   for (const event of events) {
     const { contactLabelIds, homeFixture, opponent, startDate } = event;
-    if (!opponent || platformKey(event) || known.has(matchKey(event, reading))) continue;
+    if (!opponent || platformKey(event)) continue;
+    const key = matchKey(event, reading);
+    const there = known.get(key);
+    if (there) {
+      // Two sides may meet twice on a day.
+      if (rows.get(key)?.every((row) => movedFields(there, row, reading.dates))) twins.set(event, there);
+      continue;
+    }
     const places = new Set([homeFixture, 'Unknown']);
     const away = (other: EventFixture) => Math.abs(other.startDate - startDate);
     const [twin] = [...free]
