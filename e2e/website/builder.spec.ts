@@ -71,6 +71,19 @@ test('the page for missing addresses gets other words, and stays where visitors 
   expect(saved?.url).toBe('/404');
 });
 
+test('a key that is held moves only the entry of the menu on which it was pressed', async ({ page }) => {
+  await page.goto('/app/website/pages');
+  const grip = page.getByRole('button', { name: /^Move Contact/ });
+  await grip.focus(late);
+  for (let press = 0; press < 8; press++) await page.keyboard.press('ArrowUp', { delay: 25 });
+  await expect(grip).toBeFocused();
+  const names = await page
+    .getByRole('button', { name: /^Move / })
+    .evaluateAll((all) => all.map(({ ariaLabel }) => /^Move (.+),/.exec(ariaLabel ?? '')?.[1]));
+  expect(names.filter((name) => name !== 'Contact')).toEqual(['The club', 'Teams', 'Matches', 'News']);
+  expect(names.at(-1)).not.toBe('Contact');
+});
+
 function siteOf({ world }: { world: Parameters<typeof sitesOf>[0] }) {
   return sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
 }

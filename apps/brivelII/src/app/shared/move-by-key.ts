@@ -7,8 +7,11 @@ const sideways: typeof steps = { ...steps, ArrowLeft: -1, ArrowRight: 1 };
 
 /** The list is drawn anew, and whoever moves an entry may want to move it on. */
 export function stayWith(handle: () => HTMLElement | null | undefined): void {
-  setTimeout(() => handle()?.focus(), 50);
+  // A key that is held moves it on before that.
+  clearTimeout(staying);
+  staying = setTimeout(() => handle()?.focus(), 50);
 }
+let staying: ReturnType<typeof setTimeout> | undefined;
 
 /** What a mouse does by dragging, an arrow key does at the handle that has the focus. */
 export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
@@ -24,11 +27,16 @@ export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   const handles = (entry?: CdkDrag) => [
     ...(entry?.element.nativeElement.querySelectorAll<HTMLElement>('button') ?? []),
   ];
-  const at = handles(drag).indexOf(event.currentTarget as HTMLElement);
+  const handle = event.currentTarget as HTMLElement;
+  const [at, label] = [handles(drag).indexOf(handle), handle.ariaLabel];
   list.dropped.emit({
     ...{ previousIndex, currentIndex, item: drag, container: list, previousContainer: list },
     ...{ isPointerOverContainer: true, distance: nowhere, dropPoint: nowhere },
     event: event as unknown as MouseEvent,
   });
-  stayWith(() => handles(list.getSortedItems()[currentIndex])[at]);
+  stayWith(() => {
+    const there = handles(list.getSortedItems()[currentIndex])[at];
+    // Not every list lets an entry go everywhere.
+    return there?.ariaLabel === label ? there : handle;
+  });
 }
