@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { Session } from '../../apps/server/src/handlers';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
@@ -6,6 +7,7 @@ import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { marksOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -221,6 +223,24 @@ test('a plan in instalments asks for one at a time', async ({ page, server }) =>
 
 test.describe('in a club that collects every month', () => {
   test.use({ club: 'tern' });
+
+  test('who agrees to it goes on to say from where it is taken', async ({ page, server: { world } }) => {
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const { attributes } = marksOf(world);
+    for (const [id, row] of attributes)
+      if (row.name === 'AUTO_PAY' && row.userAccountId === userAccountId) attributes.delete(id);
+    const { addresses } = directoryOf(world);
+    for (const { addressId } of world.members('tern'))
+      addresses.set(addressId, { ...addresses.get(addressId), autoPayerId: 0, clubData: {} });
+    await page.goto('/app/payments');
+    const asks = page.locator('ion-modal');
+    await expect(asks.getByRole('button', { name: 'Dismiss' })).toBeVisible();
+    for (const box of await asks.getByRole('checkbox').all()) await box.click();
+    await asks.getByRole('button', { name: 'I agree' }).click();
+    await page.getByRole('button', { name: 'Add payment method' }).click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Use it' }).click();
+    await expect(page.getByText('AutoPay is set up')).toBeVisible();
+  });
 
   test('what is paid early isn’t taken again, and a failure isn’t “nothing”', async ({ page, server }) => {
     statementsOf(server.world);

@@ -29,7 +29,11 @@ export function autoPayLimit(
 }
 
 /** Whether the monthly payment takes an invoice, so that nobody has to. */
-export function isAutoPayable(invoice: Invoice, account: AutoPayAccount | undefined, limit: number): boolean {
+export function isAutoPayable(
+  invoice: Omit<Invoice, 'unseen'>,
+  account: AutoPayAccount | undefined,
+  limit: number,
+): boolean {
   if (!account) return false;
   const { invoiceProducts, amount, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
   const isCredit = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
@@ -40,6 +44,8 @@ export function isAutoPayable(invoice: Invoice, account: AutoPayAccount | undefi
     if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
     if (invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? ''))
       return false;
+    // What a month's payment failed to take waits until somebody tries again.
+    if (invoice.goCardlessStatus === 'FAILED' && (invoice.autoPayStatementId ?? 0) > 0) return false;
   }
   const { handler, accountId } = account;
   return invoiceProducts

@@ -100,17 +100,34 @@ class Notifications {
 
   /** Nobody is asked any more to come to an event that is off or for others. Parents are as long as one child is. */
   takeBackQuestions(eventFixtureId: number, isAsked: (userId: number) => boolean): void {
-    for (const [userId, list] of this.byPerson) {
-      const isOver = ({ interactionType, eventFixtures, dependants = [] }: Notification) =>
+    this.takeBack(
+      ({ interactionType, eventFixtures, dependants = [] }, userId) =>
         /^(first|final)Prompt$/.test(interactionType.name) &&
         eventFixtures?.[0]?.eventFixtureId === eventFixtureId &&
-        ![userId, ...dependants].some(isAsked);
-      const ids = list.filter(isOver).map(({ interactionNotificationId }) => interactionNotificationId);
-      if (!ids.length) continue;
+        ![userId, ...dependants].some(isAsked),
+    );
+  }
+
+  /** Nothing is overdue any more once it is paid, or the club no longer asks for it. */
+  takeBackOverdue(club: string, isOwed: (stripeInvoiceId: number) => boolean): void {
+    this.takeBack(
+      ({ interactionType, stripeInvoice, dravoVoucher }) =>
+        interactionType.name === 'overdue' &&
+        dravoVoucher?.club === club &&
+        !!stripeInvoice?.stripeInvoiceId &&
+        !isOwed(stripeInvoice.stripeInvoiceId),
+    );
+  }
+
+  private takeBack(isOver: (notification: Notification, userId: number) => boolean): void {
+    for (const [userId, list] of this.byPerson) {
+      const over = new Set(list.filter((one) => isOver(one, userId)));
+      if (!over.size) continue;
       this.byPerson.set(
         userId,
-        list.filter((one) => !isOver(one)),
+        list.filter((one) => !over.has(one)),
       );
+      const ids = [...over].map(({ interactionNotificationId }) => interactionNotificationId);
       this.takenBack.set(userId, [...this.takenBackFrom(userId), ...ids].slice(-100));
     }
   }

@@ -647,6 +647,20 @@ it('keeps a credit for a member who owes nothing', async () => {
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
 });
 
+it('tells parents what is late for a child, until it is paid', async () => {
+  const { ask, charge, id, save, world } = await setUp();
+  const socks = await save({ title: 'Socks', stripeProductTypeId: ProductType.Merchandise, cost: 9 });
+  const { stripeInvoiceId } = one(await charge(socks, 'Sami Haddad'));
+  const late = () =>
+    notificationsOf(world)
+      .of(id('Noor Haddad'))
+      .filter(({ interactionType }) => interactionType.name === 'overdue');
+  noteOverdue(world, Date.now(), Date.now() + 3 * 86_400_000);
+  expect(late()).toMatchObject([{ stripeInvoice: { stripeInvoiceId, amount: 9 } }]);
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
+  expect(late()).toEqual([]);
+});
+
 it('counts what came as the club’s income: by card without its fee, and no credits', async () => {
   const { ask, charge, id, named, world } = await setUp();
   empty(world);

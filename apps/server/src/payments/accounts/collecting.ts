@@ -5,7 +5,15 @@ import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
-import { isLeft, type KeptStatement } from './statements';
+import { isLeft, statementsOf, upToDate, type KeptStatement } from './statements';
+
+/** Tries to take a month's payment, and keeps what came of it. */
+export function collectStatement(statement: KeptStatement, session: Session): KeptStatement {
+  const tried = takeStatement(upToDate(statement, session), session);
+  const { stripeInvoices } = tried.paid > statement.paid ? tried : statement;
+  statementsOf(session.world).set(statement.autoPayStatementId, { ...tried, stripeInvoices });
+  return tried;
+}
 
 /** Takes a month's payment from the card of who has agreed to pay for the member, and says how that went. */
 export function takeStatement(statement: KeptStatement, session: Session): KeptStatement {

@@ -5,8 +5,9 @@ import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
 import { readersOf, Wording } from '../../letters';
+import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
-import { type KeptInvoice, knownLedgers } from './ledger';
+import { isOpen, type KeptInvoice, knownLedgers } from './ledger';
 import { billLetter } from './letters';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
@@ -51,8 +52,14 @@ export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =
 /** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
 export function tellOthers(session: Session): void {
   const { world, club } = session;
-  const people = knownLedgers(world).get(club)?.news();
-  if (!people?.size) return;
+  const ledger = knownLedgers(world).get(club);
+  const people = ledger?.news();
+  if (!ledger || !people?.size) return;
+  const isOwed = (id: number) => {
+    const invoice = ledger.known(id);
+    return !!invoice && isOpen(invoice);
+  };
+  notificationsOf(world).takeBackOverdue(club, isOwed);
   const collects = ({ administrator, treasurer, roles }: Member) =>
     administrator || treasurer || roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
   const readers = world.members(club).flatMap((member) => {

@@ -5,6 +5,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { statementsOf } from '../../../../../../server/src/payments/accounts/statements';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
@@ -150,6 +151,8 @@ it('pays an invoice once, however often that is asked for, and says how it went'
 it('knows on the first visit already what the monthly payment takes', async () => {
   vi.useRealTimers();
   const { enter, userAccountId, world } = await signIn('Noor Haddad');
+  // The months before are over.
+  statementsOf(world);
   const ledger = ledgerOf(world)('tern');
   const all = ledger.live();
   const [known] = all;

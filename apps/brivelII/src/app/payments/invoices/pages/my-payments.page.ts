@@ -25,6 +25,7 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { pagePart } from '@app/shared/data/page-part';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -160,6 +161,12 @@ export class MyPaymentsPage {
     return this.justPayments() ? 'payments.payYourClub' : 'payments.payToJoin';
   });
 
+  private readonly marks = toSignal(inject(UserAttributesService).hasAttribute('AUTO_PAY'));
+  /** They may be asked for it over this page, and then go on here. */
+  private readonly hasAgreed = computed(() => {
+    const { dravoVoucherId } = this.currentClub();
+    return (this.marks() || []).some((row) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId);
+  });
   private readonly result = toSignal(this.payments.getPaymentSuccess());
   private readonly isShown = signal(false);
   /** A link may name another club than the last one, of which nothing is shown then. */
@@ -195,6 +202,7 @@ export class MyPaymentsPage {
     });
     effect(() => {
       const { userAccountId } = this.currentUser();
+      this.hasAgreed();
       if (this.club() && userAccountId > 0) untracked(() => void this.checkClub());
     });
   }

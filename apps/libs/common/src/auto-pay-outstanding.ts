@@ -1,25 +1,27 @@
-import { isCredit } from '@common/invoices';
-import { fromMinor, inMinor } from '@common/money';
-import type { Invoice } from '@common/wire/payments/invoices';
+import { isCredit } from './invoices';
+import { fromMinor, inMinor } from './money';
+import type { Invoice } from './wire/payments/invoices';
 
-export interface Part {
-  stripeInvoices: Invoice[];
+type Bill = Pick<Invoice, 'amount' | 'createdTimestamp' | 'invoiceProducts'>;
+
+export interface Part<Of = Invoice> {
+  stripeInvoices: Of[];
   total: number;
 }
 
 /** What the next monthly payment takes of a member, and what is left for the one after it. */
-export interface Outstanding {
-  currentOutstanding: Part;
-  overflowOutstanding: Part;
+export interface Outstanding<Of = Invoice> {
+  currentOutstanding: Part<Of>;
+  overflowOutstanding: Part<Of>;
   outstandingTotal: number;
 }
 
 /** What an invoice adds to a payment: a credit makes it less. */
-export const amountToTotal = (invoice: Invoice) => (isCredit(invoice) ? -invoice.amount : invoice.amount);
+export const amountToTotal = (invoice: Bill) => (isCredit(invoice) ? -invoice.amount : invoice.amount);
 
 /** Credits come first, since they make room for more; then the oldest. A smaller one can still fit after a larger. */
-export function outstandingOf(invoices: readonly Invoice[], limit: number): Outstanding {
-  const parts = { current: [] as Invoice[], overflow: [] as Invoice[] };
+export function outstandingOf<Of extends Bill>(invoices: readonly Of[], limit: number): Outstanding<Of> {
+  const parts = { current: [] as Of[], overflow: [] as Of[] };
   const totals = { current: 0, overflow: 0 };
   const sorted = [...invoices].sort(
     (one, other) =>
