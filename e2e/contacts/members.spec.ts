@@ -147,3 +147,25 @@ test('who opened a member by a link gets home from there', async ({ page, server
   await back('Contacts');
   await expect(page).toHaveURL('/app/dashboard');
 });
+
+test.describe('for an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('a parent whose address stands for their child need not be added', async ({ page, server }) => {
+    await page.goto('/app/contacts');
+    const form = page.locator('app-vimbly-create-player');
+    const add = async (role: string, name: string) => {
+      await page.getByRole('button', { name: 'Add a new member' }).click();
+      await page.getByText('Add one person').click();
+      await form.locator('ion-segment-button', { hasText: role }).click();
+      await form.getByLabel(`${role}’s name`).fill(name);
+      await form.getByLabel('Email address').fill('gil@casa.example');
+      await form.getByRole('button', { name: 'Add to the club' }).click();
+    };
+    await add('Player', 'Nora Gil');
+    await expect(form).toBeHidden();
+    await add('Guardian', 'Ana Gil');
+    await expect(page.getByRole('alertdialog')).toContainText('If Ana Gil looks after Nora Gil');
+    expect(server.received('inviteUser')).toHaveLength(1);
+  });
+});

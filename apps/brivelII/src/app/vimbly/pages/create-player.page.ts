@@ -293,6 +293,12 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const owner = this.book.ownerOf(reached);
     // Children have their parents' address, and a club knows each person by their own.
     const isOther = owner && fullName(owner) !== name;
+    if (isOther && type === 'Guardian' && owner.address.contactAccount) {
+      // A parent's address stands for the child until the parent opens the invitation, and gives their own name.
+      const names = { child: fullName(owner), parent: name };
+      const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
+      return this.alerts.tell(text('header'), text('message'));
+    }
     const parent = isOther && type === 'Player' ? owner : undefined;
     if (parent && !(await this.isChildOf(name, fullName(parent)))) return;
     const contact = await this.book.inviteUser(
