@@ -1,7 +1,9 @@
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { expect, it } from 'vitest';
 import { Answering } from '../../answering';
+import { chatsOf } from '../../chats/state';
 import { World } from '../../world';
+import { statementsOf } from './statements';
 
 it('asks a member for what a treasurer left on their monthly payment', async () => {
   const world = new World();
@@ -23,4 +25,18 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   expect([invoiceTotal, stripeInvoices[0]?.deleted === -1]).toEqual([1050, false]);
   await ask('markCashPayment', { stripeInvoiceId: membership, paymentType: 'CASH' });
   expect(await disputed()).toMatchObject({ invoiceTotal: 0 });
+});
+
+it('brings an objection to the treasurer as it was typed', async () => {
+  const world = new World();
+  const statement = [...statementsOf(world).values()].find(
+    ({ disputed, paid }) => disputed <= 0 && paid <= 0,
+  );
+  const { autoPayStatementId = 0, userAccountId = 0, dravoVoucherId = 0 } = statement ?? {};
+  const club = [...world.clubs.values()].find((known) => known.dravoVoucherId === dravoVoucherId)?.club;
+  const disputeData = { message: 'I paid the <first> one', stripeInvoiceIds: [] };
+  const request = { method: 'disputeAutoPayStatement', club, autoPayStatementId, disputeData };
+  await new Answering(world).answer({ ...request, metadata: { uuid: 'one' } }, { userId: userAccountId });
+  const said = [...chatsOf(world).all.values()].flatMap(({ messages }) => messages.at(-1)?.message ?? []);
+  expect(said).toContain('I paid the &#60;first&#62; one');
 });
