@@ -27,6 +27,7 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
 
   const complete = page.getByRole('button', { name: 'Complete Import', exact: true });
   await page.locator('th').getByRole('button', { name: 'Please select', exact: true }).click();
+  await expect(page.locator('ion-alert')).toContainText('Bus stop');
   await page.getByRole('radio', { name: 'Notes', exact: true }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText('Email column appears incorrect')).toBeVisible();

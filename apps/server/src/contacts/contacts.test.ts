@@ -6,6 +6,7 @@ import { calendarOf, eventsOf } from '../events/state';
 import type { File, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
+import { provenAccount } from '../sign-up/accounts';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 import { rolesOf } from './roles';
@@ -488,6 +489,22 @@ it('takes parents off a team with their last child there, and keeps what somebod
   });
   expect(before).toBeTruthy();
   expect(said()).toBe(before);
+});
+
+it('forgets a list with a wrong column once its people were taken out and brought in again', async () => {
+  const { world, ask, otters: contactLabelId } = setUp();
+  const known = { email: 'ava@list.example', delayInvite: true, emailUser: true };
+  const bringIn = async (names: { firstName: string; lastName: string; dob?: string }) => {
+    const person = { ...known, ...names, contactLabelId, clubRoleId: 1 };
+    return ((await ask(administrator, 'inviteUser', person)) as { contact: Contact }).contact.userAccountId;
+  };
+  const targetUserAccountId = await bringIn({ firstName: 'SMITH', lastName: 'AVA' });
+  await ask(administrator, 'deleteContact', { targetUserAccountId });
+  expect(await bringIn({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' })).toBe(targetUserAccountId);
+  provenAccount(world, known.email);
+  world.opened('saltmarsh', targetUserAccountId);
+  const ava = world.personIn('saltmarsh', targetUserAccountId);
+  expect(ava).toMatchObject({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' });
 });
 
 it('gives no past to who is invited before anybody has looked at answers, bills and events', async () => {

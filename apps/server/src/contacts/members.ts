@@ -1,5 +1,5 @@
 import { countries, countryOf } from '@common/countries';
-import { isCurrent, isLive, isWaiting, readPosition, refusedToBeNamed } from '@common/members';
+import { isCurrent, isLive, isWaiting, readPosition, refusedToBeNamed, relativeIds } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
@@ -155,6 +155,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const { firstName } = world.personIn(club, known.userAccountId) as Account;
       return { message: `${firstName} is already part of this club` };
     }
+    const isAnew = !!known && isNobodysWord(session, known);
+    // They find it so when they open the club, too.
+    if (isAnew && !findAccount(session, person, known)) Object.assign(known, profileOf(person));
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
     const member = world.join(club, account.userAccountId, known && { entered: account });
     const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
@@ -171,7 +174,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     });
     for (const { clubRegistrationOptionId: id, registrationOptionValue } of person.registrationOptionValues ??
       []) {
-      keepText(session, id, account.userAccountId, registrationOptionValue.textValue);
+      keepText(session, id, account.userAccountId, registrationOptionValue.textValue, isAnew);
     }
     return { contact: new View(session).member(member) };
   },
@@ -348,14 +351,29 @@ function hide(world: World, club: string, userAccountId: number): void {
   for (const follow of world.followHiding) follow(club, userAccountId);
 }
 
-function findAccount({ world }: Session, { email, mobileNumber }: Fields<NewContact>): Account | undefined {
+function findAccount(
+  { world }: Session,
+  { email, mobileNumber }: Fields<NewContact>,
+  except?: Account,
+): Account | undefined {
   const mail = email?.trim().toLowerCase();
   const phone = plain(mobileNumber ?? '');
   return [...world.accounts.values()].find(
     (account) =>
-      (mail && account.email.toLowerCase() === mail) ||
-      (phone && account.mobiles.some(({ number }) => plain(number) === phone)),
+      account !== except &&
+      ((mail && account.email.toLowerCase() === mail) ||
+        (phone && account.mobiles.some(({ number }) => plain(number) === phone))),
   );
+}
+
+/**
+ * Whether all that is known of somebody was typed by clubs that have taken them out again, as after a list with a wrong
+ * column: they never signed up, and nobody answered for them.
+ */
+function isNobodysWord({ world }: Session, { userAccountId, registered }: Account): boolean {
+  if (registered !== -1 || world.clubsOf(userAccountId).length) return false;
+  const past = [...directoryOf(world).left.values()].flatMap((left) => left.get(userAccountId) ?? []);
+  return past.every(({ guardians, addressBookId }) => !relativeIds(guardians, addressBookId).length);
 }
 
 function addAccount({ world, clubRecord }: Session, person: Fields<NewContact>): Account {

@@ -235,6 +235,8 @@ export function keepText(
   clubRegistrationOptionId: Named | number,
   userAccountId: number,
   textValue: string,
+  /** Of somebody who never said anything themselves. */
+  replaces = false,
 ): void {
   const { questions, answers } = questionsOf(world);
   const question = questions
@@ -242,7 +244,8 @@ export function keepText(
     ?.find(({ clubOption }) => isIt(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0));
   if (!question || !textValue.trim()) return;
   // Who was in the club before has said it themselves.
-  if (answers.get(`${question.registrationOptionId} ${userAccountId}`)?.textValue?.trim()) return;
+  const known = answers.get(`${question.registrationOptionId} ${userAccountId}`);
+  if (!replaces && known?.textValue?.trim()) return;
   keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 

@@ -73,6 +73,7 @@ const headings: Record<string, string[]> = {
     'dateofbirth',
     'birthday',
     'birthdate',
+    'born',
     'fechadenacimiento',
     'fechanacimiento',
     'fnacimiento',

@@ -202,7 +202,8 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
     if (!column) return;
     const choice = await this.alerts.choose(
       'contactsImport.setColumn',
-      undefined,
+      // The row with the names of the columns may be deleted by now.
+      column.heading.trim() || undefined,
       this.choices().map((value) => ({
         ...{ label: this.labelOf(value), value },
         checked: value.field === column.field,
