@@ -95,11 +95,13 @@ export class VimblyAddEditEventComponent
     return [{ ...this.team(), name } as ContactLabel];
   });
   private readonly times = toSignal(this.form.events.pipe(map(() => this.when())));
-  protected readonly showScoreHolder = computed(() => {
+  protected readonly isPlayed = computed(() => {
     const { startDate, matchTime } = this.times() ?? this.when();
-    const isPlayed = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
-    return isPlayed && this.match().homeFixture !== 'Unknown' && this.match().eventType === 'Fixture';
+    const hasBegun = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
+    return hasBegun && this.match().eventType === 'Fixture';
   });
+  /** A score belongs to a side. */
+  protected readonly hasSide = computed(() => this.match().homeFixture !== 'Unknown');
 
   protected readonly create = new Task(async () => {
     const { opposition, location } = this.form.getRawValue();
