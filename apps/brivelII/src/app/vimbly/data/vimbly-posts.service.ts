@@ -130,7 +130,7 @@ export class VimblyPostsService {
     const img = this.thumbnail(post);
     const isSure = await this.alerts.confirm(
       `${texts}.deletePostAlertHeader`,
-      img ? markup`<img src="${img}" alt=""> ${words}` : words,
+      img ? markup`<img src="${img}" alt=""><br>${words}` : words,
       `${texts}.deleteAlertDelete`,
       `${texts}.deleteAlertCancel`,
     );

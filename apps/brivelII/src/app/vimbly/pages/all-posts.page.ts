@@ -127,10 +127,13 @@ import { VimblyService } from '../data/vimbly.service';
     }
     .about {
       display: grid;
-      justify-items: start;
+      grid-template-columns: minmax(0, 1fr);
       gap: 2px;
       min-inline-size: 0;
       font: var(--text-small);
+    }
+    .chip {
+      justify-self: start;
     }
   `,
 })
