@@ -1,5 +1,6 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { initials } from '@app/shared/data/person';
+import { answerNow } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventType, EventUser, EventVenue } from '@common/wire/events';
 
@@ -31,7 +32,7 @@ export function inviteTable(rows: readonly InviteRow[], eventType: EventType, wi
       contact.lastName,
       ...(withTeams ? [markupNodes(teams).textContent ?? ''] : []),
       ...(withAnswers
-        ? [eventUser.responseType ?? (eventUser.contact ? 'N/A' : 'n/a'), eventUser.responseMessage ?? '']
+        ? [answerNow(eventUser) ?? (eventUser.contact ? 'N/A' : 'n/a'), eventUser.responseMessage ?? '']
         : []),
     ]),
   };

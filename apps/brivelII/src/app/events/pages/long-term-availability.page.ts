@@ -26,7 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isCancelled, isDrafted, isSelected } from '@common/events';
+import { answerNow, isCancelled, isDrafted, isSelected } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -99,7 +99,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly summary = computed(() =>
     this.theDates().map((_, at) => {
       const places = this.teamMembers().map(({ eventsData }) => eventsData[at]);
-      const said = (answer: ResponseType) => places.filter((place) => place?.responseType === answer).length;
+      const said = (answer: ResponseType) => places.filter((place) => answerNow(place) === answer).length;
       return {
         selected: places.filter(isSelected).length,
         Yes: said('Yes'),
@@ -238,6 +238,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   }
 
   protected readonly isDrafted = isDrafted;
+  protected readonly answerNow = answerNow;
 
   /** Somebody who marked a training said so: others have no mark at all. */
   protected wasAbsent({ selected }: EventUser, at: number): boolean {
