@@ -1,6 +1,7 @@
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { expect, test } from 'vitest';
 import { emptyPane, isOwnBroadcast, listed, searchConversations } from './chat-list';
+import { displayOf, type Surroundings } from './conversation-display';
 
 const chat = (conversationId: number, more: Partial<Conversation> = {}) =>
   ({
@@ -70,4 +71,18 @@ test.each([
     typeof tile === 'object' ? tile.conversationId : (tile ?? '-'),
   );
   expect(shown.join(' ')).toBe(places);
+});
+
+test('calls the chat of a match by the match, and not by its many players', () => {
+  const matchDay = {
+    ...{ eventFixtureId: 7, conversationType: 'SelectedTeam', addressBookId: 1 },
+    conversationUsers: [1, 2, 3].map((userAccountId) => ({ userAccountId, firstName: 'Jo' })),
+  } as unknown as Conversation;
+  const around = {
+    ...{ user: { userAccountId: 1 }, support: { userAccountId: 99 } },
+    ...{ contact: () => undefined, label: () => undefined },
+    event: (id: number) => (id === 7 ? { title: 'vs Oxley' } : undefined),
+  } as unknown as Surroundings;
+  expect(displayOf(matchDay, around).title).toBe('vs Oxley');
+  expect(displayOf({ ...matchDay, eventFixtureId: 8 }, around).title).toBe('Jo, Jo');
 });

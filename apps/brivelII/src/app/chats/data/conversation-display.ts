@@ -27,12 +27,13 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   }
   if (chatType !== ChatType.INDIVIDUAL && chatType !== ChatType.SUPPORT) {
     const [label] = conversation.labels ?? [];
-    const name = label && around.label(label.contactLabelId)?.name;
+    const eventFixture = eventFixtureId > 0 ? around.event(eventFixtureId) : undefined;
+    const name = (label && around.label(label.contactLabelId)?.name) || eventFixture?.title;
     return {
       chatType,
       title: title || name || namesOf(othersIn(conversation, around.user), around),
       image: image || 'groupHTML',
-      eventFixture: eventFixtureId > 0 ? around.event(eventFixtureId) : undefined,
+      eventFixture,
     };
   }
   const other = counterpart(conversation, around.user);
