@@ -17,8 +17,8 @@ const DAY = 24 * HOUR;
   imports: [ionic, DeadlinePipe, TranslatePipe],
   template: `
     @if (until(); as until) {
-      <ion-icon name="hourglass-outline" />
       <b>
+        <ion-icon name="hourglass-outline" />
         {{
           'event.deadline.' + (event().eventType === 'Fixture' ? 'match.' : 'other.') + end().words
             | translate: { time: end().time }
@@ -43,11 +43,15 @@ const DAY = 24 * HOUR;
     :host-context(.day-cal-brivel-widget) {
       display: none;
     }
-    ion-icon {
-      font-size: 16px;
-    }
     b {
+      display: flex;
+      align-items: center;
+      gap: 6px;
       font-weight: 700;
+    }
+    ion-icon {
+      flex: none;
+      font-size: 16px;
     }
     .left {
       position: relative;
