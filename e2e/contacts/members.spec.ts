@@ -169,3 +169,15 @@ test.describe('for an administrator', () => {
     expect(server.received('inviteUser')).toHaveLength(1);
   });
 });
+
+test.describe('a parent on a new device', () => {
+  test.use({ as: 'Noor Haddad' });
+
+  test('isn’t told that the family is all of the club while the others come', async ({ page, server }) => {
+    server.trouble('syncAddressBook', { delay: 4000 });
+    await page.goto('/app/contacts');
+    const members = page.locator('app-contacts app-contact');
+    await members.first().waitFor(synced);
+    expect(await members.count()).toBeGreaterThan(2);
+  });
+});

@@ -29,7 +29,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { fullName, isLive } from '@common/members';
+import { fullName, isLive, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -178,6 +178,12 @@ export class ContactsPage {
       ),
   );
   protected readonly stillLoading = computed(() => !this.contacts() || !this.complete());
+  /** A new device knows them first: alone they would look like the whole club. */
+  protected readonly isOnlyFamily = computed(() => {
+    const { userAccountId, dependants } = this.currentUser();
+    const family = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
+    return !!this.contacts()?.every((contact) => family.includes(contact.userAccountId));
+  });
 
   protected readonly alone = computed(
     () => this.canInvite() && !this.stillLoading() && this.contacts()!.length < 2,
