@@ -25,6 +25,8 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await page.getByRole('radio', { name: 'Colours 5' }).click();
   await expect(page.locator('.preview')).toHaveAttribute('style', /--club-first: #2a4fb0/);
   expect(await colour(page)).toBe('#f26a21');
+  await page.locator('ion-segment-button', { hasText: 'My own' }).click();
+  await expect(page.getByText('The quick brown fox')).toBeVisible();
 
   // Covers that were found are no logos.
   const found = page.locator('app-images .found');

@@ -29,5 +29,5 @@ export function previewChat(currentUser: CurrentUser, support: Person) {
     ...{ latestMessageId: message.conversationMessageId, pinnedMessageId: null },
   };
   const usersMap = new Map(people.map((person) => [person.userAccountId, person]));
-  return { message, convUsers, conversation, currentUser, usersMap, convMessages: [message], inViewer: true };
+  return { message, convUsers, conversation, currentUser, usersMap, inViewer: true };
 }
