@@ -53,6 +53,19 @@ it('lists who has one pass and owes for another in both groups', () => {
   ]);
 });
 
+it('counts nobody who got their money back as one who has it, until they pay again', () => {
+  const back = { ...paid, refundedTimestamp: now };
+  for (const groups of [membershipGroups, passGroups]) {
+    const holders = [holder('Abel', [back]), holder('Berg', [back, paid])];
+    expect(shown(groups(holders, false))).toEqual(
+      expect.arrayContaining([
+        ['paid', 'Berg 10'],
+        ['noPass', 'Abel 0'],
+      ]),
+    );
+  }
+});
+
 it('says what came in of a plan, or what is due of it by now', () => {
   const later = invoice({ paymentDueTimestamp: now + day });
   const sums = (...invoices: Invoice[]) => {

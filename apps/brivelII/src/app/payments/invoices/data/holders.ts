@@ -31,11 +31,14 @@ export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
 
 const isUnderWay = (invoice: Invoice) => stateOf(invoice) === 'pending';
 
+/** Who got their money back has nothing for it. */
+const isStanding = ({ refundedTimestamp }: Invoice) => refundedTimestamp < 1;
+
 /** Who has begun to pay for their membership has it; what is still to come says each invoice. */
 export function membershipGroups(holders: readonly Holder[], listsAll: boolean) {
   return grouped(['paid', 'outstanding', 'noPass'], holders, ({ contact, invoices }) => {
-    const [first] = invoices;
-    if (!first) return listsAll ? [['noPass', rowOf(contact, [])]] : [];
+    const first = invoices.find(isStanding);
+    if (!first) return listsAll || invoices.length ? [['noPass', rowOf(contact, invoices)]] : [];
     const isHeld = first.paidTimestamp > 1 || isUnderWay(first);
     return [[isHeld ? 'paid' : 'outstanding', rowOf(contact, invoices)]];
   });
@@ -46,9 +49,10 @@ export function passGroups(holders: readonly Holder[], listsAll: boolean, now = 
   return grouped(['outstanding', 'noPass', 'paid'], holders, ({ contact, invoices }) => {
     const isHeld = (invoice: Invoice) =>
       invoice.paidTimestamp > 1 || invoice.paymentDueTimestamp > now || isUnderWay(invoice);
-    const held = invoices.filter(isHeld);
-    const owed = invoices.filter((invoice) => !isHeld(invoice));
-    if (!invoices.length) return listsAll ? [['noPass', rowOf(contact, [])]] : [];
+    const standing = invoices.filter(isStanding);
+    const held = standing.filter(isHeld);
+    const owed = standing.filter((invoice) => !isHeld(invoice));
+    if (!standing.length) return listsAll || invoices.length ? [['noPass', rowOf(contact, invoices)]] : [];
     return [
       ...(held.length ? [['paid', rowOf(contact, held)] as const] : []),
       ...(owed.length ? [['outstanding', rowOf(contact, owed)] as const] : []),
@@ -57,7 +61,7 @@ export function passGroups(holders: readonly Holder[], listsAll: boolean, now = 
 }
 
 function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
-  const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
+  const standing = invoices.filter(isStanding);
   const sumIf = (isMeant: (invoice: Invoice) => boolean) =>
     sumOf(standing.filter(isMeant).map((one) => amountAsked(shareOf(one, contact.userAccountId))));
   const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
