@@ -491,6 +491,23 @@ it('takes parents off a team with their last child there, and keeps what somebod
   expect(said()).toBe(before);
 });
 
+it('still knows of who comes back that they want no photos and have an allergy', async () => {
+  const { ask, id, otters: contactLabelId } = setUp();
+  const targetUserAccountId = id('Wren Ito');
+  const { contacts } = await ask(administrator, 'getContacts', { userAccountIds: [targetUserAccountId] });
+  const { addressId, addressBookId } = contacts![0]!.address;
+  const said = { photoPermission: false, publicationConsent: true, hasMedicalData: true };
+  await ask(administrator, 'updateProfile', {
+    ...{ addressId, addressBookId, targetUserAccountId, updateFields: { address: said } },
+  });
+  await ask(administrator, 'deleteContact', { targetUserAccountId });
+  const person = { firstName: 'Wren', lastName: 'Ito', email: contacts![0]!.email, delayInvite: true };
+  const back = await ask(administrator, 'inviteUser', { ...person, contactLabelId, clubRoleId: 1 } as never);
+  const { address } = (back as { contact: Contact }).contact;
+  expect(address).toMatchObject({ photoPermission: false, hasMedicalData: true });
+  expect(address.publicationConsent).toBeUndefined();
+});
+
 it('forgets a list with a wrong column once its people were taken out and brought in again', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const known = { email: 'ava@list.example', delayInvite: true, emailUser: true };

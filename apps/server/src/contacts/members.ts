@@ -35,7 +35,7 @@ import { decisionLetters } from './letters';
 import { Contacts, labelsOf, tellOf, View } from './records';
 import { bringGuardiansToAll, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
-import { directoryOf } from './state';
+import { directoryOf, keptOf } from './state';
 
 const HOUR = 3_600_000;
 
@@ -166,6 +166,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
     directoryOf(world).addresses.set(member.addressId, {
+      ...(!isAnew && keptOf(world, club, account.userAccountId)),
       ...postal(address),
       position: readPosition(address.position),
       invitationDateTimestamp: invited ? Date.now() : -1,

@@ -227,3 +227,19 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
 
 /** By which Play-Cricket knows a member. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
+
+/** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */
+export function keptOf(world: World, club: string, userAccountId: number): Partial<ContactAddress> {
+  const before = directoryOf(world).left.get(club)?.get(userAccountId)?.address;
+  if (!before) return {};
+  const { photoPermission, publicationConsent, hasMedicalData } = before;
+  const { stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp } = before;
+  const { stopBrivelSummaryEmailTimestamp, stopEventPrompts } = before;
+  return {
+    ...(photoPermission === false && { photoPermission }),
+    ...(publicationConsent === false && { publicationConsent }),
+    ...(hasMedicalData && { hasMedicalData }),
+    ...{ stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp },
+    ...{ stopBrivelSummaryEmailTimestamp, stopEventPrompts },
+  };
+}

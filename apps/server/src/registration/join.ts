@@ -20,7 +20,7 @@ import { removeMember } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
-import { directoryOf } from '../contacts/state';
+import { directoryOf, keptOf } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, Session, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
@@ -506,7 +506,10 @@ class Registration {
     this.newMembers.push({ member, waited: waits });
     for (const teamId of teamIds) world.assign(member, teamId, role);
     const isInactive = world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive;
-    directoryOf(world).addresses.set(member.addressId, { ...(isInactive && { inactive: Date.now() }) });
+    directoryOf(world).addresses.set(member.addressId, {
+      ...keptOf(world, asked.club, userAccountId),
+      ...(isInactive && { inactive: Date.now() }),
+    });
     return member;
   }
 
