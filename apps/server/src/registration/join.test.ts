@@ -7,6 +7,7 @@ import type {
 } from '@common/wire/registration';
 import { expect, it } from 'vitest';
 import { Contacts, labelsOf } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { marksOf } from '../sign-up/marks';
@@ -90,6 +91,24 @@ it('knows a child again whom a parent registers once more, and shows them the wa
   expect(stranger.players[0]?.userAccountId).not.toBe(first.players[0]?.userAccountId);
   world.membership('saltmarsh', userAccountId)!.waiting = undefined;
   expect(save('last', [leo], [ana]).guardians[0]?.contactAccount).toBe(true);
+});
+
+it('has who was declined wait again once they register anew, where administrators see them', () => {
+  const { world, save } = setUp();
+  const ana = person('Ana', 'ana@people.example');
+  const { players, userAccountId, userHash } = save('one', [person('Leo', '')], [ana]);
+  const { addresses } = directoryOf(world);
+  const ids = [userAccountId, players[0]!.userAccountId];
+  for (const id of ids) {
+    const { addressId } = world.membership('saltmarsh', id)!;
+    const waitingData = { message: 'Hello', declinedById: 9, declined: 1 };
+    addresses.set(addressId, { ...addresses.get(addressId), waitingData });
+  }
+  const leo = person('Leo', '', { userAccountId: ids[1] });
+  save('two', [leo], [person('Ana', 'ana@people.example', { userAccountId, userHash })]);
+  const waiting = ids.map((id) => new Contacts(world, 'saltmarsh').find(id)?.address.waitingData);
+  expect(waiting).toMatchObject([{ message: 'Hello' }, { message: 'Hello' }]);
+  expect(waiting.some((data) => data?.declinedById)).toBe(false);
 });
 
 it('gives a mother the address by which the club knows her child, and the child stays who it is', () => {

@@ -267,7 +267,7 @@ class Registration {
       const isTwin = isChild && !known && this.isHere(account);
       const mustWait = isTwin || (waits && !(isBroughtIn && isChild));
       const groups = chosen.filter((id) => offered.has(id) || (mustWait && isTeam(id)));
-      const member = known ?? this.enter(userAccountId, mustWait, groups, 'Player');
+      const member = known ? this.askAgain(known) : this.enter(userAccountId, mustWait, groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
       if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       // Some groups ask adults for somebody to call, who does nothing in their name.
@@ -499,7 +499,7 @@ class Registration {
   ): Member {
     const { world, asked } = this;
     const before = world.membership(asked.club, userAccountId);
-    if (before) return before;
+    if (before) return this.askAgain(before);
     const hopedFor = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
@@ -511,6 +511,19 @@ class Registration {
       ...(isInactive && { inactive: Date.now() }),
     });
     return member;
+  }
+
+  /** Who was declined and registers once more stands among those who wait: else nobody would see them there. */
+  private askAgain(member: Member): Member {
+    const { addresses } = directoryOf(this.world);
+    const kept = addresses.get(member.addressId);
+    if (!member.waiting || !kept?.waitingData?.declinedById) return member;
+    const registered = Date.now();
+    const waitingData = { ...kept.waitingData, registered };
+    delete waitingData.declinedById;
+    delete waitingData.declined;
+    addresses.set(member.addressId, { ...kept, waitingData });
+    return Object.assign(member, { edited: registered, waiting: { ...member.waiting, since: registered } });
   }
 
   /** Where they live, as far as the club doesn't know it yet, or all of it once they have moved. */
