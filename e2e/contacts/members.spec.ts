@@ -151,7 +151,7 @@ test('who opened a member by a link gets home from there', async ({ page, server
 test.describe('for an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('a parent whose address stands for their child need not be added', async ({ page, server }) => {
+  test('children share a parent’s address, who need not be added as well', async ({ page, server }) => {
     await page.goto('/app/contacts');
     const form = page.locator('app-vimbly-create-player');
     const add = async (role: string, name: string) => {
@@ -164,9 +164,14 @@ test.describe('for an administrator', () => {
     };
     await add('Player', 'Nora Gil');
     await expect(form).toBeHidden();
+    await add('Player', 'Leo Gil');
+    await page.getByRole('button', { name: 'Add without it', exact: true }).click();
+    await expect(form).toBeHidden();
+    const { userAccountId } = server.world.personNamed('Leo Gil');
+    expect(server.world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([]);
     await add('Guardian', 'Ana Gil');
     await expect(page.getByRole('alertdialog')).toContainText('If Ana Gil looks after Nora Gil');
-    expect(server.received('inviteUser')).toHaveLength(1);
+    expect(server.received('inviteUser')).toHaveLength(2);
   });
 });
 

@@ -26,8 +26,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
-import { fullName } from '@common/members';
-import type { ContactLabel } from '@common/wire/contacts';
+import { ageGroupOf, fullName } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -267,11 +267,17 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     };
   }
 
-  /** Only an administrator links the two. */
-  private isChildOf(child: string, parent: string): Promise<boolean> {
-    const text = (key: string) => this.language.text(`contacts.child.${key}`, { child, parent });
-    const [message, add] = this.rights().clubAdmin ? ['message', 'add'] : ['alone', 'addAlone'];
-    return this.alerts.confirm(text('header'), text(message), text(add));
+  /** Only an administrator links the two. Brothers and sisters share an address, and don't answer for each other. */
+  private wayToAdd(child: string, owner: Contact): Promise<'alone' | 'linked' | undefined> {
+    const names = { child, parent: fullName(owner) };
+    const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
+    const alone = text('addAlone');
+    if (ageGroupOf(owner) === 'under18') {
+      return this.alerts.ask(text('sibling'), text('siblingText'), { alone });
+    }
+    return this.rights().clubAdmin
+      ? this.alerts.ask(text('header'), text('message'), { linked: text('add'), alone })
+      : this.alerts.ask(text('header'), text('alone'), { alone });
   }
 
   private async createMember(): Promise<void> {
@@ -300,7 +306,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       return this.alerts.tell(text('header'), text('message'));
     }
     const parent = isOther && type === 'Player' ? owner : undefined;
-    if (parent && !(await this.isChildOf(name, fullName(parent)))) return;
+    const way = parent && (await this.wayToAdd(name, parent));
+    if (parent && !way) return;
     const contact = await this.book.inviteUser(
       {
         ...{ firstName, lastName, ...(!parent && reached) },
@@ -311,8 +318,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       role?.clubRoleId ?? -1,
     );
     if (!contact) return;
-    if (parent && this.rights().clubAdmin)
-      await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
+    if (parent && way === 'linked') await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
     for (const { contactLabelId } of others) {
       await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
     }
