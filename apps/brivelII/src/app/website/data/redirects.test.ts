@@ -9,6 +9,7 @@ import { Subject } from 'rxjs';
 import { expect, it } from 'vitest';
 import { RedirectsService } from './redirects.service';
 import { SiteFilesReader } from './site-files';
+import { SiteSettingsService } from './site-settings.service';
 import { SiteWriter } from './site-writer';
 import { WebMenuService } from './web-menu.service';
 
@@ -36,4 +37,11 @@ it('keeps the old links that another webmaster has added meanwhile', async () =>
   expect(await redirects.save(link('/mine'))).toBe(true);
   expect(file.redirectMap?.map(({ oldLink }) => oldLink)).toEqual(['/b', '/theirs', '/mine']);
   expect(file.siteURL).toBe('https://tern.example');
+  // The page that they lead to gets another address, and is deleted later.
+  const targets = () => file.redirectMap?.map(({ newLink }) => newLink);
+  const settings = TestBed.inject(SiteSettingsService);
+  await settings.follow('/news', 'stories');
+  expect(targets()).toEqual(['stories', 'stories', 'stories']);
+  await settings.follow('stories');
+  expect(targets()).toEqual(['', '', '']);
 });

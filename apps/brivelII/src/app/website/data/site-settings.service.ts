@@ -4,6 +4,7 @@ import type { Told } from '@app/session/data/club-records.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
+import { isSame } from '@common/merge-changes';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -64,15 +65,21 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     });
   }
 
-  /** The page with all news is at another address now, or without one it is gone. */
+  /** A page is at another address now, or without one it is gone: the news may stand there, and old links lead to it. */
   async follow(from: string, to?: string): Promise<void> {
     if (!this.held.value) await this.load();
     const settings = this.held.value;
-    const page = settings?.mainNewsPage ?? '';
-    const mainNewsPage = followed(page, from, to);
-    if (settings && mainNewsPage !== page) {
-      await this.change((latest) => ({ ...(latest ?? settings), mainNewsPage }));
-    }
+    const led = (latest: SiteSettings): SiteSettings => ({
+      ...latest,
+      ...(latest.mainNewsPage && { mainNewsPage: followed(latest.mainNewsPage, from, to) }),
+      ...(latest.redirectMap && {
+        redirectMap: latest.redirectMap.map((link) => ({
+          ...link,
+          newLink: followed(link.newLink, from, to),
+        })),
+      }),
+    });
+    if (settings && !isSame(led(settings), settings)) await this.change((latest = settings) => led(latest));
   }
 
   /** What a club without settings begins with. They are written once somebody saves. */
