@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { isAhead, isPublicEvent, startOf } from '@common/events';
@@ -35,7 +36,9 @@ export class SiteEventsService {
   ): Promise<EventFixture[]> {
     const found = await this.events.findClubEvents(start, end, types, contactLabelIds);
     if (!found) throw unread('The events');
-    return this.utils.eventSort(found.filter(isPublicEvent));
+    // The sample match of a new club is played nowhere.
+    const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);
+    return this.utils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
   }
 
   /** The matches of the last twelve weeks, and those of the coming ones. */

@@ -1,7 +1,12 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { Environment } from '@common/environment';
 import { isPublicEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { splitMatches } from './site-events.service';
+import { SiteEventsService, splitMatches } from './site-events.service';
 
 const now = Date.UTC(2026, 5, 13, 14);
 const minutes = (count: number) => now + count * 60_000;
@@ -42,4 +47,18 @@ it('keeps to the club what its managers still plan, and what was deleted', () =>
   expect(event({})).toBe(true);
   expect(event({ publishOptions: { draftEvent: true } })).toBe(false);
   expect(event({ deletedDate: 5 })).toBe(false);
+});
+
+it('keeps the sample match of a new club from visitors', async () => {
+  const { europeanVenue } = Environment.demoFixture;
+  const real = { eventFixtureId: 1, deletedDate: -1, locationAddress: null };
+  const findClubEvents = async () => [real, { ...real, eventFixtureId: 2, locationAddress: europeanVenue }];
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: EventFixtureService, useValue: { findClubEvents } },
+      { provide: EventFixtureUtilsService, useValue: { eventSort: (events: unknown) => events } },
+      { provide: ContactLabelService, useValue: {} },
+    ],
+  });
+  expect(await TestBed.inject(SiteEventsService).between(0, 1, ['Fixture'], [])).toEqual([real]);
 });
