@@ -7,20 +7,16 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { PublishedPeopleService, refuses } from './published-people.service';
 
 it('asks once for each post about who doesn’t want to be published or has left the club', async () => {
-  vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
-  await vi.advanceTimersByTimeAsync(7000);
   const book = TestBed.inject(AddressBookService);
-  await Promise.all([book.whole(), vi.advanceTimersByTimeAsync(8000)]);
+  await book.whole();
   const members = book.getViewAddressBook().filter((contact) => !isDeletedMember(contact));
   const refused = members.find(refuses)!;
   const [gone, other] = members.filter(
     ({ address, userAccountId }) => address?.publicationConsent && userAccountId !== device.userAccountId,
   );
-  const leaving = book.markAsDeleted(gone!.userAccountId);
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(await leaving).toBeTruthy();
+  expect(await book.markAsDeleted(gone!.userAccountId)).toBeTruthy();
 
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   const people = TestBed.inject(PublishedPeopleService);
