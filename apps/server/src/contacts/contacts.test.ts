@@ -494,7 +494,8 @@ it('takes parents off a team with their last child there, and keeps what somebod
 it('still knows of who comes back that they want no photos and have an allergy', async () => {
   const { ask, id, otters: contactLabelId } = setUp();
   const targetUserAccountId = id('Wren Ito');
-  const { contacts } = await ask(administrator, 'getContacts', { userAccountIds: [targetUserAccountId] });
+  const asked = { addressBookId: 101, userAccountIds: [targetUserAccountId] };
+  const { contacts } = await ask(administrator, 'getContacts', asked);
   const { addressId, addressBookId } = contacts![0]!.address;
   const said = { photoPermission: false, publicationConsent: true, hasMedicalData: true };
   await ask(administrator, 'updateProfile', {
