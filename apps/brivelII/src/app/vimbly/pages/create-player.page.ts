@@ -312,7 +312,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       {
         ...{ firstName, lastName, ...(!parent && reached) },
         ...(this.newMember() && !this.sendInviteImmediately() && { delayInvite: true }),
-        address: { position: { shirtNo, position } },
+        // Who turned to a guardian or manager may have typed a number before.
+        address: this.showNumber() ? { position: { shirtNo, position } } : {},
       },
       first?.contactLabelId ?? -1,
       role?.clubRoleId ?? -1,
