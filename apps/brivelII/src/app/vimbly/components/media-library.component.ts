@@ -23,6 +23,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
+import { rowHeight } from '@app/shared/data/row-height';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -40,7 +41,6 @@ import { isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaTools, pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
 import { ResourceTagComponent } from './resource-tag.component';
 
-const rowOfList = 72;
 const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
 
 /** The club's pictures and videos, or the person's own: to choose from, to add to, and to tidy up. */
@@ -98,8 +98,10 @@ export class MediaLibraryComponent {
       this.resourceTags().length > 0 &&
       !(this.media() ?? []).some((item) => passes(item, this.resourceTags())),
   );
+  /** A name, and two lines about the picture. */
+  private readonly rowOfList = rowHeight(5, 67);
   protected readonly rowHeight = computed(() =>
-    this.displayCols() ? Math.max(60, Math.floor(this.width() / this.columns())) : rowOfList,
+    this.displayCols() ? Math.max(60, Math.floor(this.width() / this.columns())) : this.rowOfList,
   );
 
   protected readonly refresh = new Task(async () => void (await this.service.refreshMedia()));
