@@ -51,6 +51,8 @@ export class FundraisingPage {
   });
   private readonly rights = inject(RightsService).rights;
 
+  /** Before, nobody can tell what the club has begun already. */
+  private readonly isKnown = computed(() => !!this.currentClub().club);
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
@@ -60,12 +62,12 @@ export class FundraisingPage {
   protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');
   /** What the club could still begin with, and this device can show. */
   protected readonly hasNext = computed(
-    () => !this.rewardsLive() || (this.isDesktop && this.allowedLottery()),
+    () => this.isKnown() && (!this.rewardsLive() || (this.isDesktop && this.allowedLottery())),
   );
   protected readonly isAdmin = computed(() => this.may('fundraising'));
   protected readonly mayShare = computed(() => this.may('notifications'));
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
-  protected readonly allowedLottery = computed(() => !this.lotteryLive());
+  protected readonly allowedLottery = computed(() => this.isKnown() && !this.lotteryLive());
   protected readonly showDeactivate = signal(false);
   protected readonly showLogo = computed(() => {
     const { showLogo, dontShowLogoOnTabs } = this.currentClub().branding ?? {};
