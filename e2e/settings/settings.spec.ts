@@ -11,6 +11,8 @@ test('settings outlast the page, and a refused one goes back', async ({ page, se
   // Only hockey clubs have to do with the body that asks.
   Object.assign(world.clubs.get('saltmarsh')!, { sportCodeId: 1001 });
   Object.assign(world.personNamed('Maëlle Kowalczyk'), { countryId: 1237 });
+  // Who is quicker than the sign-in changes them all the same.
+  server.trouble('initUser', { delay: 1500 });
   await page.goto('/app/settings');
   await toggle(page, 'Fewer notifications').click();
   await toggle(page, 'Fast image upload').click();

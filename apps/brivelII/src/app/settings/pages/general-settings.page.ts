@@ -236,6 +236,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   /** The person with their place in the club, which the club's members bring and may still be on its way. */
   private async member(fresh = false): Promise<CurrentUser> {
+    // In the first moments the app isn't in a club yet.
+    if (!this.user().address) await firstKnown(this.account.member);
     const { address, userAccountId } = this.user();
     const [own] = address && !fresh ? [] : await this.book.getMissingContact(userAccountId, true);
     if (own) this.account.updateContactIsMe(own);
