@@ -229,6 +229,7 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
     note(world, member, teamId, name, true);
     inviteToPlanned(world, member, [teamId]);
     chatsOf(world).followTeams(member, [teamId]);
+    notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
   }
   member.edited = Date.now();
   return place.addressLabelId;

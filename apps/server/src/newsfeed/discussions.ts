@@ -45,7 +45,10 @@ export function tellOfDiscussion(
   for (const id of userAccountIds) {
     const knows = notifications
       .of(id)
-      .some(({ comment, viewedMillis }) => comment?.discussionId === discussionId && !viewedMillis);
+      .some(
+        ({ comment, interactionType, viewedMillis }) =>
+          comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,
+      );
     if (id !== userId && !knows) notifications.add(id, club, 'discussed', [userId], Date.now(), about);
   }
 }

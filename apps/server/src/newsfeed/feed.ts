@@ -64,7 +64,7 @@ function withoutHidden(
   };
 }
 
-const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }: NewsfeedComment) =>
+export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }: NewsfeedComment) =>
   !deletorDate && !!(flaggedAdvertisement || flaggedInappropriate);
 
 /** Whether a post shows a picture of the page to which it links. */

@@ -1,8 +1,8 @@
-import type { NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
+import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
 import { isIt, isNone } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { discussionFor, tellOfDiscussion } from './discussions';
-import { type Entry, mayRead, post, postFor } from './feed';
+import { type Entry, isReported, mayRead, post, postFor } from './feed';
 import { notificationsOf } from './notifications';
 
 type Asked = Record<'commentId' | 'newsfeedPostId', Named>;
@@ -96,16 +96,25 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
       const newsfeedPost = postFor(reader, entry);
       world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
     }
-    if (method.startsWith('flag')) tellOfComplaint(session, entry, comment);
+    if (method.startsWith('flag')) tellOfComplaint(session, entry, comment, discussion);
+    else if (!isReported(comment)) {
+      notificationsOf(world).takeBackComments((about) => about.commentId === comment.commentId);
+    }
     return {};
   };
 }
 
 /** Who looks after the club decides about it. */
-function tellOfComplaint({ world, club, userId }: Session, { post }: Entry, comment: NewsfeedComment): void {
-  const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId: post.newsfeedPostId } };
+function tellOfComplaint(
+  { world, club, userId }: Session,
+  { post: { newsfeedPostId } }: Entry,
+  { commentId, creatorId }: NewsfeedComment,
+  discussion?: Discussion,
+): void {
+  const { discussionId } = discussion ?? {};
+  const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, commentId, discussionId } };
   for (const { userAccountId, administrator, waiting } of world.members(club)) {
-    const decides = administrator && !waiting && ![userId, comment.creatorId].includes(userAccountId);
+    const decides = administrator && !waiting && ![userId, creatorId].includes(userAccountId);
     if (decides) notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), about);
   }
 }

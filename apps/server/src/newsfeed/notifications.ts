@@ -119,6 +119,23 @@ class Notifications {
     );
   }
 
+  /** Who is on the team by now waits for no answer. */
+  takeBackWishes(userAccountId: number, teamId: number): void {
+    this.takeBack(
+      ({ interactionType, interactionUsers: [asking], contactLabel }) =>
+        interactionType.name === 'asked' &&
+        contactLabel?.contactLabelId === teamId &&
+        !!asking &&
+        'userAccount' in asking &&
+        asking.userAccount.userAccountId === userAccountId,
+    );
+  }
+
+  /** Nobody decides any more about a comment that is deleted or cleared, nor reads what is said about a post that is gone. */
+  takeBackComments(isOver: (comment: NonNullable<Notification['comment']>) => boolean): void {
+    this.takeBack(({ comment }) => !!comment && isOver(comment));
+  }
+
   private takeBack(isOver: (notification: Notification, userId: number) => boolean): void {
     for (const [userId, list] of this.byPerson) {
       const over = new Set(list.filter((one) => isOver(one, userId)));

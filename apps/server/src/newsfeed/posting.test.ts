@@ -73,6 +73,35 @@ it('shows a discussion to who takes part, and to administrators only while there
   await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('gone');
   await ask('Wren Ito', 'flagCommentInappropriate', complaint);
   expect([await reads('Bo Li'), await reads(administrator)]).toEqual([0, 1]);
+  const { unviewedNotifications = [] } = await ask(administrator, 'unviewedNotifications', {});
+  expect(unviewedNotifications.map((told) => told.comment?.discussionId)).toContain(discussionId);
+});
+
+it('tells administrators of a complaint until one of them has decided, or the post is gone', async () => {
+  const { world, ask } = setUp();
+  const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: -1 });
+  const post = newsfeedPosts.find(
+    ({ userAccountId }) => userAccountId !== world.personNamed(administrator).userAccountId,
+  )!;
+  const { newsfeedPostId } = post;
+  const reports = async () => {
+    const { unviewedNotifications = [] } = await ask(administrator, 'unviewedNotifications', {});
+    return unviewedNotifications.filter(({ interactionType }) => interactionType.name === 'reported').length;
+  };
+  const complain = async () => {
+    const about = { newsfeedPostId, postItemId: -1, commentId: -1, comment: 'Buy my boots' };
+    const { commentId } = (await ask('Wren Ito', 'postComment', about)).comment;
+    await ask('Noor Haddad', 'flagCommentAdvertisement', { newsfeedPostId, commentId });
+    expect(await reports()).toBe(1);
+    return { newsfeedPostId, commentId };
+  };
+  for (const decide of ['unFlagCommentAdvertisement', 'deleteComment'] as const) {
+    await ask(administrator, decide, await complain());
+    expect(await reports()).toBe(0);
+  }
+  await complain();
+  await ask(administrator, 'deleteNewsfeedPost', { newsfeedPostId });
+  expect(await reports()).toBe(0);
 });
 
 it('says where the film of a post lies', async () => {

@@ -325,6 +325,7 @@ it('puts who is in the club already on a further team, or asks those who run it'
   club.registrationSettings = { ...club.registrationSettings, waitingRoom: false };
   expect(save('three', [proven('Noor Haddad', 'Veterans')]).players[0]?.asked).toBeUndefined();
   expect(placesOf('Noor Haddad').get('Veterans')).toBe('Player');
+  expect(asked()).toEqual(['Committee']);
 });
 
 it('offers who still waits no group that newcomers don’t get', () => {
