@@ -8,13 +8,19 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   page,
   server,
 }) => {
+  const structure = page.getByText('Club structure', { exact: true }).filter({ visible: true }).first();
   await page.goto('/app/manage');
-  await page.getByText('Club structure', { exact: true }).click(late);
+  await structure.click(late);
   await page.getByRole('button', { name: 'Add a team or group under Juniors', exact: true }).click(late);
   await page.getByLabel('Name', { exact: true }).fill('Under 16’s Girls');
   await expect(page.getByLabel('Email name')).toHaveValue('under16sgirls');
   await expect(page.getByRole('switch', { name: 'Team', exact: true })).toBeChecked();
   await page.getByRole('button', { name: 'Create', exact: true }).click();
+  // The way back doesn't lead to the form of another.
+  await expect(page).toHaveURL(/editTeams$/, late);
+  await page.goBack();
+  await expect(page).toHaveURL(/manage$/);
+  await structure.click(late);
 
   const tree = page.locator('app-edit-teams').last();
   const team = tree.locator('.line', { hasText: 'Under 16’s Girls' });

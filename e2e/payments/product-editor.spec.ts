@@ -9,7 +9,9 @@ test.slow();
 test('an administrator puts something up for sale, and changes it', async ({ page, server }) => {
   const saved = () =>
     [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Training ball');
-  await page.goto('/app/manage/products');
+  const products = page.getByText('Products', { exact: true }).filter({ visible: true }).first();
+  await page.goto('/app/manage');
+  await products.click();
   await page.getByRole('button', { name: 'Create product', exact: true }).click();
   const details = page.locator('app-product-details');
   await details.getByText('Other', { exact: true }).click();
@@ -32,6 +34,10 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
 
   await expect(page.locator('app-products').getByText('Training ball', { exact: true })).toBeVisible();
   expect(saved()).toMatchObject({ cost: 12.5, concessionaryProducts: [{ cost: 9 }] });
+  // The way back doesn't begin another.
+  await page.goBack();
+  await expect(page).toHaveURL(/\/manage$/);
+  await products.click();
 
   await page.locator('app-products').getByText('Training ball', { exact: true }).click();
   await overview.getByRole('button', { name: 'Promote', exact: true }).click();

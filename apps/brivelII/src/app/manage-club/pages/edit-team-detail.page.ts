@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
+import { Router } from '@angular/router';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
@@ -21,6 +22,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { cameFrom } from '@app/shared/data/came-from';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { formatSelection } from '@app/shared/format-selection';
@@ -85,6 +87,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly manage = inject(ManageService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(ContactLabelUtilsService);
 
@@ -295,8 +298,8 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
   protected async leave(): Promise<void> {
     if (this.createTeamModal()) return this.close();
-    await this.navigation.navigateBack(
-      `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`,
-    );
+    const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`;
+    if (this.id() < 0 && cameFrom(this.router, list)) return this.navigation.back();
+    await this.navigation.navigateBack(list);
   }
 }

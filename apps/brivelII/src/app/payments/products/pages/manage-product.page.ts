@@ -11,6 +11,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { cameFrom } from '@app/shared/data/came-from';
 import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -297,12 +298,12 @@ export class ManageProductPage extends ModalScreen<Product> {
     }
     this.forms.reset();
     if (this.inModal) return this.close(saved);
+    const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
+    if (!this.isStored() && cameFrom(this.router, list)) return this.navigation.back();
     const before = this.router.url;
     await this.navigation.pop().catch(() => undefined);
     if (this.router.url !== before) return;
-    await this.navigation.navigateRoot(
-      `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`,
-    );
+    await this.navigation.navigateRoot(list);
   }
 
   private async setupPage(asked = 'newProduct'): Promise<true | 'gone'> {
