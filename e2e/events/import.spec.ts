@@ -19,6 +19,11 @@ const season = [
   `${saturday(1)};15:00;Saltmarsh;Quay Street;`,
   `${saturday(4)};14:00;Oxley;Mill Lane;`,
 ].join('\n');
+const swapped = [
+  'Date;Time;Home Team;Away Team',
+  `${saturday(1)};15:00;Quay Street;Saltmarsh`,
+  `${saturday(3)};TBC;Saltmarsh;Mill Lane`,
+].join('\n');
 
 test('an administrator imports a season from a spreadsheet, and goes on after a refusal', async ({
   page,
@@ -77,4 +82,21 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   for (const { stripeProductIds, responseOptions } of made) {
     expect([stripeProductIds?.length, responseOptions?.kestroFromEvent]).toEqual([1, true]);
   }
+
+  // The league has swapped one of them since.
+  const again = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Import others' }).click();
+  await page.getByRole('button', { name: 'Upload File' }).click();
+  await (await again).setFiles({ name: 'again.csv', mimeType: 'text/csv', buffer: Buffer.from(swapped) });
+  await question.getByRole('button', { name: 'Ok' }).click();
+  await next.click();
+  await question.getByRole('button', { name: 'Set', exact: true }).click();
+  await page.getByRole('button', { name: 'Save 2 matches' }).click();
+  await expect(question).toContainText(/Quay Street: .*, 15:00, Home → .*, 15:00, Away/);
+  await expect(question).not.toContainText('Mill Lane');
+  await question.getByRole('button', { name: 'Take what the list says' }).click();
+  await question.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByText('1 match has changed in the calendar')).toBeVisible(late);
+  const [match] = made.filter(({ opponent }) => opponent === 'Quay Street');
+  expect(eventsOf(server.world)('saltmarsh').get(match!.eventFixtureId)?.homeFixture).toBe('Away');
 });

@@ -66,6 +66,7 @@ import {
   withVenue,
 } from '../data/import/import-table';
 import {
+  areSwapped,
   fixtureOf,
   type ImportSettings,
   isOfOthers,
@@ -263,7 +264,7 @@ export class ImportFixturesPage {
     }),
     loader: ({ params }) => this.calendarIn(params),
   });
-  /** By row: what may be the same match, on another day or at another time. */
+  /** By row: what may be the same match, on another day, at another time or with home and away swapped. */
   private readonly twins = computed(() => {
     const drafts = this.drafts();
     const events = drafts.map(({ event }) => event);
@@ -274,9 +275,14 @@ export class ImportFixturesPage {
   protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
     return event ? undefined : this.twins().get(key);
   }
-  protected whenOf({ startDate, matchTime }: EventFixture): string {
+  /** When a match is played, and on which side where the other has it at the opposite one. */
+  protected termsOf(event: EventFixture, other?: EventFixture): string {
+    const { startDate, matchTime, homeFixture } = event;
     const day = this.dates.toFormat(startDate, 'ccc d LLL');
-    return matchTime > 0 ? `${day}, ${this.dates.toFormat(matchTime, 'HH:mm')}` : day;
+    const when = matchTime > 0 ? `${day}, ${this.dates.toFormat(matchTime, 'HH:mm')}` : day;
+    return other && areSwapped(event, other)
+      ? `${when}, ${this.language.text(`event.${homeFixture}`)}`
+      : when;
   }
   protected readonly twinCount = computed(() => [...this.twins().values()].filter((twin) => !!twin).length);
   protected readonly previewedTwin = computed(() => {
@@ -655,7 +661,7 @@ export class ImportFixturesPage {
     });
   }
 
-  /** Those that aren't made, since they are there: on their right day, or to be moved. Nothing when the person turns back. */
+  /** Those that aren't made, since they are there: as they are to stay, or to be changed. Nothing when the person turns back. */
   private async askAboutTwins(
     events: readonly EventFixture[],
     calendar: readonly EventFixture[],
@@ -669,7 +675,7 @@ export class ImportFixturesPage {
     const none = new Map<EventFixture, EventFixture>();
     if (!own.size) return { moved: none, kept: none };
     const lines = [...own].map(
-      ([event, twin]) => `${event.opponent}: ${this.whenOf(twin)} → ${this.whenOf(event)}`,
+      ([event, twin]) => `${event.opponent}: ${this.termsOf(twin, event)} → ${this.termsOf(event, twin)}`,
     );
     const day = ({ startDate }: EventFixture) => this.dates.toFormat(startDate, 'ccc d LLL');
     // Of the same day there is one already.

@@ -247,6 +247,15 @@ test('moves a match with its league, unless it was played', () => {
   expect(moved(sunday)).toEqual(['13 00:00', '13 10:30', '13 09:45']);
   expect(moved({ matchTime: time('2026-09-12T15:00') })).toEqual([0, '12 15:00', '12 14:15']);
   expect(moved(sunday, { ...match, homeScore: '1', awayScore: '0' })).toBeUndefined();
+
+  const [home, away] = (['Home', 'Away'] as const).map((homeFixture) => ({
+    ...{ ...match, homeFixture, matchLocation: '' },
+    locationAddress: { venueName: `${homeFixture} ground` } as EventVenue,
+  }));
+  expect(movedFields(home!, away!, dates)).toEqual({
+    ...{ homeFixture: 'Away', locationAddress: away!.locationAddress, matchLocation: '' },
+  });
+  expect(movedFields(home!, { ...away!, homeFixture: 'Unknown' }, dates)).toBeUndefined();
 });
 
 test('finds the match that a list has on another day or at another time, unless another row stands for it or it was played', () => {
@@ -281,4 +290,6 @@ test('finds the match that a list has on another day or at another time, unless 
   expect(found(at(14))).toEqual([there]);
   // They meet twice that day.
   expect(found(at(10), at(14))).toEqual([]);
+  expect([...movedTwins([at(10)], [there, at(14)], reading)]).toEqual([]);
+  expect(found({ ...at(10), homeFixture: 'Away' })).toEqual([there]);
 });

@@ -4,6 +4,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { noteMarkup } from '../note-text';
 import { atTime, onDay } from '../platform-changes';
+import { cleanVenue } from '../venue-fields';
 import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-table';
 import { plain, sideOf } from './import-table';
 import { isUnknownTime, readDate, readTime, type Reading } from './reading';
@@ -116,25 +117,38 @@ export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>
   return platformName && fixtureId ? `${platformName}|${fixtureId}` : undefined;
 }
 
-/** What its league has changed of when a match in the calendar is played. Nothing once it has a result. */
+/** What its league has changed of when and where a match in the calendar is played. Nothing once it has a result. */
 export function movedFields(
   known: EventFixture,
-  { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
+  listed: EventFixture,
   dates: DateTimeService,
 ): Partial<EventFixture> | undefined {
   if (hasScore(known)) return undefined;
+  const { startDate, matchTime, homeFixture, locationAddress: venue, matchLocation } = listed;
   const day = (time: number) => dates.fromMillis(time).toISODate();
   const time = (at: number) => (at > 0 ? dates.toFormat(at, 'HH:mm') : '');
   const isOtherDay = day(known.startDate) !== day(startDate);
   const isOtherTime = matchTime > 0 && time(known.matchTime) !== time(matchTime);
-  if (!isOtherDay && !isOtherTime) return undefined;
+  const isSwapped = areSwapped(known, listed);
+  if (!isOtherDay && !isOtherTime && !isSwapped) return undefined;
   const moved = isOtherDay ? onDay(known, startDate, dates) : {};
-  return { ...moved, ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)) };
+  return {
+    ...moved,
+    ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)),
+    // Nobody plays at the ground of before.
+    ...(isSwapped && { homeFixture, locationAddress: venue && cleanVenue(venue), matchLocation }),
+  };
 }
 
+/** One is at home and the other away. */
+export const areSwapped = (one: EventFixture, other: EventFixture): boolean =>
+  [one, other].every(({ homeFixture }) => homeFixture === 'Home' || homeFixture === 'Away') &&
+  one.homeFixture !== other.homeFixture;
+
 /**
- * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, at the
- * same place, but on another day or at another time. What another row stands for is none of them, nor what has a result.
+ * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, but on
+ * another day, or on the same one at another time or with home and away swapped. What another row stands for is none of
+ * them, nor what has a result.
  */
 export function movedTwins(
   events: readonly EventFixture[],
@@ -148,7 +162,10 @@ export function movedTwins(
     const key = matchKey(event, reading);
     rows.set(key, [...(rows.get(key) ?? []), event]);
   }
-  const known = new Map(calendar.flatMap((event) => keysOf(event).map((key) => [key, event] as const)));
+  const known = new Map<string, EventFixture[]>();
+  for (const event of calendar) {
+    for (const key of keysOf(event)) known.set(key, [...(known.get(key) ?? []), event]);
+  }
   const free = new Set(
     calendar.filter((event) => !hasScore(event) && !keysOf(event).some((key) => rows.has(key))),
   );
@@ -157,10 +174,12 @@ export function movedTwins(
     const { contactLabelIds, homeFixture, opponent, startDate } = event;
     if (!opponent || platformKey(event)) continue;
     const key = matchKey(event, reading);
-    const there = known.get(key);
+    const [there, ...others] = known.get(key) ?? [];
     if (there) {
       // Two sides may meet twice on a day.
-      if (rows.get(key)?.every((row) => movedFields(there, row, reading.dates))) twins.set(event, there);
+      const isOther = (one: EventFixture) =>
+        rows.get(key)?.every((row) => movedFields(one, row, reading.dates));
+      if ([there, ...others].every(isOther)) twins.set(event, there);
       continue;
     }
     const places = new Set([homeFixture, 'Unknown']);
