@@ -37,6 +37,36 @@ test.describe('a member of a team with a league', () => {
   });
 });
 
+test.describe('a coach', () => {
+  test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
+
+  test('finds who is on no team yet, and a parent who will help', async ({ page, server }) => {
+    const { world } = server;
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+    const nia = world.addAccount({ firstName: 'Nia', lastName: 'Okafor', email: 'nia@club.example' });
+    world.assign(world.join('saltmarsh', nia.userAccountId), teamId, 'Guardian');
+
+    await page.goto(`/app/club/team/${teamId}`);
+    await page.locator('app-team').getByRole('button', { name: 'Add members' }).click();
+    await page.getByRole('button', { name: 'Add Players from contacts' }).click();
+    const picker = page.locator('app-add-players-to-event');
+    const search = picker.getByPlaceholder('Name or team');
+    await search.fill('Tomasz');
+    await picker.getByRole('checkbox', { name: 'Tomasz Quill' }).click();
+    // He has no other team to go back to, so the whole club is listed again.
+    await picker.getByRole('button', { name: 'Done' }).click();
+    await expect(search).toHaveValue('');
+    await expect(picker.locator('app-contact').nth(3)).toBeVisible();
+    await search.fill('Nia Okafor');
+    await expect(picker.getByText('Nobody else by that name')).toBeVisible();
+    await picker.getByRole('switch', { name: 'Guardians, too' }).click();
+    await picker.getByRole('checkbox', { name: 'Nia Okafor' }).click();
+    await picker.getByRole('button', { name: 'Add to Under 12 Otters' }).click();
+    const roles = () => world.membership('saltmarsh', nia.userAccountId)?.roles.map(({ name }) => name);
+    await expect.poll(roles).toEqual(['Player']);
+  });
+});
+
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 

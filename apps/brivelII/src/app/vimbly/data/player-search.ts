@@ -46,11 +46,13 @@ export function searchPlayers(
   ];
 }
 
-/** Is more than somebody's guardian, on one of the labels or anywhere. */
+/** Is more than somebody's guardian, on one of the labels or anywhere. Who is on no team yet may get onto one. */
 export function playsItself({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
   const ids = labels && new Set(labels.filter((l) => isLive(l) && isCurrent(l)).map((l) => l.contactLabelId));
-  return addressLabels.some(
-    (place) => isLive(place) && place.clubRole.name !== 'Guardian' && (!ids || ids.has(place.contactLabelId)),
+  const places = addressLabels.filter(isLive);
+  if (!ids && !places.length) return true;
+  return places.some(
+    ({ clubRole, contactLabelId }) => clubRole.name !== 'Guardian' && (!ids || ids.has(contactLabelId)),
   );
 }
 

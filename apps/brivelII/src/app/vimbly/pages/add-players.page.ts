@@ -184,9 +184,10 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected searchDone(): void {
-    this.isSearch.set(false);
     this.term.set('');
     if (!this.team() && !this.eventUsers().length) this.team.set(this.teamsList()[0]);
+    // Who manages no other team has the whole club before them.
+    this.isSearch.set(!this.team() && !this.eventUsers().length);
   }
 
   protected async changeTeam(event: Event): Promise<void> {
@@ -206,26 +207,29 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected async createPlayer(): Promise<void> {
-    const byId = labelsById(this.labels() ?? []);
-    const contactLabel =
-      this.addingToTeam() ?? this.team() ?? byId.get(this.eventFixture()?.contactLabelIds[0] ?? -1);
-    const inputs = { contactLabel, teamsList: this.teamsList() };
-    const answer = await this.modals.open(createPlayer, inputs, tallSheet);
+    const answer = await this.modals.open(createPlayer, this.placesFor(this.team()), tallSheet);
     if (!answer || !('added' in answer)) return;
     await this.take(answer.added as Contact);
     if (this.addingToTeam()) await this.addToTeamSheet();
   }
 
   protected async getFromContacts(): Promise<void> {
-    const byId = labelsById(this.labels() ?? []);
-    const contactLabel = byId.get(this.eventFixture()?.contactLabelIds[0] ?? -1);
-    const inputs = { contactLabel, teamsList: this.teamsList() };
-    const answer = await this.modals.open(importPlayers, inputs, tallSheet);
+    const answer = await this.modals.open(importPlayers, this.placesFor(), tallSheet);
     for (const member of answer?.imported ?? []) await this.take(member);
   }
 
   protected async addToTeamSheet(): Promise<void> {
     await this.close({ selected: this.chosen(), roleName: this.currentRole()?.name ?? '' });
+  }
+
+  /** The team on which somebody new is put, and the others to choose from. */
+  private placesFor(shown?: ContactLabel) {
+    const filled = this.addingToTeam();
+    const ofEvent = labelsById(this.labels() ?? []).get(this.eventFixture()?.contactLabelIds[0] ?? -1);
+    return {
+      contactLabel: filled ?? shown ?? ofEvent,
+      teamsList: filled ? [filled, ...this.teamsList()] : this.teamsList(),
+    };
   }
 
   private async take(member: Contact): Promise<void> {
