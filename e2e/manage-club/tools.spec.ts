@@ -81,3 +81,15 @@ test.describe('the treasurer', () => {
     await expect(tips.getByRole('button', { name: 'Next' })).toBeHidden();
   });
 });
+
+test('a film about the app that was watched comes last the next time', async ({ page, server }) => {
+  await page.goto('/app/manage');
+  const films = page.locator('lib-reel-player .track').first().locator('.slide');
+  const first = (await films.first().innerText()).trim();
+  await films.first().click();
+  const film = page.locator('.reelsModal .slide.here video');
+  await film.dispatchEvent('ended');
+  await expect.poll(() => server.received('recordAction').length).toBeGreaterThan(0);
+  await page.reload();
+  await expect(films.last()).toHaveText(first, { useInnerText: true });
+});

@@ -19,11 +19,13 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { largerThumbnail } from '../data/files/thumbnails';
-import { type Reel, ReelsService, videoKinds } from '../data/media/reels.service';
+import { type Reel, ReelsService, sortReels, videoKinds } from '../data/media/reels.service';
 import { StoreImageDirective } from '../directives/store-image.directive';
 import { SafePipe } from '../pipes/safe.pipe';
 
 const checkInterval = 500;
+
+type Watched = readonly string[] | undefined;
 
 /** Short videos side by side, which play one after another over the whole screen. */
 @Component({
@@ -52,7 +54,13 @@ export class ReelsPlayerComponent implements OnInit {
   private readonly modalTrack = viewChild<ElementRef<HTMLElement>>('modalTrack');
 
   protected readonly shownFormat = linkedSignal(() => this.format());
-  protected readonly data = signal<Reel[]>([]);
+  private readonly loaded = signal<readonly Reel[]>([]);
+  /** As of the first moment in which that is known: no reel leaves its place while it plays. */
+  private readonly watchedBefore = linkedSignal<Watched, Watched>({
+    source: this.watchedBrivelReels,
+    computation: (watched, before) => before?.value ?? watched,
+  });
+  protected readonly data = computed(() => sortReels(this.loaded(), this.watchedBefore()));
   protected readonly ready = signal(false);
   protected readonly muted = signal(true);
   protected readonly isModalOpen = signal(false);
@@ -158,7 +166,7 @@ export class ReelsPlayerComponent implements OnInit {
 
   private async load(): Promise<void> {
     try {
-      this.data.set(await this.reels.load(this.advert(), this.watchedBrivelReels()));
+      this.loaded.set(await this.reels.load(this.advert()));
     } catch (error) {
       console.warn('No reels', error);
     }
@@ -178,15 +186,15 @@ export class ReelsPlayerComponent implements OnInit {
       this.bounce.set(true);
       this.after('bounce', 3000, () => this.bounce.set(false));
     }
-    if (!reel.videoData && !(await this.fetch(reel))) return this.bufferingDetected.set(false);
+    if (!(await this.fetch(reel))) return this.bufferingDetected.set(false);
     if (this.active() === index && this.isModalOpen())
       this.after('play', isFirst ? 400 : 0, () => this.play(index));
   }
 
   private async fetch(reel: Reel): Promise<boolean> {
     try {
-      const videoData = await this.reels.playable(reel.customPracticeId);
-      this.data.update((reels) => reels.map((one) => (one === reel ? { ...reel, videoData } : one)));
+      const found = await this.reels.playable(reel);
+      this.loaded.update((reels) => reels.map((one) => (one === reel ? found : one)));
       return true;
     } catch (error) {
       console.warn('No video for the reel', reel.customPracticeId, error);

@@ -16,6 +16,8 @@ export interface Reel {
   /** Not for adverts. */
   brivelOnly?: boolean;
   videoData?: VideoData;
+  /** Until when these addresses play; without it they always do. */
+  playsUntil?: number;
 }
 
 /** Addresses of the same video, of which a browser plays the first that it can. */
@@ -37,19 +39,22 @@ export class ReelsService {
   private readonly http = inject(HttpClient);
   private readonly host = Environment.appName === 'brivel' ? Environment.webHost : Environment.makerHost;
 
-  /** Those first that the person has not watched, when it is known which those are. */
-  async load(advert: boolean, watched?: readonly string[]): Promise<Reel[]> {
+  async load(advert: boolean): Promise<Reel[]> {
     const reels = await this.get<Reel[]>('/bweb/21/brivelReels.json', { dt: String(Date.now()) });
-    return sortReels(advert ? reels.filter(({ brivelOnly }) => !brivelOnly) : reels, watched);
+    return advert ? reels.filter(({ brivelOnly }) => !brivelOnly) : reels;
   }
 
-  playable(customPracticeId: number): Promise<VideoData> {
-    return this.get('/drills/Sketch/GetEmbedableTempUrl.do', {
-      cpId: String(customPracticeId),
+  /** The reel with addresses that play: an app that stays open for hours needs new ones. */
+  async playable(reel: Reel): Promise<Reel> {
+    const now = Date.now();
+    if (reel.videoData && now < (reel.playsUntil ?? Infinity)) return reel;
+    const videoData = await this.get<VideoData>('/drills/Sketch/GetEmbedableTempUrl.do', {
+      cpId: String(reel.customPracticeId),
       opc: '',
       em: String(expiry),
       optimisedVersions: 'true',
     });
+    return { ...reel, videoData, playsUntil: now + expiry * 60_000 };
   }
 
   private get<T>(path: string, params: Record<string, string>): Promise<T> {
@@ -58,6 +63,7 @@ export class ReelsService {
   }
 }
 
+/** Those first that the person has not watched, when it is known which those are. */
 export function sortReels(reels: readonly Reel[], watched?: readonly string[]): Reel[] {
   if (!watched) return [...reels].sort((one, other) => one.priority - other.priority);
   const key = ({ customPracticeId, priority }: Reel) =>

@@ -1,5 +1,9 @@
-import { expect, it } from 'vitest';
-import { type Reel, sortReels } from './reels.service';
+import { HttpTestingController, provideHttpClientTesting } from '@angular/common/http/testing';
+import { TestBed } from '@angular/core/testing';
+import { afterEach, expect, it, vi } from 'vitest';
+import { type Reel, ReelsService, sortReels } from './reels.service';
+
+afterEach(() => vi.useRealTimers());
 
 it.each([
   ['by priority', undefined, [1, 2, 10]],
@@ -7,4 +11,21 @@ it.each([
 ])('sorts reels %s', (_, watched, order) => {
   const reels = [10, 1, 2].map((priority) => ({ customPracticeId: priority, priority }) as Reel);
   expect(sortReels(reels, watched).map(({ priority }) => priority)).toEqual(order);
+});
+
+it('asks for an address that plays again once the last one has run out', async () => {
+  vi.useFakeTimers({ now: 0, toFake: ['Date'] });
+  TestBed.configureTestingModule({ providers: [provideHttpClientTesting()] });
+  const [reels, http] = [TestBed.inject(ReelsService), TestBed.inject(HttpTestingController)];
+  const answer = (mp4: string) =>
+    http.expectOne(({ url }) => url.includes('GetEmbedableTempUrl')).flush({ mp4 });
+  const first = reels.playable({ customPracticeId: 7 } as Reel);
+  answer('first.mp4');
+  const reel = await first;
+  vi.setSystemTime(59 * 60_000);
+  expect(await reels.playable(reel)).toBe(reel);
+  vi.setSystemTime(61 * 60_000);
+  const second = reels.playable(reel);
+  answer('second.mp4');
+  expect((await second).videoData).toEqual({ mp4: 'second.mp4' });
 });
