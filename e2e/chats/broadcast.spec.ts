@@ -31,6 +31,8 @@ test('an administrator writes to a whole team at once', async ({ page, server })
 
   // Where it is kept nobody else reads, so the next one goes the same way, to the same people.
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  // The next one, to others, doesn't take the list over.
+  await expect(composer.getByLabel('Name of the list')).toBeHidden();
   await page
     .getByRole('alertdialog', { name: 'Open' })
     .getByRole('button', { name: 'Ok', exact: true })
@@ -57,6 +59,8 @@ test('a notification leads each reader to their own profile', async ({ page, pag
   await expect(page.getByText('The notification is on its way')).toBeVisible(late);
   expect(server.received('sendNotification')[0]?.fields['targetUrl']).toBe('contact:myProfile');
   await expect(composer.getByText('your attachment won’t be sent')).toBeHidden();
+  // The next one leads nowhere yet.
+  await expect(composer.locator('ion-select')).toContainText('Web Address');
 
   const reader = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await reader.goto('/app/notifications');

@@ -39,6 +39,21 @@ it('reaches nobody by mistake when the club’s members can’t be read', async 
   expect(players?.total).toBeLessThan(reached?.total ?? 0);
 });
 
+it('reaches also who has come to a team since the last message', async () => {
+  const { broadcasts, team, world } = await open();
+  const before = await broadcasts.reach([team]);
+  const { userAccountId } = world.addAccount({
+    firstName: 'Sian',
+    lastName: 'Webb',
+    email: 'sian@mail.example',
+  });
+  world.assign(world.join('saltmarsh', userAccountId), team.contactLabelId, 'Player');
+  await vi.advanceTimersByTimeAsync(120_000);
+  const now = await broadcasts.reach([team]);
+  expect(before?.userAccountIds).not.toContain(userAccountId);
+  expect(now?.userAccountIds).toContain(userAccountId);
+});
+
 it('sends a test to the sender alone', async () => {
   const { broadcasts, chats, world, userAccountId } = await open();
   const sent = broadcasts.sendBroadcast(chats.newMessage('Does it look right?'), broadcasts.oneself(), {});

@@ -13,6 +13,8 @@ import { ChatService } from './chat.service';
 import { type ChatRecipient, isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
 
 const refusal = 'forward-refused';
+/** For so long the members of a team are known: others may join it while the app is open. */
+const FRESH = 60_000;
 
 /** Sends a message on to people, teams and chats. */
 @Injectable({ providedIn: 'root' })
@@ -26,15 +28,16 @@ export class ForwardService {
 
   /** Of the current club, once they were needed. */
   readonly allClubsMembers = new BehaviorSubject<Contact[] | undefined>(undefined);
+  private readAt = 0;
 
   constructor() {
     inject(ClubService).eachClub.subscribe(() => this.allClubsMembers.next(undefined));
   }
 
   async loadAllMembers(): Promise<void> {
-    this.allClubsMembers.next(undefined);
     const members = await this.members.getMembers();
-    if (members) this.allClubsMembers.next(members);
+    this.readAt = Date.now();
+    this.allClubsMembers.next(members || undefined);
   }
 
   /** The members whom the chosen teams reach, and the people who were chosen themselves. */
@@ -44,7 +47,7 @@ export class ForwardService {
   ): Promise<{ userAccounts: Contact[]; userAccountsFromPeople: Contact[] }> {
     const teams = recipients.filter(isLabel);
     const userAccountsFromPeople = recipients.filter(isPerson).map(({ contact }) => contact);
-    if (teams.length && !this.allClubsMembers.value) {
+    if (teams.length && !(await this.isKnown())) {
       await this.loader.withLoader(() => this.loadAllMembers());
     }
     const members = this.allClubsMembers.value ?? [];
@@ -52,6 +55,12 @@ export class ForwardService {
       ? membersReached(members, teams, this.labels.flattenLabelTree(), playersOnly)
       : [];
     return { userAccounts, userAccountsFromPeople };
+  }
+
+  /** Without a network those of before have to do. */
+  private async isKnown(): Promise<boolean> {
+    if (!this.allClubsMembers.value) return false;
+    return this.readAt > Date.now() - FRESH || !(await this.loader.isConnected());
   }
 
   /** To people one to one, and into each of the chats. False when nobody got it, which the person was told. */

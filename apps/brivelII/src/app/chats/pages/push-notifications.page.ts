@@ -85,6 +85,9 @@ const clubMail = () => {
     : 'Brivelmail';
 };
 
+const linkAmong = (items: readonly LinkTarget[], wanted: string) =>
+  items.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
+
 const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /**
@@ -215,10 +218,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
   });
   protected readonly selectedLink = linkedSignal<LinkTarget[], LinkTarget>({
     source: this.items,
-    computation: (items, before) => {
-      const wanted = before?.value.value ?? this.firstLink();
-      return items.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
-    },
+    computation: (items, before) => linkAmong(items, before?.value.value ?? this.firstLink()),
   });
   protected readonly choosesLink = computed(
     () => !this.event() && !this.sharingItem() && !this.forDonations(),
@@ -584,8 +584,15 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     this.attachments.set([]);
     this.picker.removeFilesFor(target);
     this.copyViaEmail.set(false);
+    this.selectedLink.set(linkAmong(this.items(), this.firstLink()));
+    this.webAddress.set('');
+    this.teamToJoin.set(undefined);
+    if (!forOthers) return;
+    // Else the others would take the place of those on the list.
+    this.saveList.set(false);
+    this.saveListName.set('');
     // Ticks stay until they are taken away in their table.
-    if (forOthers && !this.followsTicks()) this.removeSearch();
+    if (!this.followsTicks()) this.removeSearch();
   }
 
   private async reach({ recipients, listed, playersOnly } = this.asked()): Promise<Reached | undefined> {
