@@ -6,6 +6,9 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { LostRightsService } from './lost-rights.service';
+import { LanguageService } from './platform/data/language.service';
+import { ToastService } from './platform/data/toast.service';
+import { ClubService } from './session/data/club.service';
 import { RightsService } from './session/data/rights.service';
 import { allowed } from './session/guards/rights.guard';
 import { ModalService } from './shared/modal.service';
@@ -13,9 +16,10 @@ import { ModalService } from './shared/modal.service';
 @Component({ template: '' })
 class Page {}
 
-it('leaves a page once its right is gone, and only then', async () => {
+it('leaves a page once its right is gone, says so, and only then', async () => {
   vi.useFakeTimers();
   const known = new BehaviorSubject<Partial<Rights>>({ clubAdmin: true, keepsMoney: true });
+  const said: string[] = [];
   const may = (...rights: (keyof Rights)[]) => Promise.resolve(rights.some((right) => known.value[right]));
   TestBed.configureTestingModule({
     providers: [
@@ -25,6 +29,12 @@ it('leaves a page once its right is gone, and only then', async () => {
       ]),
       { provide: RightsService, useValue: { known, may } },
       { provide: ModalService, useValue: { leaveAll: () => Promise.resolve(true) } },
+      {
+        provide: LanguageService,
+        useValue: { whole: () => Promise.resolve(), text: (key: string) => key },
+      },
+      { provide: ClubService, useValue: { getCurrentClub: () => ({ title: 'Saltmarsh' }) } },
+      { provide: ToastService, useValue: { presentToastWithOptions: (text: string) => said.push(text) } },
       {
         provide: NavController,
         useFactory: () => ({ navigateRoot: (to: never) => router().navigateByUrl(to) }),
@@ -40,8 +50,10 @@ it('leaves a page once its right is gone, and only then', async () => {
   await router().navigateByUrl('/app/roles');
   TestBed.inject(LostRightsService);
   expect(await tell({ clubAdmin: true })).toBe('/app/roles');
+  expect(said).toEqual([]);
   expect(await tell({ isTeamManager: true })).toBe('/app/dashboard');
   await router().navigateByUrl('/app/chats');
   expect(await tell({})).toBe('/app/chats');
+  expect(said).toHaveLength(1);
   vi.useRealTimers();
 });

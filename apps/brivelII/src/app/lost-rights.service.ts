@@ -2,6 +2,9 @@ import { inject, Injectable, Injector, runInInjectionContext } from '@angular/co
 import { type ActivatedRouteSnapshot, type GuardResult, Router, type UrlTree } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { debounceTime, filter, firstValueFrom, startWith } from 'rxjs';
+import { LanguageService } from './platform/data/language.service';
+import { ToastService } from './platform/data/toast.service';
+import { ClubService } from './session/data/club.service';
 import { RightsService } from './session/data/rights.service';
 import { isByRights } from './session/guards/rights.guard';
 import { ModalService } from './shared/modal.service';
@@ -15,10 +18,13 @@ const PAUSE = 500;
  */
 @Injectable({ providedIn: 'root' })
 export class LostRightsService {
+  private readonly clubs = inject(ClubService);
   private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
+  private readonly toasts = inject(ToastService);
 
   constructor() {
     inject(RightsService)
@@ -32,7 +38,10 @@ export class LostRightsService {
     const { url } = this.router;
     const way = await this.wayOut();
     if (!way || this.router.url !== url) return;
-    if (await this.modals.leaveAll()) await this.navigation.navigateRoot(way);
+    if (!(await this.modals.leaveAll()) || !(await this.navigation.navigateRoot(way))) return;
+    await this.language.whole();
+    const { title: club } = this.clubs.getCurrentClub();
+    void this.toasts.presentToastWithOptions(this.language.text('session.lostRight', { club }));
   }
 
   /** Where a guard of the open page sends the person now. */
