@@ -65,6 +65,31 @@ test('what another administrator changed of a question meanwhile stays', async (
   await page.getByText('Somebody deleted this question').waitFor();
 });
 
+test('what another administrator wrote for newcomers meanwhile stays', async ({ page, server, pageOf }) => {
+  const { world } = server;
+  const wren = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId);
+  Object.assign(wren ?? {}, { administrator: true });
+  const other = await pageOf('Wren Ito', 'saltmarsh');
+  const open = async (who: Page) => {
+    await who.goto('/app/manage/regForms');
+    await expect(who.getByLabel('Subject line')).toBeVisible({ timeout: 30_000 });
+  };
+  await Promise.all([open(page), open(other)]);
+  const save = (who: Page) => who.getByRole('button', { name: 'Save', exact: true }).click();
+  const settings = () =>
+    [...directoryOf(world).labels.values()].find((label) => label.registrationSettings?.welcomeSubject)
+      ?.registrationSettings;
+
+  await other.getByLabel('Subject line').fill('Welcome aboard');
+  await other.getByRole('textbox', { name: 'Welcome email' }).fill('Bring boots');
+  await save(other);
+  await expect.poll(() => settings()?.welcomeSubject).toBe('Welcome aboard');
+  await page.getByRole('switch', { name: 'Live and being sent' }).click();
+  await save(page);
+  await expect.poll(() => settings()?.welcomeLive).toBe(true);
+  expect(settings()).toMatchObject({ welcomeSubject: 'Welcome aboard', welcomeEmail: 'Bring boots' });
+});
+
 test('a review right after the start leaves out nobody who told of something medical', async ({
   page,
   server: { world },

@@ -1,4 +1,4 @@
-import { Component, computed, inject, linkedSignal, signal, viewChild } from '@angular/core';
+import { Component, computed, inject, linkedSignal, signal, untracked, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { mailPreview } from '@app/chats/chats.screens';
@@ -22,6 +22,7 @@ import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
 import { checkForWelcomeLabels, isTemplateClub } from '@common/registration-options';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { SelectCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -43,6 +44,16 @@ import {
 const newFormsSince = 1_659_308_400_000;
 const centred = { cssClass: 'modal-fullscreen-center' };
 const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequired', 'waitingRoom'] as const;
+
+interface WelcomeForm {
+  welcomeSubject: string;
+  welcomeEmail: string;
+  welcomeLive: boolean;
+  /** The text is another one than that with which the editor began. */
+  hasNewText: boolean;
+  /** As the club had it all then: what others change meanwhile stays. */
+  before: NonNullable<ContactLabel['registrationSettings']>;
+}
 
 /** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
 @Component({
@@ -101,17 +112,19 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     const groups = this.viewRegGroups();
     return groups.find(({ contactLabelId }) => contactLabelId === this.chosen()) ?? groups[0];
   });
-  /** Another group brings its own mail; news of the same one leave alone what is being written. */
   private readonly shownId = computed(() => this.selectedContactLabel()?.contactLabelId);
-  protected readonly welcomeEmailForm = linkedSignal({
-    source: this.shownId,
-    computation: () => {
-      const {
-        welcomeSubject = '',
-        welcomeEmail = '',
-        welcomeLive = false,
-      } = this.selectedContactLabel()?.registrationSettings ?? {};
-      return { welcomeSubject, welcomeEmail, welcomeLive };
+  protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
+  /** Another group brings its own mail; news of the same one leave alone what is being written. */
+  protected readonly welcomeEmailForm = linkedSignal<ContactLabel | undefined, WelcomeForm>({
+    source: this.selectedContactLabel,
+    computation: (label, previous) => {
+      const isSame = label?.contactLabelId === previous?.source?.contactLabelId;
+      const isWriting = untracked(() => this.touched() || this.saveWelcome.running());
+      if (previous && isSame && isWriting) return previous.value;
+      const none = { welcomeSubject: '', welcomeEmail: '', welcomeLive: false };
+      const before = { ...none, ...label?.registrationSettings };
+      const { welcomeSubject, welcomeEmail, welcomeLive } = before;
+      return { welcomeSubject, welcomeEmail, welcomeLive, before, hasNewText: false };
     },
   });
   /** The section whose mail people get instead, until this one is switched on. */
@@ -120,7 +133,6 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     const above = label && checkForWelcomeLabels(label, labels);
     return labels.find(({ contactLabelId }) => contactLabelId === above)?.name;
   });
-  protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
   private readonly editor = viewChild(RichTextComponent);
 
   async ionViewDidEnter(): Promise<void> {
@@ -233,23 +245,29 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   }
 
   protected editorChanged(): void {
+    this.welcomeEmailForm.update((form) => ({ ...form, hasNewText: true }));
     this.touched.set(true);
   }
 
   private written() {
-    return { ...this.welcomeEmailForm(), welcomeEmail: this.editor()?.markup() ?? '' };
+    const { welcomeSubject, welcomeEmail, welcomeLive, hasNewText } = this.welcomeEmailForm();
+    const text = hasNewText ? (this.editor()?.markup() ?? '') : welcomeEmail;
+    return { welcomeSubject, welcomeEmail: text, welcomeLive };
   }
 
   protected readonly saveWelcome = new Task(async () => {
-    const written = this.written();
-    if (!(await this.labels.refresh())) return;
-    const label = this.selectedContactLabel();
-    if (!label) return;
-    const registrationSettings = { ...label.registrationSettings, ...written };
-    const { contactLabelId } = label;
+    const contactLabelId = this.shownId();
+    if (!contactLabelId) return;
+    const { before } = this.welcomeEmailForm();
+    const registrationSettings = { ...before, ...this.written() };
     this.touched.set(false);
-    if (!(await this.labels.updateContactLabel({ contactLabelId, registrationSettings })))
-      this.touched.set(true);
+    const saved = await this.labels.updateContactLabel(
+      { contactLabelId, registrationSettings },
+      { registrationSettings: before },
+    );
+    if (saved)
+      this.welcomeEmailForm.update((form) => ({ ...form, before: saved.registrationSettings ?? {} }));
+    else this.touched.set(true);
   });
 
   protected readonly previewEmail = new Task(async () => {
