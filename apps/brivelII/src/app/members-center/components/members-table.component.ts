@@ -154,6 +154,13 @@ export class MembersTableComponent implements OnInit {
     this.table.formsUnknown() ? undefined : this.table.viewMembers()?.length,
   );
 
+  /** That nobody fits a search isn't that nobody is there. */
+  protected readonly nobody = computed(() => {
+    if (this.isWaitingRoom() && !this.table.hasCandidates()) return 'waitingRoom.empty';
+    const isAnybody = this.isWaitingRoom() || this.table.members()?.length;
+    return isAnybody ? 'paymentCentre.nobody' : 'membersCenter.empty';
+  });
+
   private readonly list = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** The club with which the page was opened. */

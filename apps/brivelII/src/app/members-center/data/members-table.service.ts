@@ -159,6 +159,8 @@ export class MembersTableService {
         (has(tags, DECLINED) || !isDeclined(member)),
     );
   });
+  /** A search has somebody to look through. */
+  readonly hasCandidates = computed(() => !!this.candidates()?.length);
   private readonly sorted = computed(() => {
     const candidates = this.candidates();
     return candidates && sortedMembers(candidates, this.sort(), this.direction());
