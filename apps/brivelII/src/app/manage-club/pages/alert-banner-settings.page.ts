@@ -14,6 +14,9 @@ import { RoPublishService } from '@app/website/data/ro-publish.service';
 import type { AlertTicker } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
+const isSeen = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
+  !!text && (inApp !== false || !!onWeb) && (expiry ?? 0) > Date.now();
+
 /** A short notice on top of the app and on the club's website, up to the end of a day. */
 @Component({
   selector: 'app-alert-banner-settings',
@@ -41,11 +44,12 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     ...this.edits(),
   }));
   protected readonly notChanged = computed(() => !Object.keys(this.edits()).length);
-  protected readonly live = computed(() => {
+  protected readonly live = computed(() => isSeen(this.saved()));
+  protected readonly expired = computed(() => {
     const { text = '', expiry = 0 } = this.saved() ?? {};
-    return !!text && expiry > Date.now();
+    return !!text && expiry <= Date.now();
   });
-  protected readonly expired = computed(() => !!this.saved()?.text && !this.live());
+  protected readonly isUnseen = computed(() => !!this.ticker().text.trim() && !isSeen(this.ticker()));
   /** A website elsewhere can't show it. */
   protected readonly allowWebsite = computed(() => {
     const { setup, pagesBackupTime } = this.club().sitesData ?? {};

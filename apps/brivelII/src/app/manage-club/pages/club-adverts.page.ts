@@ -108,8 +108,10 @@ export class ClubAdvertsPage {
     return this.alerts.confirm('clubAdverts.unsaved', 'clubAdverts.unsavedText', 'clubAdverts.leave');
   }
 
-  protected edit(advert: ClubAdvert = blank()): void {
-    this.currentAdvert.set(advert);
+  protected edit(known?: ClubAdvert): void {
+    this.currentAdvert.set(known ?? blank());
+    // One without an end goes on without.
+    this.days.set(known && known.expiry < 0 ? 0 : 14);
     this.progress.set(1);
     this.uploading.set(undefined);
     this.isChanged = false;

@@ -6,6 +6,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { contactDetail } from '@app/member/member.screens';
 import { SheetsService } from '@app/platform/data/sheets.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
@@ -59,6 +60,7 @@ export class EmailReportsPage {
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
+  private readonly toasts = inject(ToastService);
 
   private readonly everybody = inject(ClubMembersService);
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
@@ -165,6 +167,7 @@ export class EmailReportsPage {
       round = this.round;
       const known = this.emails() ?? [];
       const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
+      if (!page && known.length) void this.toasts.presentToast('clubTools.mail.failed');
       // Another club is there now, and waits for its own.
       if (!page || round !== this.round) continue;
       this.hasMore.set(page.length === PAGE);
