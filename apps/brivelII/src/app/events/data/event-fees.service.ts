@@ -1,5 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import type { ParamTarget } from '@app/chats/data/open-chat.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { concerned } from '@app/payments/invoices/data/membership-rows';
@@ -9,6 +10,7 @@ import { QuickLinksService } from '@app/payments/invoices/data/quick-links.servi
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { type MatchFees, MatchFeesService } from '@app/payments/products/data/match-fees.service';
+import { isFor, withLabelsAbove } from '@app/payments/products/data/offered-products';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -52,6 +54,7 @@ export class EventFeesService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -337,12 +340,9 @@ export class EventFeesService {
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
     // What could not be read is not missing, and the person was told.
     if (!(await this.cps.getCurrentClubSeasonProducts())) return;
+    const teams = event && withLabelsAbove(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
     const products = ((await this.initProducts()) || []).filter(
-      ({ productType, contactLabelIds }) =>
-        productType?.key === 'fine' &&
-        (!event ||
-          !contactLabelIds.length ||
-          contactLabelIds.some((id) => event.contactLabelIds.includes(id))),
+      (product) => product.productType?.key === 'fine' && (!teams || isFor(product, teams)),
     );
     if (products.length) {
       await this.modals.open(donationFine, { products, eventUser, memberList, event }, panel);
@@ -420,7 +420,12 @@ export class EventFeesService {
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);
-    const fees = productsFor(products, ProductType.MatchFee, event);
+    const fees = productsFor(
+      products,
+      ProductType.MatchFee,
+      event,
+      this.labels.getSeasonContactLabelsById(0),
+    );
     if (fees.length < 2) return fees;
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     return fees.filter(({ stripeProductId }) => chosen?.stripeProductIds.includes(stripeProductId));

@@ -1,6 +1,8 @@
 import { ProductType } from '@common/product-type';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
+import { isFor, withLabelsAbove } from '../../products/data/offered-products';
 
 /**
  * What an event can sell: products of the kind that are for its teams, and those that it sells already. Without teams
@@ -10,16 +12,15 @@ export function productsFor(
   products: readonly Product[],
   productTypeId: number,
   { contactLabelIds, stripeProductIds = [] }: Partial<EventFixture>,
+  labels: readonly ContactLabel[],
 ): Product[] {
+  const teams = contactLabelIds && withLabelsAbove(contactLabelIds, labels);
   const kinds = productTypeId === ProductType.Ticket ? [productTypeId, ProductType.Pass] : [productTypeId];
   return products
     .filter(
       (product) =>
         kinds.includes(product.stripeProductTypeId) &&
-        (!contactLabelIds ||
-          !product.contactLabelIds.length ||
-          product.contactLabelIds.some((id) => contactLabelIds.includes(id)) ||
-          stripeProductIds.includes(product.stripeProductId)),
+        (!teams || isFor(product, teams) || stripeProductIds.includes(product.stripeProductId)),
     )
     .sort((a, b) => a.stripeProductTypeId - b.stripeProductTypeId);
 }

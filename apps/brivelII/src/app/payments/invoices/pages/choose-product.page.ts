@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -32,6 +33,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
   private readonly cps = inject(ClubProductsService);
+  private readonly labels = inject(ContactLabelService);
   private readonly links = inject(QuickLinksService);
 
   readonly products = input.required<Product[]>();
@@ -45,7 +47,12 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   protected readonly selectMultiple = computed(() => this.productTypeId() === ProductType.Ticket);
   private readonly created = signal<Product[]>([]);
   protected readonly offered = computed(() =>
-    productsFor([...this.created(), ...this.products()], this.productTypeId(), this.event()),
+    productsFor(
+      [...this.created(), ...this.products()],
+      this.productTypeId(),
+      this.event(),
+      this.labels.getSeasonContactLabelsById(0),
+    ),
   );
   protected readonly showMultipleHeaders = computed(() =>
     this.offered().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),

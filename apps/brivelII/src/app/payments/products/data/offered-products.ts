@@ -25,8 +25,14 @@ export function liveLabelIds(
   addressLabels: readonly AddressLabel[] | undefined,
   labels: readonly ContactLabel[] = [],
 ): Set<number> {
+  const ids = addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+  return withLabelsAbove(ids ?? [], labels);
+}
+
+/** What is for a section is for its teams, and so for their events. */
+export function withLabelsAbove(asked: Iterable<number>, labels: readonly ContactLabel[]): Set<number> {
   const byId = labelsById(labels);
-  const ids = new Set(addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+  const ids = new Set(asked);
   // Those that are added are looked at as well.
   for (const id of ids) {
     const { parentContactLabelId: above = 0 } = byId.get(id) ?? {};
