@@ -51,3 +51,36 @@ test('what the monthly payment takes is known before the sum of what is owed is 
   await expect(card.getByRole('button', { name: /^View £/ })).toBeVisible();
   await expect(card.getByText('AutoPayable')).toBeVisible({ timeout: 1 });
 });
+
+test('who keeps the books of a section fines its players, also for a match', async ({ pageOf, server }) => {
+  const { world } = server;
+  const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
+  const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
+  world.assign(treasurer, juniors.teamId, 'Member').name = 'Treasurer';
+  const page = await pageOf('Tomasz Quill', 'saltmarsh');
+  const fine = async (kind: RegExp) => {
+    await page.goto('/app/dashboard');
+    await page.locator('#quickLinksBut').click();
+    const fines = page.locator('ion-modal .card', { hasText: 'Late for kick-off again?' });
+    await fines.getByRole('button', { name: 'Allocate' }).click();
+    await page.getByRole('button', { name: kind }).click();
+  };
+  const assign = async () => {
+    const form = page.locator('app-donation-fine');
+    await form.getByRole('button', { name: /Late for kick-off/ }).click();
+    await form.getByRole('textbox', { name: 'FINE MESSAGE' }).fill('Came after the whistle');
+    await form.getByRole('button', { name: 'Assign fine' }).click();
+    await expect(page.getByText('The fine is assigned')).toBeVisible();
+  };
+  await fine(/General fine/);
+  await page.locator('app-forward-message-page input').fill('Sami');
+  await page.locator('app-contact', { hasText: 'Sami Haddad' }).click();
+  await assign();
+
+  await fine(/Match day fine/);
+  await page.getByRole('button', { name: 'Under 12 Otters' }).click();
+  await page.locator('app-event-selector button.card').first().click();
+  await page.locator('app-donation-fine').getByRole('button', { name: 'Sami Haddad' }).click();
+  await assign();
+  expect(server.received('createInvoices')).toHaveLength(2);
+});

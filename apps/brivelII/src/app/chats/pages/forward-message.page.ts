@@ -17,8 +17,10 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { isListed, reachable } from '@app/contacts/data/member-picker';
+import { type Asking, isListed, reachable } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
+import { TeamPaymentsService } from '@app/payments/invoices/data/team-payments.service';
+import { isForChild } from '@app/payments/products/data/offered-products';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -40,7 +42,7 @@ import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -118,6 +120,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly popovers = inject(PopoverController);
   private readonly injector = inject(Injector);
   private readonly rights = inject(RightsService);
+  private readonly teamPayments = inject(TeamPaymentsService);
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(ContactUtilsService);
@@ -193,15 +196,28 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   });
   protected readonly showSearchClubMessage = this.section.isLoading;
 
+  /** Who keeps the books of a section charges the members of its teams, without a place there. */
+  private readonly charged = computed(() => {
+    const own = this.productTypeId() && !this.reachesAll() ? this.teamPayments.teamsIManage() : [];
+    const teams = new Set(own.map(({ contactLabelId }) => contactLabelId));
+    const isThere = (place: AddressLabel) =>
+      teams.has(place.contactLabelId) && isLive(place) && !isForChild(place);
+    return teams.size ? (this.book() ?? []).filter(({ addressLabels }) => addressLabels.some(isThere)) : [];
+  });
   private readonly contacts = computed(() => {
     const labels = this.labels();
     if (!labels) return [];
     const user = this.user();
-    const near = reachable(this.book() ?? [], {
+    const asking: Asking = {
       ...{ action: 'newChat', user, labels, club: this.club(), excluded: new Set<number>() },
       administrator: this.reachesAll(),
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
-    }).filter(({ address }) => address?.inactive === -1);
+    };
+    const reached = [
+      ...reachable(this.book() ?? [], asking),
+      ...reachable(this.charged(), { ...asking, administrator: true }),
+    ];
+    const near = [...new Set(reached)].filter(({ address }) => address?.inactive === -1);
     // Nobody writes to themselves, but who runs a club pays there as others do.
     const self = this.productTypeId()
       ? this.book()?.find((one) => one.userAccountId === user.userAccountId)

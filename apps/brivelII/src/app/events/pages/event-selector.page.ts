@@ -1,17 +1,22 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { type EventPurpose, isFitting } from '@app/payments/invoices/data/quick-entries';
+import { type EventPurpose, isFitting, LOOKS_BACK } from '@app/payments/invoices/data/quick-entries';
+import { isForChild } from '@app/payments/products/data/offered-products';
 import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { isCancelled, isSelected } from '@common/events';
-import { labelsById, withLabelsBelow } from '@common/members';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Known } from '@common/first-known';
+import { isLive, labelsById, withLabelsBelow } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -23,17 +28,18 @@ import { EventReportService } from '../data/event-report.service';
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({
   selector: 'app-event-selector',
-  imports: [ionic, ModalHeadComponent, EventCardComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, EventCardComponent, KnownComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'quickLinks.selectEvent' | translate" />
     <ion-content>
       <section>
-        @for (event of recentEvents(); track event.eventFixtureId) {
+        <app-known [of]="recentEvents()" (again)="ofOthers.reload()" />
+        @for (event of recentEvents() || []; track event.eventFixtureId) {
           <button type="button" class="card" (click)="selectEvent(event)">
             <app-event-card [event]="event" [contactLabels]="[myTeam()]" compact />
           </button>
         }
-        @if (recentEvents()?.length === 0) {
+        @if ((recentEvents() || undefined)?.length === 0) {
           <div class="empty">
             <ion-icon name="calendar-outline" />
             <h2>
@@ -67,18 +73,32 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly reports = inject(EventReportService);
   private readonly calendar = toSignal(this.events.viewEvents);
-  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly labels = toSignal(this.labelService.allContactLabels);
+  private readonly account = inject(UserAccountService);
 
   readonly myTeam = input.required<ContactLabel>();
   readonly purpose = input.required<EventPurpose>();
 
+  /** Who keeps the books of a team that they don't manage has none of its events in their calendar. */
+  protected readonly ofOthers = resource({
+    params: stable(() => ({ id: this.myTeam().contactLabelId, isFine: this.purpose() === 'fine' })),
+    loader: async ({ params: { id, isFine } }) => {
+      const user = this.account.getCurrentUser();
+      const isManager = this.labelService.isContactLabelManager(user.addressLabels, [id], user);
+      if (!isFine || isManager) return [];
+      return this.events.findClubEvents(Date.now() - LOOKS_BACK, Date.now(), [], [id]);
+    },
+  });
+
   /** The nearest one first. */
-  protected readonly recentEvents = computed(() => {
+  protected readonly recentEvents = computed<Known<EventFixture[]>>(() => {
     const now = Date.now();
-    return this.calendar()
-      ?.filter(
-        (event) => this.isOfTeam(event) && !isCancelled(event) && isFitting(event, this.purpose(), now),
-      )
+    const own = this.calendar();
+    const others = this.ofOthers.hasValue() ? this.ofOthers.value() : undefined;
+    if (!own || !others) return others === false ? false : undefined;
+    return [...new Map([...others, ...own].map((event) => [event.eventFixtureId, event])).values()]
+      .filter((event) => this.isOfTeam(event) && !isCancelled(event) && isFitting(event, this.purpose(), now))
       .sort((a, b) => Math.abs(a.startDate - now) - Math.abs(b.startDate - now));
   });
 
@@ -115,11 +135,22 @@ export class EventSelectorComponent extends ModalScreen<void> {
 
   /** One of those who played, or else of all who were invited. */
   private async fine(event: EventFixture): Promise<void> {
-    const invited = await this.events.invitedTo(event.eventFixtureId);
+    // On a new device the members come late.
+    const [invited] = await Promise.all([this.events.invitedTo(event.eventFixtureId), this.book.whole()]);
     const played = invited.filter(isSelected);
     const members = (played.length ? played : invited).flatMap(
       ({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [],
     );
-    await this.fees.assignFine(undefined, event, members.length ? members : undefined);
+    await this.fees.assignFine(undefined, event, members.length ? members : this.onTeam());
+  }
+
+  /** Only managers are told who was invited. */
+  private onTeam(): Contact[] {
+    const { contactLabelId: id } = this.myTeam();
+    return this.book
+      .getViewAddressBook()
+      .filter(({ addressLabels }) =>
+        addressLabels.some((place) => place.contactLabelId === id && isLive(place) && !isForChild(place)),
+      );
   }
 }

@@ -75,7 +75,7 @@ export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
 const DAY = 86_400_000;
 /** Tickets are sold before an event; all else is thought of after it. */
 const AHEAD = 14 * DAY;
-const BACK = 28 * DAY;
+export const LOOKS_BACK = 28 * DAY;
 
 export function isFitting(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'eventType'>,
@@ -85,5 +85,5 @@ export function isFitting(
   const { startDate, eventType } = event;
   if (purpose === 'ticket') return eventType !== 'Fixture' && isAhead(event, now) && startDate < now + AHEAD;
   if (purpose !== 'fine' && eventType !== 'Fixture') return false;
-  return startDate < now && startDate > now - BACK;
+  return startDate < now && startDate > now - LOOKS_BACK;
 }

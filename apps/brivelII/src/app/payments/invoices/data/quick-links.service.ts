@@ -16,6 +16,7 @@ import { productEditor } from '../../products/products.screens';
 import { eventSelector, paymentRequest, sorryPage, teamChooser } from '../invoices.screens';
 import type { EventPurpose, FeeKind } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
+import { TeamPaymentsService } from './team-payments.service';
 
 /** The short ways to what a club does with money. */
 @Injectable({ providedIn: 'root' })
@@ -24,6 +25,7 @@ export class QuickLinksService {
   private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
+  private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
 
   /** Whether the first page offers them: to who manages a team or keeps books, unless they are kept from money. */
@@ -48,7 +50,10 @@ export class QuickLinksService {
   /** Goes on with an event of the person's only team, or of one that they choose. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
     const { clubAdmin, keepsMoney } = this.rights();
-    const userTeams = await this.managedTeams(clubAdmin || (keepsMoney && purpose !== 'matchReport'));
+    const userTeams =
+      purpose === 'fine'
+        ? await this.chargedTeams()
+        : await this.managedTeams(clubAdmin || (keepsMoney && purpose !== 'matchReport'));
     const [myTeam, another] = userTeams;
     if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
     if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));
@@ -63,6 +68,13 @@ export class QuickLinksService {
       ...{ currentClub, currentUser: this.account.getCurrentUser(), navId: 'quickLinksNav' },
       myTeams: await this.managedTeams(),
     });
+  }
+
+  /** Who keeps the books of a section fines the players of its teams, and manages none of them. */
+  private async chargedTeams(): Promise<ContactLabel[]> {
+    const teams = await this.managedTeams(true);
+    const charged = new Set(this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId));
+    return teams.filter(({ contactLabelId }) => charged.has(contactLabelId));
   }
 
   /** All teams of the club for who runs it. */

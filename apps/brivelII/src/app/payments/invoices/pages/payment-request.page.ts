@@ -22,11 +22,17 @@ import {
   type FeeKind,
   quickEntries,
   type QuickEntry,
+  type QuickRights,
   refusalOf,
 } from '../data/quick-entries';
 import { QuickLinksService } from '../data/quick-links.service';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
+
+/** What is charged at an event, by those who manage it. */
+const purposes: Partial<Record<QuickEntry['kind'], EventPurpose>> = {
+  ...{ matchFee: 'matchFee', social: 'ticket', training: 'ticket' },
+};
 
 /** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */
 @Component({
@@ -116,14 +122,14 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  /** Who keeps the club's money charges for it as administrators and managers do. */
-  private readonly charging = computed(() => {
+  /** Who keeps the club's money charges as administrators and managers do; of a section's only without an event. */
+  private charging(isAtEvent: boolean): QuickRights {
     const { clubAdmin, isManager, keepsMoney, keepsSectionMoney } = this.rights();
     return {
       isAdministrator: clubAdmin || keepsMoney,
-      isManager: isManager || keepsMoney || keepsSectionMoney,
+      isManager: isManager || keepsMoney || (keepsSectionMoney && !isAtEvent),
     };
-  });
+  }
   /** Whoever sets up the club can switch them on. */
   protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().setsUpClub);
 
@@ -155,7 +161,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     if (!products) return;
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
     if (await this.matchFees.hasMatchFees()) kinds.add(ProductType.MatchFee);
-    const refused = refusalOf(entry, wish, kinds, this.charging());
+    const isAtEvent = wish === 'charge' && !!purposes[entry.kind];
+    const refused = refusalOf(entry, wish, kinds, this.charging(isAtEvent));
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
       // What is there now can be charged for.
@@ -173,9 +180,6 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private async charge({ kind, productType }: QuickEntry): Promise<void> {
     const { stack } = this;
     if (!stack) return;
-    const purposes: Partial<Record<QuickEntry['kind'], EventPurpose>> = {
-      ...{ matchFee: 'matchFee', social: 'ticket', training: 'ticket' },
-    };
     const purpose = purposes[kind];
     if (purpose) return this.links.chooseEvent(stack, purpose);
     if (kind === 'fine') return void (await stack.push(await allocateFine(), {}));
