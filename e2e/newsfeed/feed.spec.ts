@@ -53,10 +53,15 @@ test('an administrator deletes a post for everybody, and a member only hides who
   const floodlights = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   await expect(floodlights).toBeVisible({ timeout: 20_000 });
   await expect(page.getByText('Walk-on films')).toHaveCount(0);
-  await floodlights.getByRole('button', { name: 'Options for this post' }).click();
+  await floodlights
+    .getByRole('button', { name: /omment/ })
+    .first()
+    .click();
+  await read.getByRole('button', { name: 'Options for this post' }).click();
   await expect(page.getByRole('button', { name: 'Delete post' })).toHaveCount(0);
   await page.getByRole('button', { name: 'Hide all posts of this member' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Hide', exact: true }).click();
+  await expect(read).toHaveCount(0);
   await expect(floodlights).toHaveCount(0);
 });
 

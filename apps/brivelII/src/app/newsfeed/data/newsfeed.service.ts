@@ -167,8 +167,12 @@ export class NewsfeedService extends NewsfeedSync {
     await this.loader.withLoader(() => this.deletePost(newsfeedPostId));
   }
 
-  /** What a member may do about a post. */
-  async cardOptions(post: NewsfeedPost, currentUserId: number, isAdmin: boolean): Promise<void> {
+  /** What a member may do about a post. Answers "blocked" when they see no more of its author. */
+  async cardOptions(
+    post: NewsfeedPost,
+    currentUserId: number,
+    isAdmin: boolean,
+  ): Promise<'blocked' | undefined> {
     const isOwn = post.userAccountId === currentUserId;
     const grave = (key: string) => ({ text: `home.newsfeed.${key}`, role: 'destructive' as const });
     const way = await this.sheets.ask('home.newsfeed.postOptions', {
@@ -177,8 +181,8 @@ export class NewsfeedService extends NewsfeedSync {
       delete: isOwn || isAdmin ? grave('deletePost') : undefined,
     });
     if (way === 'report') await this.reportPost(post);
-    if (way === 'block') await this.blockUser(post);
     if (way === 'delete') await this.deletePostMessage(post);
+    return way === 'block' && (await this.blockUser(post)) ? 'blocked' : undefined;
   }
 
   /** As a link names it, which may be older than what the device keeps, or newer. */
@@ -306,12 +310,13 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** The author's posts are hidden from then on, after a question. */
-  async blockUser({ userAccountId }: NewsfeedPost): Promise<void> {
+  async blockUser({ userAccountId }: NewsfeedPost): Promise<boolean> {
     const name = this.book.getContactSync(userAccountId)?.firstName ?? '';
     const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });
-    if (!(await this.alerts.confirm(text('block.sure'), text('block.text'), text('block.yes')))) return;
-    if (!(await this.book.blockUser(userAccountId))) return;
+    if (!(await this.alerts.confirm(text('block.sure'), text('block.text'), text('block.yes')))) return false;
+    if (!(await this.book.blockUser(userAccountId))) return false;
     const go = () => this.book.unBlockUser(userAccountId);
-    await this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), go });
+    void this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), go });
+    return true;
   }
 }

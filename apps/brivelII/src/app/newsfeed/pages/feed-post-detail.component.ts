@@ -329,7 +329,9 @@ export class FeedPostDetailComponent extends FormScreen<void> {
     const { userAccountId } = this.currentUser();
     this.isChoosing = true;
     try {
-      await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+      const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+      // The feed behind it doesn't show the post any more.
+      if (done === 'blocked') await this.turnBack();
     } finally {
       this.isChoosing = false;
     }
