@@ -35,8 +35,8 @@ test('a chat without a word stands by its start or since when one is in it, an a
 });
 
 test.each([
-  ['', [1, 123, 5]],
-  ['  ', [1, 123, 5]],
+  ['', [1, 123, 5, 6]],
+  ['  ', [1, 123, 5, 6]],
   ['123', [123]],
   ['SOCK', [5]],
   ['sock ', [5]],
@@ -46,6 +46,7 @@ test.each([
     chat(1),
     chat(123, { title: 'Otters' }),
     chat(5, { messages: [said('One sock found, size')] }),
+    chat(6, { messages: [said('The other sock', { deleted: 7 })] }),
   ];
   expect(ids(searchConversations(chats, text))).toEqual(found);
 });

@@ -1,6 +1,6 @@
 import { foldText } from '@app/shared/data/words';
-import { isArchived } from '@common/conversations';
-import { ChatType, type Conversation, POLL_TIME_MESSAGE } from '@common/wire/chats';
+import { isArchived, isDeletedMessage } from '@common/conversations';
+import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { isSent } from './message-merge';
 
 /** When the person came into a conversation that others had before: what they wrote until then stays theirs. */
@@ -34,15 +34,27 @@ export function listed(conversations: readonly Conversation[], archived = false)
     .sort((one, other) => lastWord(other) - lastWord(one));
 }
 
-/** By title or what was said in them, or the one with a number. */
-export function searchConversations(conversations: readonly Conversation[], text: string): Conversation[] {
+/** By title or what was said in them, or the one with a number. `said`: where else something like it was said. */
+export function searchConversations(
+  conversations: readonly Conversation[],
+  text: string,
+  said: ReadonlySet<number> = new Set(),
+): Conversation[] {
   if (!text.trim()) return [...conversations];
-  const wanted = foldText(text);
-  const says = (other: string) => foldText(other).includes(wanted);
+  const says = saying(text);
   return conversations.filter(
     ({ title, conversationId, messages }) =>
-      says(title) || conversationId === Number(text) || messages.some(({ message }) => says(message)),
+      says({ message: title }) ||
+      conversationId === Number(text) ||
+      said.has(conversationId) ||
+      messages.some(says),
   );
+}
+
+/** Finds messages with a text. What was deleted says nothing any more. */
+export function saying(text: string): (message: Pick<ConversationMessage, 'message' | 'deleted'>) => boolean {
+  const wanted = foldText(text);
+  return (message) => !isDeletedMessage(message) && foldText(message.message).includes(wanted);
 }
 
 /** Whether nothing but the person's own news to many stands in it: answers come one to one. */

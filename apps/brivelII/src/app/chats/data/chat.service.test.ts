@@ -100,6 +100,27 @@ it('sends what was written offline once and in its order, also after a restart',
   expect(await store.getCollectionData(StoreCollection.UNSENT_MESSAGES)).toEqual([]);
 });
 
+it('finds what was said in a chat that nobody has opened since the start, unless it was deleted', async () => {
+  const world = new World();
+  const chat = chatsOf(world).all.get(1)!;
+  const { conversationId } = chat.record;
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const said = ['The oars are in the shed', 'The oars are in the boat', 'Thanks'];
+  const [shed] = said.map((message) => chatsOf(world).add(chat, { userAccountId, message }));
+  Object.assign(shed!, { deleted: Date.now(), deletorId: userAccountId });
+  const { store, chats } = await open('Noor Haddad', { world });
+  await chats.catchUp(conversationId);
+
+  const later = await open('Noor Haddad', { world, store });
+  const where = async (text: string) => [
+    ...(await later.chats.whereSaid(later.list(), text, new AbortController().signal)),
+  ];
+  expect(await where('OARS are in the boat')).toEqual([conversationId]);
+  expect(await where('in the shed')).toEqual([]);
+  const newest = (await later.chats.withNewest(later.list(), 2000)).flatMap(({ messages }) => messages);
+  expect(newest.map(({ message }) => message)).toEqual(expect.arrayContaining(said));
+});
+
 it('shows an answer to a poll that waited on the device while the app was closed', async () => {
   const { world, list, userAccountId } = await open('Noor Haddad');
   const asked = () => {

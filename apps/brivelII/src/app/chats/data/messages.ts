@@ -4,9 +4,11 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasThere } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { filter, firstValueFrom } from 'rxjs';
+import { saying } from './chat-list';
 import { keyOf } from './conversations';
 import { MessageContent } from './message-content';
-import { isSent } from './message-merge';
+import { isSent, unionMessages } from './message-merge';
+import { PAGE } from './message-pages';
 
 /** A message that was asked for may be asked for again after this time. */
 const ASK_AGAIN = 15_000;
@@ -28,6 +30,47 @@ export abstract class Messages extends MessageContent {
     if (!stored) return this.fetchForPage(conversationId);
     this.quietly(this.complete(stored));
     return stored;
+  }
+
+  /** In which of these the device has a message with a text, also where nobody has looked since the start. */
+  async whereSaid(
+    conversations: readonly Conversation[],
+    text: string,
+    signal: AbortSignal,
+  ): Promise<Set<number>> {
+    const says = saying(text);
+    const found = new Set<number>();
+    for (const { conversationId } of conversations) {
+      for await (const messages of this.stored.messagesOf(conversationId)) {
+        if (signal.aborted) return found;
+        if (!messages.some(says)) continue;
+        found.add(conversationId);
+        break;
+      }
+    }
+    return found;
+  }
+
+  /** With the newest messages that the device has of each, until there are so many. */
+  async withNewest(conversations: readonly Conversation[], most: number): Promise<Conversation[]> {
+    const all = [...conversations];
+    let count = 0;
+    try {
+      for (const [at, conversation] of conversations.entries()) {
+        if (count >= most) break;
+        const newest: ConversationMessage[] = [];
+        for await (const messages of this.stored.messagesOf(conversation.conversationId)) {
+          newest.push(...messages);
+          // The last page may hold no more than the latest one.
+          if (newest.length >= PAGE / 2) break;
+        }
+        all[at] = { ...conversation, messages: unionMessages(conversation.messages, newest) };
+        count += newest.length;
+      }
+    } catch (error) {
+      this.giveUp(error);
+    }
+    return all;
   }
 
   /** Nobody looks at its older messages any more. */

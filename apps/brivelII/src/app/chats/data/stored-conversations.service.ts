@@ -224,6 +224,14 @@ export class StoredConversationsService {
     return page && !page.messages ? (await this.read(conversationId, page)).find(isIt) : undefined;
   }
 
+  /** All that the device has of a conversation, the newest messages first. Nothing of it is loaded. */
+  async *messagesOf(conversationId: number): AsyncGenerator<readonly ConversationMessage[]> {
+    const { pages = [] } = this.held.get(conversationId) ?? {};
+    for (const page of [...pages].reverse()) {
+      yield page.messages ?? (await this.read(conversationId, page));
+    }
+  }
+
   private inTurn<T>(conversationId: number, work: () => Promise<T>): Promise<T> {
     const done = (this.turns.get(conversationId) ?? Promise.resolve()).then(work);
     const settled = done.catch(() => undefined);

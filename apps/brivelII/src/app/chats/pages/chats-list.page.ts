@@ -4,7 +4,17 @@ import {
   CdkVirtualScrollableElement,
   CdkVirtualScrollViewport,
 } from '@angular/cdk/scrolling';
-import { Component, computed, effect, ElementRef, inject, signal, untracked, viewChild } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -134,6 +144,12 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected readonly filterOn = signal(false);
   protected readonly searched = signal('');
+  /** Until a chat is opened, the device has loaded no more than its latest message. */
+  protected readonly said = resource({
+    params: () =>
+      this.searched().trim() ? { text: this.searched(), chats: untracked(this.known) ?? [] } : undefined,
+    loader: ({ params, abortSignal }) => this.chats.whereSaid(params.chats, params.text, abortSignal),
+  });
   protected readonly unreadBubble = signal<{ event: Event; count: number } | undefined>(undefined);
   protected readonly viewConversations = computed(() => {
     const all = this.conversations() ?? [];
@@ -141,8 +157,12 @@ export class ChatsListPage implements ViewDidEnter {
     const isNew = ({ newMessages, conversationId }: Conversation) =>
       !!newMessages || conversationId === this.openChatId();
     if (this.filterOn()) return all.filter(isNew);
+    // Who looks for a chat may have put it away.
+    if (this.searched().trim()) {
+      const said = this.said.hasValue() ? this.said.value() : undefined;
+      return searchConversations([...listed(all), ...listed(all, true)], this.searched(), said);
+    }
     const chats = listed(all, this.isArchiveView());
-    if (this.searched()) return searchConversations(chats, this.searched());
     // A word to many stands in the list once, and with each of them only when they answer.
     return chats.filter((chat) => chat.conversationId === this.openChatId() || !isOwnBroadcast(chat));
   });

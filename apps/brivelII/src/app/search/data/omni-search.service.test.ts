@@ -65,7 +65,11 @@ function start(rights: Partial<Rights> = {}) {
           user = { ...user, brivelSettings: (saved = change(saved)) };
         },
       }),
-      stands(ChatService, { getViewConversations: () => chats, chatsReady2022: hasChats }),
+      stands(ChatService, {
+        getViewConversations: () => chats,
+        chatsReady2022: hasChats,
+        withNewest: async (shown: Conversation[]) => shown,
+      }),
       stands(ContactLabelService, { currentContactLabels: of([]) }),
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),

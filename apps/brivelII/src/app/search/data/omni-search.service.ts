@@ -233,10 +233,11 @@ export class OmniSearchService {
 
   /** Works in slices, so that typing goes on meanwhile. A search sees the old index until the new one is whole. */
   private async build(sources: Sources): Promise<void> {
-    const { contacts, labels, conversations, help, rights } = sources;
+    const { contacts, labels, help, rights } = sources;
     this.building = sources;
     // Home has only its own.
     await this.language.whole();
+    const conversations = await this.chats.withNewest(sources.conversations, RECENT);
     if (this.building !== sources) return;
     const index = new SearchIndex();
     const messages = new SearchIndex();
