@@ -13,6 +13,7 @@ import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service'
 
 /** A film's address is good for so long. */
 const EXPIRES = 840_000;
+const noFilm: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
 
 /** Takes a drill, a session plan or a coaching film into a post, by the address of its page. */
 @Component({
@@ -22,7 +23,7 @@ const EXPIRES = 840_000;
     <div class="cut">
       <ion-button fill="outline" size="small" (click)="enterCorvaneDrill()">Corvane Drill</ion-button>
       @if (data().filePathMp4) {
-        <ion-button fill="outline" size="small" (click)="changed.emit({ filePathMp4: '' })">
+        <ion-button fill="outline" size="small" (click)="changed.emit(noFilm)">
           {{ 'Vimbly.builder.components.media.clearFile' | translate }}
         </ion-button>
       }
@@ -46,6 +47,7 @@ export class DrillLinkComponent {
   readonly data = input.required<VimblyMediaSectionData>();
   readonly changed = output<Partial<VimblyMediaSectionData>>();
 
+  protected readonly noFilm = noFilm;
   protected readonly expiryTime = computed(() => {
     const { expiryStartTime } = this.data();
     return expiryStartTime && expiryStartTime + EXPIRES;
@@ -70,7 +72,8 @@ export class DrillLinkComponent {
     }
     const { drill, film } = found;
     this.changed.emit({
-      ...{ drill: undefined, session: undefined, vodix: undefined, ...drill },
+      // The film of the one before would play under the words of this one.
+      ...{ drill: undefined, session: undefined, vodix: undefined, ...noFilm, ...drill },
       ...(film.includes('.mp4') && { filePathMp4: film, expiryStartTime: Date.now() }),
     });
   }
