@@ -1,4 +1,5 @@
 import type { EventFixture } from '@common/wire/events';
+import sharp from 'sharp';
 import { eventsOf, told } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -66,6 +67,23 @@ test('shares a picture of the result from the match’s page', async ({ page, se
     .toMatchObject({
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
+});
+
+test('leaves a photo out of a new post that was deleted again', async ({ page, server }) => {
+  const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#2a7' } });
+  const file = { name: 'wrong.png', mimeType: 'image/png', buffer: await picture.png().toBuffer() };
+  await page.goto(`/app/events/open/${matchOf(server.world, true).eventFixtureId}`);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Make a post').click();
+  const chooser = page.locator('app-vimbly-template-chooser');
+  await chooser.locator('app-media-shelf input[type=file]').setInputFiles(file);
+  await page.locator('app-media-tools').getByRole('button', { name: 'Create a graphic' }).click();
+  const chosen = chooser.locator('.chosen');
+  await expect(chosen).toContainText('wrong.png');
+  await chooser.getByRole('button', { name: 'More about wrong.png' }).click();
+  await page.locator('app-media-menu').getByText('Delete').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(chosen).toBeHidden();
 });
 
 test('puts the players of a line-up in order, with numbers and a captain', async ({ page, server }) => {

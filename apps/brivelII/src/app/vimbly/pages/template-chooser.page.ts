@@ -1,5 +1,5 @@
 import { Component, computed, effect, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
@@ -10,6 +10,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { orWaits } from '@app/shared/data/or-waits';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -131,6 +132,11 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
       const start = { event: this.match(), team: this.team(), clubMedia: this.media() };
       for (const { type } of this.eventTemplates()) void this.draw(type, start);
     });
+    inject(ClubMediaService)
+      .deleted.pipe(takeUntilDestroyed())
+      .subscribe((ids) => {
+        if (ids.includes(this.media()?.clubMediaId ?? 0)) this.media.set(undefined);
+      });
   }
 
   protected startGraphic(type: VimblyPostType): void {

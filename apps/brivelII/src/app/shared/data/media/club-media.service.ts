@@ -17,6 +17,7 @@ import {
   map,
   merge,
   type Observable,
+  Subject,
 } from 'rxjs';
 import { isStored, MediaUploads } from './media-uploads';
 
@@ -37,6 +38,8 @@ export class ClubMediaService extends MediaUploads {
   private readonly media = this.clubs.hold<ClubMedia[]>();
   private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
   private readonly search = signal('club');
+  /** The ids of what was just deleted here. */
+  readonly deleted = new Subject<readonly number[]>();
   private fixedMedia = false;
   /** Counts how often the list was asked for: only the latest answer is shown. */
   private round = 0;
@@ -132,6 +135,7 @@ export class ClubMediaService extends MediaUploads {
     if (!answer.removedAssets) return answer;
     const gone = clubMediaIds.filter((id) => !answer.sold?.includes(id));
     this.without(...gone);
+    this.deleted.next(gone);
     await this.stopUploads(gone);
     return answer;
   }
