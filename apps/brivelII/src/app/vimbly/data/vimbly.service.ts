@@ -1,6 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -48,6 +49,11 @@ type RenderOrder = [
   mimeType: 'image/png' | 'video/mp4',
 ];
 
+/** What the first templates call what they make. */
+const kinds: Partial<Record<string, VimblyPostType>> = {
+  ...{ 'Team Selection': 'teamsheet', Result: 'result' },
+  ...{ Fixtures: 'fixtures', Results: 'results' },
+};
 /** Its own key: the builder keeps something else. */
 const BACKUPS = begun.firstTemplates;
 /** A slow phone needs some seconds to read its calendar. Without the match the person would look for longer. */
@@ -59,6 +65,7 @@ export class VimblyService {
   private readonly account = inject(UserAccountService);
   private readonly builder = inject(VimblyBuilderService);
   private readonly fixtures = inject(GraphicFixturesService);
+  private readonly language = inject(LanguageService);
   private readonly list = inject(PostListService);
   private readonly rendering = inject(RenderingService);
   private readonly storage = inject(KeyValueStorage);
@@ -129,9 +136,11 @@ export class VimblyService {
 
   private async generate(...[renderRequest, info, graphicType, , , mimeType]: RenderOrder): Promise<void> {
     const { title = '', description, eventUrl } = info ?? {};
+    const kind = kinds[graphicType];
+    const name = kind ? this.language.text(`Vimbly.builder.title.${kind}`) : graphicType;
     const { vimblyPost } = await this.wss.request('vimblyGenerate', {
       ...{ vimblyPostId: -1, renderRequest, mimeType, description, eventUrl },
-      title: [graphicType, title].filter(Boolean).join(': '),
+      title: [name, title].filter(Boolean).join(': '),
     });
     this.rendering.follow(vimblyPost);
     await this.toasts.presentToast('Vimbly.first.making');
