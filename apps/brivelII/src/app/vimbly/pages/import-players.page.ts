@@ -69,8 +69,8 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   /** One after another, so that each can say how it went. */
   protected readonly import = new Task(async () => {
-    this.importing.set(true);
     const role = await this.roles.playerRole();
+    this.importing.set(true);
     const [first, ...others] = this.teams();
     const people = this.selected();
     for (const [index, person] of people.entries()) {
