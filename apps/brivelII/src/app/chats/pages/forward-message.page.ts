@@ -20,7 +20,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { type Asking, isListed, reachable } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
 import { TeamPaymentsService } from '@app/payments/invoices/data/team-payments.service';
-import { isForChild } from '@app/payments/products/data/offered-products';
+import { isOnTeam } from '@app/payments/products/data/offered-products';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -42,7 +42,7 @@ import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
-import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -200,9 +200,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly charged = computed(() => {
     const own = this.productTypeId() && !this.reachesAll() ? this.teamPayments.teamsIManage() : [];
     const teams = new Set(own.map(({ contactLabelId }) => contactLabelId));
-    const isThere = (place: AddressLabel) =>
-      teams.has(place.contactLabelId) && isLive(place) && !isForChild(place);
-    return teams.size ? (this.book() ?? []).filter(({ addressLabels }) => addressLabels.some(isThere)) : [];
+    return teams.size ? (this.book() ?? []).filter((contact) => isOnTeam(contact, teams)) : [];
   });
   private readonly contacts = computed(() => {
     const labels = this.labels();

@@ -24,6 +24,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { steppedBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
@@ -244,9 +245,8 @@ export class ManageKestroPage {
 
   protected async back(): Promise<void> {
     if (!this.eventId()) return void (await this.navigation.navigateBack('/app/manage'));
-    const before = this.router.url;
-    await this.navigation.pop().catch(() => undefined);
-    if (this.router.url === before) await this.navigation.navigateBack('/app/manage/kestro');
+    if (await steppedBack(this.router, this.navigation)) return;
+    await this.navigation.navigateBack('/app/manage/kestro');
   }
 
   protected async openTutorial(): Promise<void> {

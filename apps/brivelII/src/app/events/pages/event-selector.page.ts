@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { type EventPurpose, isFitting, LOOKS_BACK } from '@app/payments/invoices/data/quick-entries';
-import { isForChild } from '@app/payments/products/data/offered-products';
+import { isOnTeam } from '@app/payments/products/data/offered-products';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
@@ -15,7 +15,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { isCancelled, isSelected } from '@common/events';
 import type { Known } from '@common/first-known';
-import { isLive, labelsById, withLabelsBelow } from '@common/members';
+import { labelsById, withLabelsBelow } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -146,11 +146,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
 
   /** Only managers are told who was invited. */
   private onTeam(): Contact[] {
-    const { contactLabelId: id } = this.myTeam();
-    return this.book
-      .getViewAddressBook()
-      .filter(({ addressLabels }) =>
-        addressLabels.some((place) => place.contactLabelId === id && isLive(place) && !isForChild(place)),
-      );
+    const team = new Set([this.myTeam().contactLabelId]);
+    return this.book.getViewAddressBook().filter((contact) => isOnTeam(contact, team));
   }
 }

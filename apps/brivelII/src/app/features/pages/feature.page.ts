@@ -6,6 +6,7 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { FilmComponent } from '@app/shared/components/film.component';
 import { pagePart } from '@app/shared/data/page-part';
+import { steppedBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -137,10 +138,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   protected async onCancel(): Promise<void> {
     if (this.directModal()) return this.close();
     const here = this.router.url;
-    if (this.isMobile || this.fromSearch()) {
-      await this.navigation.pop().catch(() => undefined);
-      if (this.router.url !== here) return;
-    }
+    if ((this.isMobile || this.fromSearch()) && (await steppedBack(this.router, this.navigation))) return;
     // Nothing lies before it when a link led here.
     const [above = ''] = here.split(this.fromSearch() ? '/s/' : '/features/');
     await this.navigation.navigateBack(this.fromSearch() ? above : `${above}/features`);

@@ -8,6 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { steppedBack } from '../data/way-back';
 import { SafePipe } from '../pipes/safe.pipe';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
@@ -70,8 +71,7 @@ export class StandardHeaderComponent {
       return;
     }
     const before = this.router.url;
-    await this.navigation.pop().catch(() => undefined);
-    if (this.router.url !== before) return;
+    if (await steppedBack(this.router, this.navigation)) return;
     const tab = before.includes('/s') ? before.slice(0, before.indexOf('/s')) : '';
     await this.navigation.navigateRoot(this.defaultHref() ?? tab);
   }

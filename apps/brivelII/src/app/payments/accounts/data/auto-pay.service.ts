@@ -14,8 +14,9 @@ import { isDeletedMember, isLive, relativeIds } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { UserAttribute } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
-import { filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
+import { distinctUntilChanged, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
 import { autoPay } from '../accounts.screens';
 import { AutoPayStatements } from './auto-pay-statements';
 
@@ -76,6 +77,15 @@ export class AutoPayService extends AutoPayStatements {
     // Once for each time in a club; what changes it later says so.
     else if (!this.checked.value) this.checked.next(this.checkUserAutoPay(club));
     return !!row;
+  }
+
+  /** Whether the person lets the club collect monthly, once that is known, and after each change. */
+  agreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
+    const isMeant = (row: UserAttribute) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId;
+    return this.userAttributes.hasAttribute(AUTO_PAY).pipe(
+      map((rows) => rows && rows.some(isMeant)),
+      distinctUntilChanged(),
+    );
   }
 
   /** Where the club's monthly payments go, as its set-up wrote it: "STRIPE:5". */
@@ -183,9 +193,8 @@ export class AutoPayService extends AutoPayStatements {
     if (!dismissed || Date.now() - dismissed.latestDate > week) await this.launchModal(club);
   }
 
-  private async hasAgreed({ dravoVoucherId }: ClubRecord): Promise<boolean> {
-    const rows = (await firstKnown(this.userAttributes.hasAttribute(AUTO_PAY))) || [];
-    return rows.some((row) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId);
+  private hasAgreed(club: ClubRecord): Promise<boolean> {
+    return firstKnown(this.agreement(club));
   }
 
   private waitForUser(): Promise<CurrentUser | undefined> {

@@ -25,7 +25,6 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { pagePart } from '@app/shared/data/page-part';
-import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -35,7 +34,7 @@ import type { Notification } from '@common/wire/newsfeed';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { distinctUntilChanged, filter, map, skip, timer } from 'rxjs';
+import { distinctUntilChanged, distinctUntilKeyChanged, filter, map, skip, switchMap, timer } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { paymentMethods } from '../../checkout/checkout.screens';
@@ -161,12 +160,6 @@ export class MyPaymentsPage {
     return this.justPayments() ? 'payments.payYourClub' : 'payments.payToJoin';
   });
 
-  private readonly marks = toSignal(inject(UserAttributesService).hasAttribute('AUTO_PAY'));
-  /** They may be asked for it over this page, and then go on here. */
-  private readonly hasAgreed = computed(() => {
-    const { dravoVoucherId } = this.currentClub();
-    return (this.marks() || []).some((row) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId);
-  });
   private readonly result = toSignal(this.payments.getPaymentSuccess());
   private readonly isShown = signal(false);
   /** A link may name another club than the last one, of which nothing is shown then. */
@@ -197,12 +190,24 @@ export class MyPaymentsPage {
       )
       .subscribe(refresh);
     whenComingBack(refresh);
+    // They may be asked for monthly payments over this page, and then go on here.
+    this.clubs.currentClub
+      .pipe(
+        distinctUntilKeyChanged('club'),
+        switchMap((club) =>
+          this.autoPay.agreement(club).pipe(
+            filter((known) => known !== undefined),
+            skip(1),
+          ),
+        ),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.checkClub());
     effect(() => {
       if (this.result() && this.isShown()) untracked(() => void this.reloadPayments());
     });
     effect(() => {
       const { userAccountId } = this.currentUser();
-      this.hasAgreed();
       if (this.club() && userAccountId > 0) untracked(() => void this.checkClub());
     });
   }

@@ -1,7 +1,7 @@
 import { isOnSale, receivingAccounts, type ReceivingAccounts } from '@common/invoices';
 import { isLive, labelsById } from '@common/members';
 import { ProductType } from '@common/product-type';
-import type { AddressLabel, ContactLabel } from '@common/wire/contacts';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product, ProductPlace } from '@common/wire/payments/products';
 
@@ -19,6 +19,10 @@ export const isFor = ({ contactLabelIds }: Pick<Product, 'contactLabelIds'>, lab
 
 /** Parents stand on the teams of their children, and needn't be members for that. */
 export const isForChild = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
+
+/** On one of the teams, and not only as a parent. */
+export const isOnTeam = ({ addressLabels }: Pick<Contact, 'addressLabels'>, teams: ReadonlySet<number>) =>
+  addressLabels.some((place) => teams.has(place.contactLabelId) && isLive(place) && !isForChild(place));
 
 /** Where a member is; with the club's `labels` also what is above that: what is for a section is for its teams. */
 export function liveLabelIds(

@@ -11,8 +11,8 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { cameFrom } from '@app/shared/data/came-from';
 import { pagePart } from '@app/shared/data/page-part';
+import { cameFrom, steppedBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -300,10 +300,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     if (this.inModal) return this.close(saved);
     const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
     if (!this.isStored() && cameFrom(this.router, list)) return this.navigation.back();
-    const before = this.router.url;
-    await this.navigation.pop().catch(() => undefined);
-    if (this.router.url !== before) return;
-    await this.navigation.navigateRoot(list);
+    if (!(await steppedBack(this.router, this.navigation))) await this.navigation.navigateRoot(list);
   }
 
   private async setupPage(asked = 'newProduct'): Promise<true | 'gone'> {
