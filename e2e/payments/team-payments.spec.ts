@@ -1,3 +1,4 @@
+import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
 test('a coach sees who of the team is a member, and what a match has brought in', async ({ pageOf, server }, {
@@ -83,4 +84,33 @@ test('who keeps the books of a section fines its players, also for a match', asy
   await page.locator('app-donation-fine').getByRole('button', { name: 'Sami Haddad' }).click();
   await assign();
   expect(server.received('createInvoices')).toHaveLength(2);
+});
+
+test('who may not charge for a match, or give a rate, learns it before they choose', async ({
+  pageOf,
+  server,
+}) => {
+  const treasurer = await pageOf('Bo Li', 'saltmarsh');
+  await treasurer.goto('/app/dashboard');
+  await treasurer.locator('#quickLinksBut').click();
+  const fees = treasurer.locator('ion-modal .card', { hasText: 'Match fees' });
+  await fees.getByRole('button', { name: 'Allocate' }).click();
+  await expect(treasurer.getByText('This is for managers')).toBeVisible();
+
+  const { products } = shopOf(server.world)('saltmarsh');
+  for (const product of products.values()) {
+    const concessionaryProducts = product.concessionaryProducts.map((row) => ({
+      ...row,
+      treasurerProduct: true,
+    }));
+    products.set(product.stripeProductId, { ...product, concessionaryProducts });
+  }
+  const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+  const coach = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
+  await coach.goto(`/app/teamPayments/memberships/${team?.teamId}`);
+  await coach.getByRole('button', { name: /Urszula/ }).click();
+  await coach.getByRole('button', { name: 'Take payment' }).click();
+  await coach.getByRole('button', { name: 'Change the rate' }).click();
+  await expect(coach.getByRole('button', { name: /Student.*Treasurers assign this/ })).toBeDisabled();
+  await expect(coach.getByRole('button', { name: /^Adult membership £180/ })).toBeEnabled();
 });

@@ -13,6 +13,8 @@ interface Sheet<T> extends Omit<ActionSheetOptions, 'buttons'> {
 interface Look {
   role?: 'destructive' | 'selected';
   icon?: string;
+  /** Shown, but not for this person to choose: its text says why. */
+  disabled?: boolean;
 }
 
 interface SheetWay extends Look {
@@ -63,11 +65,12 @@ export class SheetsService {
     list: readonly (Choice<T> & Look)[],
     subHeader?: string,
   ): Promise<T | undefined> {
-    const buttons = list.map(({ label, value, checked, role, icon }) => ({
+    const buttons = list.map(({ label, value, checked, role, icon, disabled }) => ({
       text: label,
       data: value,
       role: checked ? 'selected' : role,
       icon,
+      disabled,
     }));
     return this.show({ header, subHeader, buttons });
   }

@@ -1,6 +1,16 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { booleanAttribute, Component, computed, input, linkedSignal, output, signal } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
@@ -47,6 +57,8 @@ export interface TeamChoice {
   host: { '[class.card]': '!inModal()' },
 })
 export class MembershipProductComponent extends ModalScreen<MembershipOption> {
+  protected readonly rights = inject(RightsService).rights;
+
   readonly product = input.required<MembershipOption>();
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input<ContactLabel[]>([]);

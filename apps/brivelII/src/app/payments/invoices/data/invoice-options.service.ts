@@ -21,7 +21,7 @@ import { fullName, relativeIds } from '@common/members';
 import { isSame } from '@common/merge-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product } from '@common/wire/payments/products';
+import type { Concession, Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -247,16 +247,25 @@ export class InvoiceOptionsService {
   }
 
   async changeConcessionMenu(invoice: Invoice, base: Product): Promise<InvoiceActionResult | undefined> {
-    const priced = (name: string, cost: number) => `${name} ${this.money.format(cost, base.currency)}`;
+    const rateOf = (
+      name: string,
+      cost: number,
+      { treasurerProduct }: Pick<Concession, 'treasurerProduct'>,
+    ) => {
+      const label = `${name} ${this.money.format(cost, base.currency)}`;
+      const disabled = !this.rights().keepsMoney && (treasurerProduct || base.treasurerProduct);
+      const reason = disabled ? ` · ${this.language.text('payments.memberships.treasurerOnly')}` : '';
+      return { label: label + reason, disabled };
+    };
     const contact = nameOf(this.payer(invoice));
     const header = this.language.text('events.assignMatchFees.setRate', { contact });
     const chosen = await this.sheets.choose(header, [
-      { label: priced(base.displayName || base.title, base.cost), value: 0 },
+      { ...rateOf(base.displayName || base.title, base.cost, base), value: 0 },
       ...base.concessionaryProducts
         .filter(({ deletedTimestamp }) => deletedTimestamp === -1)
-        .map(({ displayName, concession, cost }) => ({
-          label: priced(displayName || concession.concessionType, cost),
-          value: concession.stripeConcessionId,
+        .map((row) => ({
+          ...rateOf(row.displayName || row.concession.concessionType, row.cost, row),
+          value: row.concession.stripeConcessionId,
         })),
     ]);
     return chosen === undefined ? undefined : this.setConcession(chosen, invoice, base);

@@ -49,11 +49,7 @@ export class QuickLinksService {
 
   /** Goes on with an event of the person's only team, or of one that they choose. */
   async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
-    const { clubAdmin, keepsMoney } = this.rights();
-    const userTeams =
-      purpose === 'fine'
-        ? await this.chargedTeams()
-        : await this.managedTeams(clubAdmin || (keepsMoney && purpose !== 'matchReport'));
+    const userTeams = await (purpose === 'fine' ? this.chargedTeams() : this.managedTeams());
     const [myTeam, another] = userTeams;
     if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
     if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));

@@ -122,12 +122,12 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  /** Who keeps the club's money charges as administrators and managers do; of a section's only without an event. */
+  /** Who keeps the books charges as managers do, but at events only managers and administrators charge. */
   private charging(isAtEvent: boolean): QuickRights {
     const { clubAdmin, isManager, keepsMoney, keepsSectionMoney } = this.rights();
     return {
       isAdministrator: clubAdmin || keepsMoney,
-      isManager: isManager || keepsMoney || (keepsSectionMoney && !isAtEvent),
+      isManager: isManager || (!isAtEvent && (keepsMoney || keepsSectionMoney)),
     };
   }
   /** Whoever sets up the club can switch them on. */
