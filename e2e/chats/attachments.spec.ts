@@ -76,6 +76,20 @@ test('a moving picture and a document wait in their chat, like a text, until the
   await expect(footer).not.toContainText('How to find us');
 });
 
+test('everybody can open a document that somebody sent', async ({ page, colleague }) => {
+  await Promise.all([open(page), open(colleague)]);
+  const chooser = page.waitForEvent('filechooser');
+  await attach(page, 'Folders');
+  const buffer = Buffer.from('%PDF-1.4');
+  await (await chooser).setFiles({ name: 'Año 1.pdf', mimeType: 'application/pdf', buffer });
+  await page.getByRole('button', { name: 'Send' }).click();
+  const [document] = await Promise.all([
+    colleague.context().waitForEvent('request', (request) => request.url().endsWith('.pdf')),
+    colleague.getByRole('button', { name: 'Año 1' }).click(),
+  ]);
+  expect((await document.response())?.status()).toBe(200);
+});
+
 test('a message whose photo doesn’t get through stays, and goes out with it at the second try', async ({
   page,
   server,
@@ -96,6 +110,8 @@ test('a message whose photo doesn’t get through stays, and goes out with it at
 
 test('a poll is asked in a message', async ({ page, server }) => {
   await open(page);
+  await page.getByText('Brilliant tonight').scrollIntoViewIfNeeded();
+  await expect(page.getByRole('button', { name: 'To the newest message' })).toBeVisible();
   await attach(page, 'Create Poll');
   const form = page.locator('app-create-poll');
   const send = form.getByRole('button', { name: 'Send' });
@@ -110,6 +126,8 @@ test('a poll is asked in a message', async ({ page, server }) => {
   await send.click();
   await expect(form).toBeHidden();
   expect(server.received('savePoll')).toHaveLength(2);
+  // Who was reading older messages sees it all the same.
+  await expect(page.locator('app-poll-message', { hasText: 'Who drives?' })).toBeInViewport({ ratio: 0.9 });
   await page.goto('/app/chats');
   await expect(page.locator('app-chat-row').first()).toContainText('Poll: Who drives?', synced);
 });

@@ -1,8 +1,12 @@
 import { type Attachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
+import { randomUUID } from 'node:crypto';
+import { pdf } from '../demo/pdf';
 import { at, day, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
+import { File } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
+import { storageOf } from '../shared/storage';
 import type { World } from '../world';
 import { type Chat, type Chats, type KeptMessage, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
@@ -162,11 +166,15 @@ class Telling {
 
   private document(title: string): Attachment {
     const sessionEntityId = this.world.nextId('sessionEntity');
+    const path = `chats/${randomUUID()}/document.pdf`;
+    const heading = title.replace(/\.pdf$/, '');
+    const words = ['Please read it before the weekend, and ask in the chat if anything is unclear.'];
+    storageOf(this.world).promise(path, () => new File('application/pdf', pdf(heading, words)));
     const sessionData = {
       sessionEntityId,
       title,
       resourceLocation: '/media/chats/document.svg',
-      pdfUrl: `documents/${sessionEntityId}.pdf`,
+      pdfUrl: path,
     };
     return { contentType: 'SessionEntity', contentId: sessionEntityId, sessionData };
   }

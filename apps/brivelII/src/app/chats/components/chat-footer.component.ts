@@ -70,6 +70,7 @@ export class ChatFooterComponent {
   readonly bot = input<BotOptions>();
 
   readonly messageSent = output<void>();
+  readonly pollSent = output<void>();
   /** It may be higher or lower now. */
   readonly footerResize = output<void>();
 
@@ -169,6 +170,7 @@ export class ChatFooterComponent {
         this.preText.update((before) => before + markup);
         this.keepDraft();
       },
+      asked: () => this.pollSent.emit(),
       clubDocuments: (document) => this.attachDocument(document),
     });
   }

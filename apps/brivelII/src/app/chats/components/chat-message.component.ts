@@ -394,7 +394,7 @@ export class ChatMessageComponent {
     event.stopPropagation();
     event.preventDefault();
     const path = sessionData?.pdfUrl || sessionData?.resourceLocation;
-    if (path) return this.opener.openUrl(mediaAddress(path), sessionData?.title);
+    if (path) return this.opener.openUrl(`${Environment.clubFiles}/${path}`, sessionData?.title);
     return this.alerts.tell(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
   }
 

@@ -51,6 +51,8 @@ export interface AttachmentWish {
   /** What is written so far, and who takes markup that goes along with it. */
   unsentText?: string;
   textCallback?: (markup: string) => void;
+  /** Hears of a poll that was asked: it needs no sending. */
+  asked?: () => void;
   /** Takes a document of the club; "explain" while the club doesn't use them yet. */
   clubDocuments?: (document: FolderFile | 'explain') => void;
 }
@@ -138,9 +140,13 @@ export class AttachmentSheetService {
   }
 
   /** Asks a question in a message of the chat. What was written stays in the form until the chat has it. */
-  async createPoll(conversationId: number | undefined): Promise<void> {
+  async createPoll(conversationId: number | undefined, asked?: () => void): Promise<void> {
     if (!conversationId) return;
-    const send = (poll: PollQuestion) => this.sendPoll(conversationId, poll);
+    const send = async (poll: PollQuestion) => {
+      const isSent = await this.sendPoll(conversationId, poll);
+      if (isSent) asked?.();
+      return isSent;
+    };
     await this.modals.open(newPoll, { send }, { ...sheet, cssClass: 'poll-form' });
   }
 
@@ -265,7 +271,7 @@ export class AttachmentSheetService {
       inChat &&
         textCallback &&
         choice('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback)),
-      inChat && choice('createPoll.title', 'list', () => this.createPoll(ids.currentChatId)),
+      inChat && choice('createPoll.title', 'list', () => this.createPoll(ids.currentChatId, wish.asked)),
       clubDocuments &&
         choice('attach.clubDocuments', 'folder', () =>
           customise?.clubDocuments ? this.clubDocumentsPicker(clubDocuments) : clubDocuments('explain'),

@@ -367,6 +367,10 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected messageSent(): void {
     if (this.conversation()?.chatType === ChatType.SUPPORT) this.assistant.asked();
+    this.showOwn();
+  }
+
+  protected showOwn(): void {
     // What comes from now on is an answer, and nothing that waited for the person.
     this.viewedBefore = Infinity;
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
