@@ -73,6 +73,20 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await expect(colleague.getByRole('heading', { name: 'Throw-ins' }).first()).toBeVisible();
 });
 
+test('dates open at the one that is chosen', async ({ page }) => {
+  await page.goto('/app/events');
+  await fillTraining(page, 'Throw-ins');
+  const picker = page.locator('app-select-dates');
+  const inSummer = DateTime.now().plus({ months: 6 }).toFormat('cccc d MMMM');
+  const day = picker.getByRole('button', { name: inSummer, exact: true });
+  await form(page).getByText('Date', { exact: true }).click();
+  await day.press('Enter');
+  await picker.getByRole('button', { name: 'Done' }).press('Enter');
+  await expect(picker).toBeHidden();
+  await form(page).getByText('Date', { exact: true }).click();
+  await expect(day).toBeInViewport();
+});
+
 test('two managers change one match, and both changes stay', async ({ page, pageOf, server }) => {
   const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await editMatch(page, server.world);

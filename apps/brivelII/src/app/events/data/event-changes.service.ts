@@ -112,7 +112,7 @@ export class EventChangesService {
     });
     return this.alerts.choose(
       header,
-      undefined,
+      edits && 'events.batch.changeSilent',
       [
         choice('one', []),
         ...(following.length ? [choice('following', following)] : []),

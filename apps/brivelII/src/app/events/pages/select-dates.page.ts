@@ -74,7 +74,14 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
       const [first] = this.theDates();
       this.reached.set(first ?? this.clock.getLocal().startOf('day').toMillis());
       const months = this.dateTable().filter(({ start }) => start <= (first ?? Date.now()));
-      this.host.querySelector(`#month${months.length - 1}`)?.scrollIntoView();
+      const month = this.host.querySelector(`#month${months.length - 1}`);
+      // Until the modal shows, there is nowhere to scroll.
+      const shown = new ResizeObserver(() => {
+        if (!month?.clientHeight) return;
+        month.scrollIntoView();
+        shown.disconnect();
+      });
+      if (month) shown.observe(month);
     });
   }
 
