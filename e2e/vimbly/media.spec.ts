@@ -119,3 +119,16 @@ test('a photo deleted for good leaves no hole in what others read just then', as
   await expect(post.locator('lazy-image')).toHaveCount(0);
   await expect(post).toBeVisible();
 });
+
+test('who is looked for while the members still come is found once they are there', async ({
+  page,
+  server,
+}) => {
+  server.trouble('syncAddressBook', { delay: 4000 });
+  await page.goto('/app/media');
+  await page.locator('app-media-library').getByRole('button', { name: 'Filter' }).click();
+  const picker = page.locator('app-media-tag-picker');
+  await picker.getByRole('searchbox').fill('Sami Haddad');
+  await expect(picker).toContainText('Loading...');
+  await expect(picker.getByRole('checkbox', { name: 'Sami Haddad' })).toBeVisible();
+});

@@ -108,6 +108,11 @@ test('forty photos and two films with captions and tags become one post', async 
   expect(server.received('addResourceTags')).toHaveLength(1);
   const { postItems = [], resourceTags = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
   expect([postItems.length, resourceTags.length, postItems[1]?.resourceTags?.length]).toEqual([41, 1, 1]);
+  // The library finds them by the same people and teams.
+  const shown = postItems
+    .slice(0, 2)
+    .map(({ clubMedia }) => clubMedia?.resourceTags.map((tag) => tag.targetType));
+  expect(shown).toEqual([['CONTACT_LABEL'], ['USER_ACCOUNT', 'CONTACT_LABEL']]);
 });
 
 test('an upload that breaks goes on after a reload, and what got lost is named', async ({

@@ -32,7 +32,7 @@ import {
   type TempPostItem,
   withoutAddresses,
 } from './post-upload';
-import { getTagArray, type PickedTag } from './resource-tags';
+import { getTagArray, isSameTarget, type PickedTag } from './resource-tags';
 
 export type UploadScreen = 'collection' | 'collection-info' | 'media-tags';
 
@@ -422,9 +422,14 @@ export class MediaService {
 
   private async updateTags(batch: PostUpload, post: NewsfeedPost): Promise<void> {
     const { tempPostItems, displayTags } = batch.data;
-    const ofItems = tempPostItems.flatMap((item) =>
-      item.displayTags.map((tag) => ({ ...tag, clubMediaId: item.clubMediaId })),
-    );
+    const ofItems = tempPostItems.flatMap(({ clubMediaId, displayTags: own }) => {
+      const ofAll = displayTags.filter((tag) => !own.some((one) => isSameTarget(one, tag)));
+      return [
+        ...own.map((tag) => ({ ...tag, clubMediaId })),
+        // The library finds it by them, also when the post is gone.
+        ...[...own, ...ofAll].map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
+      ];
+    });
     const wanted = getTagArray([...ofItems, ...displayTags], post);
     const name = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
       [resourceType, resourceId, targetType, targetId].join();

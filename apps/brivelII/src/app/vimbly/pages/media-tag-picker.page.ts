@@ -92,8 +92,10 @@ export class MediaTagPickerComponent
   /** One person, and nothing else. */
   readonly isWalkon = input<boolean>();
 
+  private readonly addressBook = inject(AddressBookService);
+  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly book = toSignal(
-    inject(AddressBookService)
+    this.addressBook
       .watchViewAddressBook()
       .pipe(throttleTime(atMostEvery, asyncScheduler, { leading: true, trailing: true })),
   );
@@ -107,7 +109,7 @@ export class MediaTagPickerComponent
   protected readonly kinds = kindTags;
   protected readonly searchTerm = signal('');
   protected readonly picked = linkedSignal(() => [...this.checkedList()]);
-  protected readonly isReady = computed(() => !!this.book() && !!this.labels());
+  protected readonly isReady = computed(() => !!this.isWhole() && !!this.book() && !!this.labels());
   /** Taking the last tag away is a change like any other. */
   protected readonly canFinish = computed(() => this.picked().length > 0 || this.checkedList().length > 0);
 
@@ -180,6 +182,7 @@ export class MediaTagPickerComponent
   };
 
   ngOnInit(): void {
+    void this.addressBook.whole();
     if (!this.fromVimbly()) this.media.updatePage('media-tags');
   }
 
