@@ -247,6 +247,11 @@ export class ManageProductPage extends ModalScreen<Product> {
     return `${Environment.mediaStorage}/${path}`;
   }
 
+  protected cashTotal({ costCash, instalmentCost, instalmentCostCash, instalmentCount }: Product): number {
+    const later = instalmentCostCash ?? instalmentCost;
+    return planTotal({ cost: costCash, instalmentCost: later, instalmentCount });
+  }
+
   protected optionTotal({ cost, instalmentCost = 0 }: Price): number {
     return planTotal({ cost, instalmentCost, instalmentCount: this.product()?.instalmentCount ?? 1 });
   }
