@@ -12,8 +12,8 @@ const saturday = (week: number) => {
   return day.toLocaleDateString('en-GB');
 };
 const season = [
-  'Date;Time;Home Team;Away Team;Where',
-  `${saturday(1)};15:00;Saltmarsh;Quay Street;`,
+  'Date;Time;Home Team;Away Team;Where;Official;Kit',
+  `${saturday(1)};15:00;Saltmarsh;Quay Street;;J. Smith;Red`,
   `31/02/${new Date().getFullYear() + 1};14:00;Lower Tansy;Saltmarsh;Harbour Field`,
   `${saturday(3)};TBC;Saltmarsh;Mill Lane;`,
   `${saturday(1)};15:00;Saltmarsh;Quay Street;`,
@@ -47,11 +47,16 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   const question = page.getByRole('alertdialog');
   await question.getByRole('button', { name: 'Ok' }).click();
 
+  // However wide the table is, each row has its options.
+  await page.getByRole('button', { name: 'Options of row 5' }).click();
+  await page.locator('app-save-fixs-import-options').getByText('Delete', { exact: true }).click();
   const next = page.getByRole('button', { name: 'Next step' });
   await next.click();
-  await question.getByRole('radio', { name: 'Venue / Location' }).click();
-  await question.getByRole('button', { name: 'Ok' }).click();
-  await next.click();
+  for (const kind of ['Venue / Location', 'Notes', 'Delete Column Kit']) {
+    await question.getByRole('radio', { name: kind }).click();
+    await question.getByRole('button', { name: 'Ok' }).click();
+    await next.click();
+  }
   await question.getByRole('button', { name: 'Set', exact: true }).click();
   await question.getByText('Match All Data').waitFor();
   await question.getByRole('button', { name: 'Ok' }).click();
@@ -99,4 +104,13 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await expect(page.getByText('1 match has changed in the calendar')).toBeVisible(late);
   const [match] = made.filter(({ opponent }) => opponent === 'Quay Street');
   expect(eventsOf(server.world)('saltmarsh').get(match!.eventFixtureId)?.homeFixture).toBe('Away');
+
+  // Who looks a match over and deletes it finds its row free again.
+  await page.getByRole('button', { name: 'See vs Quay Street' }).click();
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Edit event', { exact: true }).click();
+  await page.getByRole('button', { name: 'Delete match' }).click();
+  await question.getByRole('button', { name: 'Continue' }).click();
+  await question.getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect(page.getByText('1 match ready, 1 in the calendar.')).toBeVisible();
 });

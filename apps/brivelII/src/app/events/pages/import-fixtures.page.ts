@@ -31,6 +31,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { isLiveEvent } from '@common/events';
 import { isCurrent, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET } from '@common/scores';
@@ -170,7 +171,15 @@ export class ImportFixturesPage {
   private readonly clubCode = computed(() => this.currentClub().club);
   /** Another club has other teams and venues. */
   private readonly table = linkedSignal({ source: this.clubCode, computation: () => noTable });
-  protected readonly fixsData = computed(() => this.table().fixsData);
+  private readonly calendarNews = toSignal(this.events.viewEvents);
+  /** Who looks a saved match over may change it there, or delete it. */
+  protected readonly fixsData = computed(() => {
+    this.calendarNews();
+    return this.table().fixsData.map((row) => {
+      const latest = row.event && this.events.find(row.event.eventFixtureId);
+      return latest ? { ...row, event: isLiveEvent(latest) ? latest : undefined } : row;
+    });
+  });
   protected readonly columns = computed(() => this.table().columns);
   protected readonly srcNameRef = linkedSignal({ source: this.clubCode, computation: () => '' });
   protected readonly currentDateFormat = signal('dd/MM/yyyy');
