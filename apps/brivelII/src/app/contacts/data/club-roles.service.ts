@@ -205,7 +205,7 @@ export class ClubRolesService {
     const roles = await this.store.getCollectionData(StoreCollection.CLUB_ROLES);
     if (roles.length) this.held.next(roles);
     const synced = await this.store.getClubSyncTime(SyncTimeKey.clubRolesSyncTime);
-    if (!roles.length || !synced || Date.now() - synced > DAY) this.wsClubRoles();
+    if (!roles.length || !synced || Math.abs(Date.now() - synced) > DAY) this.wsClubRoles();
   }
 
   private async fetch(): Promise<void> {

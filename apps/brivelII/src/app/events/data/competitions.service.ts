@@ -164,7 +164,7 @@ export class CompetitionsService {
     const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
     const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
     if (last) this.held.next(stored);
-    if (last && Date.now() - last < FRESH) return;
+    if (last && Math.abs(Date.now() - last) < FRESH) return;
     await firstValueFrom(this.book.fullAddressBookReady.pipe(filter(Boolean)));
     await this.fetch();
   }

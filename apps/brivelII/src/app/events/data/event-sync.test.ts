@@ -79,6 +79,12 @@ it('asks for half a year at first, and after a restart for what changed', async 
   const later = await signIn(manager, { world, store });
   await open(later);
   expect(asked(later)).toEqual([newest]);
+
+  // The clock of the phone was two days ahead, and somebody has put it right.
+  vi.setSystemTime(Date.now() - 2 * 86_400_000);
+  const corrected = await signIn(manager, { world, store });
+  await open(corrected);
+  expect(asked(corrected)).toEqual([newest]);
 });
 
 it('shows at once what moved during a quick restart, and syncs no club that was left', async () => {

@@ -290,8 +290,9 @@ export abstract class EventSync {
   /** Until when the stored events need no sync; undefined when one is due. */
   private async freshUntil(): Promise<number | undefined> {
     const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
-    const until = (last ?? 0) + FRESH;
-    return this.stored.list.length && until > Date.now() ? until : undefined;
+    // A clock that was days ahead may have been put right since.
+    const isFresh = !!last && Math.abs(Date.now() - last) < FRESH;
+    return this.stored.list.length && isFresh ? last + FRESH : undefined;
   }
 
   /** Of the family, the next ones. */
