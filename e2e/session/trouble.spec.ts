@@ -1,3 +1,4 @@
+import { fillTraining } from '../events/new-training';
 import { expect, test } from '../journey';
 import { askForCode, codeTo } from '../sign-in';
 
@@ -37,5 +38,29 @@ test.describe('without the server', () => {
     await expect(page.getByText('There’s no page at this address')).toBeVisible();
     await page.goto('/');
     await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+  });
+});
+
+test.describe('signed out from another device', () => {
+  test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+  test('a person leaves the form that they are filling in for where people sign in, but not unasked', async ({
+    page,
+    server,
+    announced,
+  }) => {
+    announced.push(/SocketError/);
+    await page.goto('/app/events');
+    await fillTraining(page, 'Bring the benches');
+    const form = page.locator('app-edit-event');
+    await form.getByRole('button', { name: 'Done', exact: true }).press('Enter');
+    server.world.signOut(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
+    // They may hear of it before.
+    await form.getByRole('button', { name: 'Save', exact: true }).press('Enter');
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Sign in' }).click();
+    await expect(page.getByText('Leave without saving them?')).toBeVisible();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
+    await expect(form).toHaveCount(0);
+    await expect(page.getByLabel('Email')).toBeVisible();
   });
 });

@@ -21,6 +21,13 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
+/** Nothing lies over the page. */
+vi.mock('@app/shared/modal.service', async () => {
+  const { InjectionToken } = await import('@angular/core');
+  const factory = () => ({ leaveAll: async () => true });
+  return { ModalService: new InjectionToken('ModalService', { factory }) };
+});
+
 const clubs = ['saltmarsh', 'tern'].map((club, index) => ({
   ...noClub,
   club,

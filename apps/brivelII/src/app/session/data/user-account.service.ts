@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { inAppPath, safeRoute } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -95,6 +95,7 @@ export class UserAccountService {
   readonly clubService = inject(ClubService);
   private readonly alerts = inject(AlertsService);
   private readonly files = inject(DeviceFilesService);
+  private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
@@ -590,12 +591,19 @@ export class UserAccountService {
     this.offeredSignIn = Date.now();
     const again = 'session.signInAgain';
     if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
+    // The form that they were filling in would lie over the page where they sign in.
+    if (!(await this.leaveScreens())) return;
     this.offeredSignIn = 0;
     const { userAccountId } = this.user.value;
     const unsent = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const isRemembered = this.keepsLogin;
     await this.signOut();
     await this.stored.keepUnsent(unsent, isRemembered);
+  }
+
+  private async leaveScreens(): Promise<boolean> {
+    const { ModalService } = await import('@app/shared/modal.service');
+    return this.injector.get(ModalService).leaveAll();
   }
 
   private async signOut(): Promise<void> {
