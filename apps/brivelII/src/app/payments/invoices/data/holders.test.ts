@@ -66,6 +66,12 @@ it('counts nobody who got their money back as one who has it, until they pay aga
   }
 });
 
+it('names who has another membership since the last one was refunded after the new one', () => {
+  const back = { ...paid, refundedTimestamp: now };
+  const [group] = membershipGroups([holder('Abel', [back, paid, invoice()])], false);
+  expect(group?.rows[0]?.invoices).toEqual([paid, invoice(), back]);
+});
+
 it('says what came in of a plan, or what is due of it by now', () => {
   const later = invoice({ paymentDueTimestamp: now + day });
   const sums = (...invoices: Invoice[]) => {

@@ -12,6 +12,7 @@ export interface Holder {
 
 export type HolderGroup = 'paid' | 'outstanding' | 'noPass';
 
+/** What was refunded stands last: the row is named after what they have now. */
 export interface HolderRow extends Holder {
   /** What came in so far, or if nothing did, what is due by now. */
   sum: number;
@@ -66,7 +67,11 @@ function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
     sumOf(standing.filter(isMeant).map((one) => amountAsked(shareOf(one, contact.userAccountId))));
   const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
   const total = sumIf(() => true);
-  return { contact, invoices, total, sum: sumIf(isPaid) || sumIf(isDue) || total };
+  const refunded = invoices.filter((invoice) => !isStanding(invoice));
+  return {
+    ...{ contact, invoices: [...standing, ...refunded], total },
+    sum: sumIf(isPaid) || sumIf(isDue) || total,
+  };
 }
 
 const collator = new Intl.Collator();

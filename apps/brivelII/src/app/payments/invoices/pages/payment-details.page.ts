@@ -74,9 +74,12 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
 
   protected readonly shown = linkedSignal(() => this.invoices());
-  protected readonly total = computed(() =>
-    sumOf(this.shown().flatMap((one) => (isCredit(one) ? [] : amountAsked(one)))),
-  );
+  protected readonly total = computed(() => {
+    const asked = this.shown().filter((one) => !isCredit(one));
+    // What went back counts only where there is nothing else.
+    const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
+    return sumOf((kept.length ? kept : asked).map(amountAsked));
+  });
   /** What of it the monthly payment takes. */
   protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);
   protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
