@@ -253,6 +253,22 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
 });
 
+it('tells who writes, and counts it, also when they have come onto the team only since', async () => {
+  const { world, chats, list, toasts, userAccountId } = await open('Noor Haddad');
+  const { conversationId, newMessages = 0 } = list().find(({ title }) => title === 'Women’s 2nds')!;
+  const server = chatsOf(world);
+  const chat = server.all.get(conversationId) as Chat;
+  const { userAccountId: tomasz } = world.personNamed('Tomasz Quill');
+  server.join(chat, tomasz);
+  for (const text of ['Hello', 'Which shirt do I get?']) {
+    const message = server.add(chat, { userAccountId: tomasz, message: text });
+    world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(toasts).toHaveBeenLastCalledWith(`Tomasz: ${text}`, undefined, expect.anything());
+  }
+  expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 2);
+});
+
 it('counts nothing as new that is seen the moment it comes', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId } = list().find(({ title }) => title === 'Bo Li') as Conversation;

@@ -540,13 +540,15 @@ export abstract class Sending extends Messages {
     if (chat && isDeletedMessage(message)) await this.forgetUnseen(chat, message);
     if (!chat || known || isOwn || isDeletedMessage(message)) return;
 
-    const sender = chat.conversationUsers.find(
-      (user) => user.conversationUserId === message.conversationUserId,
-    );
+    const isSender = (user: ConversationUser) => user.conversationUserId === message.conversationUserId;
+    // Who has only just come onto a team isn't known in its chat. The server counts what they wrote.
+    const isStranger = !chat.conversationUsers.some(isSender);
+    const current = isStranger ? await this.getConversationWs(conversationId) : chat;
+    const sender = current && current.conversationUsers.find(isSender);
     if (!sender) return;
     const isOpen = this.openChatIdSubject.value === conversationId;
     const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
-    if (isMerged && !message.statusMessage) {
+    if (isMerged && !isStranger && !message.statusMessage) {
       await this.stored.change(conversationId, (held) => {
         // Who has the chat open may have seen it by now.
         const isSeen = (held.userConversationData?.viewedId ?? 0) >= conversationMessageId;
