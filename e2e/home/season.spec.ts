@@ -1,3 +1,5 @@
+import { registrationLinkFor } from '@common/registration-link';
+import { linkFor } from '../../apps/server/src/passes';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'brannocs' });
@@ -20,4 +22,13 @@ test('a parent says once who of the family takes part this season', async ({ pag
   await expect(page.locator('.band').getByText('St Brannoc’s School')).toBeVisible();
   await page.waitForLoadState('networkidle');
   await expect(ask).toHaveCount(0);
+});
+
+test('who puts off what the club asked by mail reads that it is still open', async ({ pageOf, server }) => {
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const userHash = server.world.issuePass(linkFor('registration', userAccountId, 'brannocs'));
+  const page = await pageOf('');
+  await page.goto(`${registrationLinkFor({ club: 'brannocs', userAccountId, userHash })}?season=true`);
+  await page.getByRole('button', { name: 'Not now' }).click();
+  await expect(page.getByText('Some questions are still open')).toBeVisible();
 });

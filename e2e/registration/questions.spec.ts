@@ -25,6 +25,12 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   await expect(page.getByLabel('Emergency contact', { exact: true })).toHaveValue('Ola');
   await next.click();
   await page.getByRole('radio', { name: 'A friend' }).click();
+  // They look back at what they wrote, and the phone drops the page after that.
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await next.click();
+  await expect(page.getByRole('radio', { name: 'A friend' })).toBeChecked();
+  await page.reload();
+  await expect(page.getByRole('radio', { name: 'A friend' })).toBeChecked();
   await next.click();
   await page.getByRole('checkbox', { name: 'Tea, cake and the bar' }).click();
   await page.getByRole('button', { name: 'Send answers' }).click();

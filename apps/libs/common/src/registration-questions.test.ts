@@ -2,7 +2,7 @@ import { checkForWelcomeLabels, chosenIn } from '@common/registration-options';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { checkPhoto, filterQuestions, isMedical, sectionsOf } from './registration-questions';
+import { checkPhoto, filterQuestions, isMedical, isOpen, sectionsOf } from './registration-questions';
 
 const question = (more: object = {}, clubOption: object = {}) =>
   ({
@@ -35,6 +35,17 @@ it.each<[string, Partial<RegistrationAnswer> | null, boolean]>([
   ['MULTInSINGLEANSWER', { textValue: 'Not in the newspaper' }, false],
 ])('%s answered %o refuses photos: %s', (type, answer, refuses) => {
   expect(checkPhoto(question({ type }), answer as RegistrationAnswer | null)).toBe(refuses);
+});
+
+it.each<[string, Partial<RegistrationAnswer> | null, boolean, boolean]>([
+  ['TEXT', null, false, true],
+  ['TEXT', { textValue: '' }, false, false],
+  ['TEXT', { textValue: '' }, true, true],
+  ['TEXT', { textValue: 'Jo' }, true, false],
+  ['BOOLEAN', { booleanValue: false }, true, false],
+  ['STATEMENT', null, true, false],
+])('%s with %o, required %s, is still open: %s', (type, value, required, open) => {
+  expect(isOpen(question({ type, value }, { required }))).toBe(open);
 });
 
 it('finds whole choices only, those with commas too', () => {

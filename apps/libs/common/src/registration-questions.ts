@@ -98,8 +98,13 @@ export function questionsFor(
   return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'GUARDIANS, ADULTS, ' };
 }
 
-/** Nobody has answered it yet, not even with nothing. */
-export const isOpen = ({ type, value }: RegistrationOption) => type !== 'STATEMENT' && !value;
+/**
+ * Nobody has answered it yet, not even with nothing. Nothing doesn't do for what the club insists on, be it only since
+ * the form was filled in.
+ */
+export const isOpen = (question: RegistrationOption) =>
+  question.type !== 'STATEMENT' &&
+  (!question.value || (!!question.clubOption?.required && !isAnswered(question)));
 
 /** Whether what somebody answered is enough where the club insists on an answer. */
 export function isAnswered({ type, value }: RegistrationOption): boolean {

@@ -9,7 +9,7 @@ import type { Person } from './data/family.service';
 export const changeClub: Modal<{ newClub?: string }, ClubRecord> = () =>
   import('./pages/change-club.page').then((m) => m.ChangeClubComponent);
 
-/** Who of a family is a member in the season that the club asks about. */
+/** Who of a family is a member in the season that the club asks about. Closes with true once they have said it. */
 export const seasonOptIn: Modal<
   {
     currentUser: CurrentUser;
@@ -17,7 +17,7 @@ export const seasonOptIn: Modal<
     peopleNeedingOptIn: Person[];
     requireOptInSeason: ClubSeason;
   },
-  void
+  boolean
 > = () => import('./pages/season-opt-in.page').then((m) => m.SeasonOptInModalComponent);
 
 /** What an administrator has done for the club with the app, and what is left to discover. */

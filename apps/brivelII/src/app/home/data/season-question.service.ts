@@ -18,23 +18,25 @@ export class SeasonQuestionService {
   private readonly overlays = inject(ModalController);
   private readonly wss = inject(WebsocketService);
 
-  /** With another question on the screen it waits for the next time. */
-  async ask(currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
-    if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return;
+  /** With another question on the screen it waits for the next time. False while somebody still has to answer. */
+  async ask(currentUser: CurrentUser, currentClub: ClubRecord): Promise<boolean> {
+    if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return true;
     const known = await firstValueFrom(this.family.people);
-    if (!withoutAnswer(known, currentClub).length) return;
+    if (!withoutAnswer(known, currentClub).length) return true;
     // They may have answered on another device, or just before this start.
     const fresh = await Promise.all(known.map((one) => this.book.getMissingContact(one.userAccountId, true)));
     const people = fresh.flat();
-    if (!withoutAnswer(people, currentClub).length) return;
+    if (!withoutAnswer(people, currentClub).length) return true;
     const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
-    if (!season || (await this.overlays.getTop())) return;
+    if (!season) return true;
+    if (await this.overlays.getTop()) return false;
     const peopleNeedingOptIn = membersToAsk(people, currentClub);
-    await this.modals.open(
+    const isAnswered = await this.modals.open(
       seasonOptIn,
       { currentUser, currentClub, peopleNeedingOptIn, requireOptInSeason: season },
       { backdropDismiss: false },
     );
+    return !!isAnswered;
   }
 }

@@ -19,7 +19,7 @@ import { answerFields, answerGiven, type OptIn } from '../data/season-opt-in';
   templateUrl: './season-opt-in.page.html',
   styleUrl: './season-opt-in.page.css',
 })
-export class SeasonOptInModalComponent extends ModalScreen<void> {
+export class SeasonOptInModalComponent extends ModalScreen<boolean> {
   private readonly book = inject(AddressBookService);
 
   readonly currentUser = input.required<CurrentUser>();
@@ -67,7 +67,7 @@ export class SeasonOptInModalComponent extends ModalScreen<void> {
       ),
     );
     // Who reads why it was refused keeps their answers for another try.
-    if (!saved.includes(false)) await this.close();
+    if (!saved.includes(false)) await this.close(true);
   });
 
   constructor() {

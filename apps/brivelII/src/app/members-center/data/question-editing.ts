@@ -180,7 +180,9 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     this.localType.set(localType);
     const photoPermission = localType === 'booleanPhoto';
     const type = localType === 'booleanPhoto' ? 'BOOLEAN' : localType;
-    const clubOption = { ...this.settings(), ...(type === 'BOOLEAN' && { required: true }) };
+    // Nobody can answer a statement.
+    const isFixed = type === 'BOOLEAN' || type === 'STATEMENT';
+    const clubOption = { ...this.settings(), ...(isFixed && { required: type === 'BOOLEAN' }) };
     this.change({ type, photoPermission, clubOption });
     if (this.hasChoices() && !this.localOptions().length) this.localOptions.set(['', '']);
   }

@@ -66,8 +66,18 @@ export class QuestionnaireSlidesComponent {
       ),
   });
   readonly totalSlides = computed(() => this.registerOptions().length);
-  /** Something was typed that the server doesn't have yet. */
-  readonly unsaved = linkedSignal({ source: this.registerOptions, computation: () => !!this.begun() });
+  /** Which answers the server doesn't have yet: also those of a section that the person went back from. */
+  private readonly changed = linkedSignal({
+    source: this.registerOptions,
+    computation: (sections): ReadonlySet<number> => {
+      const begun = new Set(this.begun()?.answers.map(([id]) => id));
+      const asked = sections.flatMap(({ questions }) => questions);
+      return new Set(
+        asked.map(({ registrationOptionId }) => registrationOptionId).filter((id) => begun.has(id)),
+      );
+    },
+  });
+  readonly unsaved = computed(() => this.changed().size > 0);
   protected readonly wasAsked = signal(false);
   private readonly answers = linkedSignal({
     source: this.registerOptions,
@@ -93,10 +103,8 @@ export class QuestionnaireSlidesComponent {
   /** For who comes back after a reload. */
   unsent(): BegunAnswers | undefined {
     const section = this.registerOptions()[this.currentIndex()]?.title ?? '';
-    const answers = [...this.answers()].map(([id, { value }]): BegunAnswers['answers'][number] => [
-      id,
-      value,
-    ]);
+    const changed = [...this.answers()].filter(([id]) => this.changed().has(id));
+    const answers = changed.map(([id, { value }]): BegunAnswers['answers'][number] => [id, value]);
     return this.unsaved() && !this.preview() ? { section, answers } : undefined;
   }
 
@@ -105,8 +113,9 @@ export class QuestionnaireSlidesComponent {
   }
 
   protected keep(question: RegistrationOption): void {
-    this.unsaved.set(true);
-    this.answers.update((answers) => new Map(answers).set(question.registrationOptionId, question));
+    const id = question.registrationOptionId;
+    this.changed.update((changed) => new Set(changed).add(id));
+    this.answers.update((answers) => new Map(answers).set(id, question));
   }
 
   /** Says at each question what is missing, and leads to the first. */
@@ -134,8 +143,8 @@ export class QuestionnaireSlidesComponent {
   /** One answer after another, also those that were left empty: the person has seen the question. */
   async save(): Promise<boolean> {
     if (this.preview()) return true;
-    const sent = this.answers();
-    for (const question of this.questions()) {
+    const [sent, questions] = [this.answers(), this.questions()];
+    for (const question of questions) {
       const value = question.value ?? { userAccountId: this.targetUserAccountId() };
       const answered = { ...question, value };
       if (!(await this.ros.saveRegAnswer(answered))) return false;
@@ -146,7 +155,8 @@ export class QuestionnaireSlidesComponent {
     }
     // Something was corrected meanwhile.
     if (this.answers() !== sent) return this.save();
-    this.unsaved.set(false);
+    const saved = new Set(questions.map(({ registrationOptionId }) => registrationOptionId));
+    this.changed.update((changed) => new Set([...changed].filter((id) => !saved.has(id))));
     return true;
   }
 }

@@ -28,6 +28,7 @@ function begin({
     withOwnContact: vi.fn(async (person: RegistrationPerson) => person),
     knownChild: async () => undefined,
     isThem: vi.fn(async () => true),
+    isOne: vi.fn(async () => true),
     refuseContact: ({ firstName }: RegistrationPerson) => {
       throw new Error(`${firstName} needs their own`);
     },
@@ -273,6 +274,27 @@ it('lets a parent who plays answer for a child who plays', async () => {
     ['Ana', email, '+447700900123'],
     ['Leo', '', ''],
   ]);
+});
+
+it('takes a father who plays, too, for one person, and a grown-up son of his name for another', async () => {
+  let isOne = true;
+  const { steps } = begin({ isOne: async () => isOne });
+  await type(steps, { firstName: 'Juan', email });
+  await type(steps, { relationshipToPlayer: 'Father' });
+  await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  steps.editUser('players', -1);
+  await type(steps, { firstName: 'Juan', dob: adult, registrationLabelIds: [8] });
+  expect(steps.registration().guardians.map(({ plays }) => plays)).toEqual([1]);
+  expect(reached(steps.registration().players)).toEqual([
+    ['Leo', '', ''],
+    ['Juan', email, ''],
+  ]);
+
+  isOne = false;
+  steps.remove('players', 1);
+  steps.editUser('players', -1);
+  await type(steps, { firstName: 'Juan', dob: `${year - 19}-3-7`, registrationLabelIds: [8] });
+  expect(steps.registration().guardians.map(({ plays }) => plays)).toEqual([undefined]);
 });
 
 it('wants a guardian of adults, too, where a group asks for one, and another choice when a group is gone', async () => {

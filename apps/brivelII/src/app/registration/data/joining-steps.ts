@@ -31,6 +31,8 @@ export interface JoiningQuestions {
   prove(person: RegistrationPerson): Promise<(Proof & Named & { by?: 'mobile' | 'email' }) | undefined>;
   /** Families share numbers: is that the person, whose account it is? */
   isThem(person: RegistrationPerson, owner: Named): Promise<boolean | undefined>;
+  /** Somebody of that name plays, and somebody answers for others: are they one person? */
+  isOne(person: RegistrationPerson): Promise<boolean | undefined>;
   /** Says that the person needs a number or an address of their own. */
   refuseContact(person: RegistrationPerson): never;
   /** Parents give a child a number of the family, which must not make the child its owner. */
@@ -273,8 +275,9 @@ export class JoiningSteps {
   }
 
   private async afterSecond(): Promise<void> {
-    const typed = this.person([this.dependantDetailsForm()]);
     const type: Kind = this.isDependant() ? 'guardians' : 'players';
+    const typed = await this.joined(type, this.person([this.dependantDetailsForm()]));
+    if (!typed) return;
     const index = this.editing()?.index ?? 0;
     const before = this[type]()[index];
     const others = this.family().filter((person) => person !== before);
@@ -319,6 +322,31 @@ export class JoiningSteps {
     if (lost.includes('email')) email?.setValue('');
     if (lost.includes('mobileNumber')) phone?.setValue(null);
     if (lost.length && form.invalid) this.ask.refuseContact(typed);
+  }
+
+  /** Who plays and answers for others, too, says only once how they are reached. */
+  private async joined(type: Kind, typed: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    const pairs =
+      type === 'players'
+        ? this.guardians().map((guardian) => ({ player: typed, guardian }))
+        : this.players().map((player) => ({ player, guardian: typed }));
+    const pair = pairs.find(
+      ({ player, guardian }) =>
+        !isJunior(player) && !contacts.some((name) => player[name]) && isNamesake(player, guardian),
+    );
+    if (!pair || this.adds()) return typed;
+    const isOne = await this.ask.isOne(typed);
+    if (!isOne) return isOne === false ? typed : undefined;
+    const { email, mobileNumber, mobileObj, gender, address } = pair.guardian;
+    const { player } = pair;
+    const occupation = player.address.occupation || address.occupation;
+    const whole = {
+      ...{ ...player, email, mobileNumber, mobileObj, gender: player.gender || gender },
+      address: { ...player.address, occupation },
+    };
+    if (type === 'players') return whole;
+    this.players.update((players) => players.map((one) => (one === player ? whole : one)));
+    return typed;
   }
 
   /** Who plays and answers for others, too, told more of themselves the second time. */
@@ -608,7 +636,10 @@ export class JoiningSteps {
   registration(): Record<Kind, RegistrationPerson[]> {
     const [players, guardians] = [this.players(), this.guardians()];
     const keep = (person: RegistrationPerson): RegistrationPerson => {
-      const isOwn = (name: Contact) => this.owner(name, person[name]) === person;
+      const isOwn = (name: Contact) => {
+        const owner = this.owner(name, person[name]);
+        return owner === person || (!!owner && !isJunior(person) && isSame(owner, person));
+      };
       // A child whom the club knows by the address of a parent keeps the account, and the parent gets the address.
       const proof =
         contacts
@@ -654,8 +685,12 @@ const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfB
 
 /** Somebody who is entered in both places, by their name and a number or an address. */
 function isSame(one: RegistrationPerson, other: RegistrationPerson): boolean {
-  const name = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
   return (
-    name(one) === name(other) && contacts.some((contact) => one[contact] && one[contact] === other[contact])
+    isNamesake(one, other) && contacts.some((contact) => one[contact] && one[contact] === other[contact])
   );
+}
+
+function isNamesake(one: RegistrationPerson, other: RegistrationPerson): boolean {
+  const name = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
+  return name(one) === name(other);
 }

@@ -52,6 +52,15 @@ export class ProvePersonService {
     return way && way === 'own';
   }
 
+  /** Whether who plays is also who answers for the others. Nothing when the person turned back. */
+  async isOne({ fullName: name }: Pick<RegistrationPerson, 'fullName'>): Promise<boolean | undefined> {
+    const text = (part: string) => this.language.text(`createProfilePage.playsToo.${part}`, { name });
+    const way = await this.alerts.ask(text('header'), text('message'), {
+      ...{ cancel: '', other: text('other'), own: text('own') },
+    });
+    return way && way === 'own';
+  }
+
   /**
    * Parents give a child a number of the family, which must not make the child its owner. Nothing when the person
    * turned back.

@@ -139,6 +139,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
         isGuardian: () => this.openGuardianModal(),
         prove: (person) => this.people.check(person, club),
         isThem: (person, owner) => this.people.isThem(person, owner),
+        isOne: (person) => this.people.isOne(person),
         refuseContact: ({ firstName: name }) => {
           throw new RequestError(this.language.text('createProfilePage.owner.needsOwn', { name }));
         },

@@ -61,14 +61,16 @@ export class LinkDonePage implements OnInit {
   private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
 
-  /** They were asked only whether they stay. */
+  /** They were asked only whether they stay, and have "said" it, or it is still "open". */
   readonly season = input<string>();
 
   /** A young club has no questions yet, or they had answered all of them. */
   readonly nothingAsked = input<string>();
 
   /** They left before they had answered all. */
-  protected readonly isOpen = computed(() => !this.season() && !!this.form.regFormRequired.value?.length);
+  protected readonly isOpen = computed(() =>
+    this.season() ? this.season() === 'open' : !!this.form.regFormRequired.value?.length,
+  );
   protected readonly heading = computed(() => {
     if (this.isOpen()) return 'regForms.linkOpen';
     return this.nothingAsked() ? 'regForms.linkNothing' : 'regForms.linkDone';

@@ -5,6 +5,7 @@ import { reloadAtOnce } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { registrationLink } from '@app/session/data/registration-link';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import type { ViewDidEnter } from '@ionic/angular';
@@ -49,8 +50,10 @@ export class RegistrationLinkPage implements ViewDidEnter {
     }
     if (this.season()) {
       const { currentUser, clubService } = this.account;
-      await this.question.ask(await firstValueFrom(currentUser), clubService.getCurrentClub());
-      const next = this.account.isByLink ? '/registrationForm/done?season=true' : this.form.whereFrom();
+      const user = await firstValueFrom(currentUser);
+      const isSaid = await told(this.toasts, this.question.ask(user, clubService.getCurrentClub()));
+      const done = `/registrationForm/done?season=${isSaid ? 'said' : 'open'}`;
+      const next = this.account.isByLink ? done : this.form.whereFrom();
       return void (await this.navigation.navigateRoot(next));
     }
     const form = ['/registrationForm/membership'];

@@ -55,6 +55,7 @@ it('shortens and rewrites texts', () => {
   expect(phone('07400 123456', 'gb', 'localInternational')).toBe('07400 123456');
   expect(phone('+447400123456', 'ie', 'localInternational')).toBe('00 44 7400 123456');
   expect(phone('ask Jo', 'gb')).toBe('ask Jo');
+  expect(phone('1985.jo@example.com', 'gb')).toBe('1985.jo@example.com');
 });
 
 it.each([
