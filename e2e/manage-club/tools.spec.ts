@@ -43,11 +43,15 @@ test('members see the advert that their club runs', async ({ page, colleague }) 
   await expect(advert).toContainText('New shirts are here', late);
 });
 
-test('an administrator sees who didn’t get an email, and why', async ({ page }) => {
+test('an administrator sees who didn’t get an email, and why', async ({ page, isMobile }) => {
   await page.goto('/app/manage/emailReports');
   await page.getByRole('button', { name: 'This week’s matches' }).first().click(late);
   await page.getByRole('button', { name: /Not Sent$/ }).click(late);
   await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
+  if (!isMobile) return;
+  // On a phone it covers the list, to which the way back leads.
+  await page.goBack();
+  await expect(page.getByRole('button', { name: 'This week’s matches' }).first()).toBeVisible();
 });
 
 test('the club’s matches stand on another website, until that changes', async ({ page, browser, server }) => {

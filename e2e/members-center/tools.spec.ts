@@ -7,10 +7,10 @@ test.beforeEach(({ page }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
 });
 
-async function open(page: Page, tool: string): Promise<void> {
+async function open(page: Page, tool: string, child = 'Sami', family = 'Haddad'): Promise<void> {
   await page.goto('/app/manage/membersCenter');
-  await page.getByPlaceholder('Search members, teams, keywords').fill('Haddad');
-  await page.locator('tbody').getByText('Sami', { exact: true }).waitFor();
+  await page.getByPlaceholder('Search members, teams, keywords').fill(family);
+  await page.locator('tbody').getByText(child, { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Tools', exact: true }).click();
   await page.locator('ion-modal').getByText(tool, { exact: true }).click();
 }
@@ -35,6 +35,14 @@ test('puts ticked members on a team, and takes them off again', async ({ page, s
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(page.getByText('1 member left Under 14 Herons')).toBeVisible();
   expect(teams()).not.toContain('Under 14 Herons');
+
+  // A parent who leaves with a child counts as well.
+  await open(page, 'Squad de-allocator', 'Finn', 'Walsh');
+  await page.getByRole('checkbox', { name: 'Finn Walsh', exact: true }).check();
+  await page.getByRole('checkbox', { name: 'Iker Walsh', exact: true }).check();
+  await page.getByRole('button', { name: 'Remove them from Under 10 Sprats', exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(page.getByText('2 members left Under 10 Sprats')).toBeVisible();
 });
 
 test('gives members the numbers of a list', async ({ page, server }) => {
@@ -87,6 +95,7 @@ test('moves a child into another team, and the parent along with the last one', 
   await migration.getByRole('checkbox', { name: /Sami Haddad/ }).click();
   await migration.getByRole('button', { name: 'Move', exact: true }).click();
   await expect(page.getByText('1 member has moved')).toBeVisible();
+  await expect(page.getByText('Not changed')).toHaveCount(0);
   expect(places('Sami Haddad')).toContain('Under 14 Herons: Player');
   expect(places('Noor Haddad')).toContain('Under 14 Herons: Guardian');
   expect(places('Noor Haddad')).not.toContain('Under 12 Otters: Guardian');

@@ -14,6 +14,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { foldText } from '@app/shared/data/words';
+import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -42,6 +43,7 @@ const PAGE = 50;
   selector: 'app-email-reports',
   imports: [
     ionic,
+    CoversPageDirective,
     DateTimePipe,
     DependantInEventComponent,
     KnownComponent,

@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fullName, isLive, isWaiting, relativeIds } from '@common/members';
+import { fullName, isLive, isWaiting } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,7 +20,7 @@ import { TeamMigrationContactComponent } from '../components/team-migration-cont
 
 type Side = 'team1' | 'team2';
 
-/** Moves members from one team to another. Parents go with their children, so they aren't listed. */
+/** Moves members from one team to another. The server takes parents along, so they aren't listed. */
 @Component({
   selector: 'app-team-migration',
   imports: [
@@ -126,9 +126,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     const members = this.selected();
     const left = new Set(members);
     const work = async (member: Contact) => {
-      if (!(await this.move(member, from, to))) return;
-      left.delete(member);
-      for (const guardian of await this.takeAlong(member, from, to)) left.add(guardian);
+      if (await this.move(member, from, to)) left.delete(member);
     };
     await this.progress.each('teamMigration.moving', members, work, { canStop: true });
     this.ticked.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
@@ -147,20 +145,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     return { changes: this.changes };
   }
 
-  /** Guardians stay as long as another of their children does. Answers with those who couldn't be moved. */
-  private async takeAlong(child: Contact, from: ContactLabel, to: ContactLabel): Promise<Contact[]> {
-    const ids = new Set(relativeIds(child.guardians, child.addressBookId));
-    const refused: Contact[] = [];
-    for (const guardian of this.people().filter(({ userAccountId }) => ids.has(userAccountId))) {
-      if (!isGuardian(placeOn(guardian, from))) continue;
-      const children = new Set(relativeIds(guardian.dependants, guardian.addressBookId));
-      const stays = this.people().some((one) => children.has(one.userAccountId) && placeOn(one, from));
-      if (!(await this.move(guardian, from, to, stays))) refused.push(guardian);
-    }
-    return refused;
-  }
-
-  private async move(member: Contact, from: ContactLabel, to: ContactLabel, stays = false): Promise<boolean> {
+  private async move(member: Contact, from: ContactLabel, to: ContactLabel): Promise<boolean> {
     const { userAccountId } = member;
     const place = placeOn(member, from);
     if (!place) return true;
@@ -172,7 +157,6 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     if (!added) return false;
     this.changes++;
     this.update(member, (places) => [...places.filter((other) => other !== known), added]);
-    if (stays) return true;
     if (!(await this.roles.unLabelUser(userAccountId, from.contactLabelId, place.addressLabelId)))
       return false;
     this.update(member, (places) =>

@@ -20,6 +20,11 @@ export interface SquadLabel {
 const isOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
   addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId);
 
+const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
+  addressLabels.some(
+    (place) => place.contactLabelId === contactLabelId && place.clubRole.name === 'Guardian',
+  );
+
 /** Puts all ticked members on a team, or takes them off it. Made for the table of all members. */
 @Injectable()
 export class SquadsService {
@@ -75,7 +80,12 @@ export class SquadsService {
 
   async deAllocate(label: ContactLabel): Promise<void> {
     const { name, contactLabelId } = label;
-    const members = this.selectedUsers().filter((member) => isOn(member, label));
+    const here = this.selectedUsers().filter((member) => isOn(member, label));
+    // Parents leave by themselves with their last child: after that nobody could take them off.
+    const members = [
+      ...here.filter((member) => isParentOn(member, label)),
+      ...here.filter((member) => !isParentOn(member, label)),
+    ];
     const others = members.filter(({ addressLabels }) =>
       addressLabels.some((place) => isLive(place) && place.contactLabelId !== contactLabelId),
     );
