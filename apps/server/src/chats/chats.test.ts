@@ -395,6 +395,12 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));
   expect(mails[0]?.text).toMatch(/^For you two\nAnd nobody else$/m);
   expect(mails.map(({ to: address }) => address).sort()).toEqual(['noor@club.example', 'wren@club.example']);
+  // Each is led to the chat in which they can answer.
+  for (const { to: address, text } of mails) {
+    const chat = chatsOf(world).all.get(Number(/\/app\/chats\/open\/(\d+)$/.exec(text)?.[1]));
+    const readers = chat?.members.map(({ userAccountId }) => world.accounts.get(userAccountId)?.email);
+    expect(readers).toEqual(expect.arrayContaining([address, 'gwenllian@club.example']));
+  }
 });
 
 it('keeps a test to oneself apart from what others got, with a copy by mail', async () => {

@@ -13,7 +13,7 @@ import { acceptedAmong } from '../contacts/doors';
 import { anyOf, isAfter, isIt, isNone } from '../doors';
 import { wantsMessages } from '../events/tell';
 import { allow, type Fields, type Handlers, insist, type Named, Session } from '../handlers';
-import { asName, writeTo } from '../letters';
+import { asName, readersOf } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
@@ -72,7 +72,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const sent = post(message, session);
     const { chat } = reading(message, session);
     const there = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
-    mailCopies(session, there.filter(anyOf(emailUserAccountIds)), { ...message, ...sent });
+    mailCopies(session, there.filter(anyOf(emailUserAccountIds)), { ...message, ...sent }, [chat]);
     return sent;
   }),
   sendMessageMkII: allow(
@@ -310,11 +310,9 @@ function postToEach(
   // Whoever answers for a child reads it in the child's chat, and needs no other.
   const readsAlong = new Set(apart.flatMap(guardians));
   const reached = isTest ? [] : apart.filter((id) => !readsAlong.has(id));
-  const sent = reached.map((id) => {
-    const chat = oneToOne(chats, session, id);
-    return deliver({ chats, chat }, session, { ...written, ...marks });
-  });
-  if (copyViaEmail) mailCopies(session, willing, written);
+  const places = reached.map((id) => oneToOne(chats, session, id));
+  const sent = places.map((chat) => deliver({ chats, chat }, session, { ...written, ...marks }));
+  if (copyViaEmail) mailCopies(session, willing, written, places);
   if (!record) return sent[0] as SentMessage;
   const own = chats.showMessage(access.chat as Chat, record, userId);
   session.push('sendMessage', own, [userId]);
@@ -325,6 +323,7 @@ function mailCopies(
   session: Session,
   userIds: readonly number[],
   { message = '', attachments = [] }: Partial<Pick<NewMessage, 'message' | 'attachments'>>,
+  chats: readonly Chat[],
 ): void {
   if (!userIds.length) return;
   const { sketches, sessions } = chatsOf(session.world);
@@ -337,7 +336,19 @@ function mailCopies(
     text: markupToText(message.replaceAll('\n', '<br>')),
     files: files.flatMap((file) => file?.title || []),
   };
-  const reached = writeTo(session, userIds, copyLetter, copy, { unless: 'stopBrivelNewMessageTimestamp' });
+  const places = new Map(
+    chats.flatMap(({ record, members }) =>
+      members.filter(takesPart).map((one) => [one.userAccountId, record.conversationId]),
+    ),
+  );
+  const readers = readersOf(session, userIds, { unless: 'stopBrivelNewMessageTimestamp' }).filter(
+    (reader) => {
+      const place = places.get(reader.id);
+      const link = place && `${session.world.origin}/app/chats/open/${place}`;
+      return reader.write(copyLetter, { ...copy, ...(link && { link }) });
+    },
+  );
+  const reached = [...new Set(readers.flatMap(({ people }) => people))];
   const { title } = session.clubRecord;
   const kept = { name: '…', address: '', isForReader: true, children: [], club: title };
   const { subject, text } = copyLetter[languageOf(session.clubRecord)]({ ...copy, ...kept });

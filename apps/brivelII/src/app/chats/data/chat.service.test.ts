@@ -260,8 +260,11 @@ it('tells who writes, and counts it, also when they have come onto the team only
   const chat = server.all.get(conversationId) as Chat;
   const { userAccountId: tomasz } = world.personNamed('Tomasz Quill');
   server.join(chat, tomasz);
-  for (const text of ['Hello', 'Which shirt do I get?']) {
-    const message = server.add(chat, { userAccountId: tomasz, message: text });
+  for (const text of ['Hello Noor', 'Which shirt do I get?']) {
+    const message = server.add(chat, {
+      userAccountId: tomasz,
+      message: text.replace('Noor', '!{firstName}'),
+    });
     world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
     await vi.advanceTimersByTimeAsync(100);
     expect(toasts).toHaveBeenLastCalledWith(`Tomasz: ${text}`, undefined, expect.anything());

@@ -24,6 +24,7 @@ import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
 import { isSent } from './message-merge';
 import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
+import { personalised } from './message-view';
 import { Messages, withLatest } from './messages';
 
 const VIEWED_PAUSE = 2000;
@@ -560,7 +561,11 @@ export abstract class Sending extends Messages {
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
     const isPicture = message.message.includes('brivelPureImage');
-    const text = `${sender.firstName}: ${(!isPicture && this.preview(message, sender)) || '✨'}`;
+    const { club } = this.clubOf(chat);
+    const clubTitle = this.clubs.getClubs().find((other) => other.club === club)?.title;
+    const toReader = personalised(message.message, this.user.getCurrentUser(), clubTitle ?? '');
+    const said = !isPicture && this.preview({ ...message, message: toReader }, sender);
+    const text = `${sender.firstName}: ${said || '✨'}`;
     const go = async () => {
       const [{ OpenChatService }, { ModalService }] = await Promise.all([
         import('./open-chat.service'),
@@ -571,9 +576,8 @@ export abstract class Sending extends Messages {
       await this.injector.get(OpenChatService).openConversation(conversationId);
     };
     // "Open" leads into another club then.
-    const { club } = this.clubOf(chat);
     const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
-    const title = isElsewhere ? this.clubs.getClubs().find((other) => other.club === club)?.title : undefined;
+    const title = isElsewhere ? clubTitle : undefined;
     void this.toasts.presentToast(text, title, { text: 'chatView.openRename', go });
   }
 
