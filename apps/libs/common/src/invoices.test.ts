@@ -16,7 +16,8 @@ it('adds amounts to the penny', () => {
   expect(sumOf([0.1, 0.2])).toBe(0.3);
   expect(sumOf(Array.from({ length: 1000 }, () => 1.1))).toBe(1100);
   expect([taxIn(12, 0.2), taxIn(9.99, 0.2), taxIn(5)]).toEqual([2, 1.66, 0]);
-  expect([inCoins(90.909, 'gbp'), inCoins(90.909, 'jpy')]).toEqual([90.91, 91]);
+  // The last is a club that hasn't said in which money it is paid.
+  expect(['gbp', 'jpy', 'na'].map((currency) => inCoins(90.909, currency))).toEqual([90.91, 91, 90.91]);
   expect([8, 0, -1, 1.005, NaN, '8'].map(isPrice)).toEqual([true, true, false, false, false, false]);
 });
 

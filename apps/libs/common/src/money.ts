@@ -15,11 +15,14 @@ export const sumOf = (amounts: readonly number[]): number =>
 export const isPrice = (amount: unknown): amount is number =>
   typeof amount === 'number' && amount >= 0 && amount < 10_000_000 && fromMinor(inMinor(amount)) === amount;
 
+/** Clubs that haven't said in which money they are paid hold "na", or nothing. Their amounts are shown all the same. */
+export const currencyCode = (currency: string): string => (/^[a-z]{3}$/i.test(currency) ? currency : 'gbp');
+
 const decimals = new Map<string, number>();
 
 /** With how many decimals people pay: two mostly, and none of a yen. */
 export function decimalsOf(currency: string): number {
-  const format = () => new Intl.NumberFormat('en', { style: 'currency', currency: currency || 'gbp' });
+  const format = () => new Intl.NumberFormat('en', { style: 'currency', currency: currencyCode(currency) });
   const count = decimals.get(currency) ?? Math.min(2, format().resolvedOptions().maximumFractionDigits ?? 2);
   decimals.set(currency, count);
   return count;

@@ -601,11 +601,14 @@ it('counts what a member paid in part as money of the club, until that is undone
   expect(stripeInvoice).toMatchObject({ amount: 20, paidTimestamp: -1 });
   expect(part).toMatchObject({ amount: 12, paymentType: 'CASH', clubIncome: 12 });
   expect(part?.invoiceProducts[0]?.title).toBe('Part payment: Club hoodie');
-  const rest = await give(20);
-  expect(rest.stripeInvoice).toMatchObject({ paymentType: 'CASH', clubIncome: 20 });
+  const { creditStripeInvoice: pence } = await give(0.5);
+  expect(pence).toMatchObject({ amount: 0.5, paymentType: 'CASH', clubIncome: 0.5 });
+  const rest = await give(19.5);
+  expect(rest.stripeInvoice).toMatchObject({ paymentType: 'CASH', clubIncome: 19.5 });
 
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: part!.stripeInvoiceId });
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: pence!.stripeInvoiceId });
   const owed = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
   expect(owed).toMatchObject({ amount: 32, paidTimestamp: -1, notes: '' });
 });

@@ -361,7 +361,7 @@ function giveCredit(wish: Asked<'recordPartPayment'>, session: Session) {
   insistOwed(invoice);
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
   // What isn't let off was paid in cash, which may be another price.
-  const isCash = !isNone(clubIncome);
+  const isCash = clubIncome > 0;
   insist(!isCash || clubIncome === amount, 'Please enter an amount');
   const owed = isCash ? amountAsked({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
   insist(amount <= owed, 'This is more than the member owes');

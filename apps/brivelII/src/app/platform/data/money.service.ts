@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { currencyCode } from '@common/money';
 import { LanguageService } from './language.service';
 
 /** Amounts as the person's language writes them: "£12.50", "12,50 €". */
@@ -20,7 +21,7 @@ export class MoneyService {
       this.formats.get(key) ??
       new Intl.NumberFormat(locale, {
         style: 'currency',
-        currency: currency || 'gbp',
+        currency: currencyCode(currency),
         currencyDisplay: 'narrowSymbol',
         minimumFractionDigits: digits,
         maximumFractionDigits: digits,

@@ -1,3 +1,5 @@
+import { currencyCode } from '@common/money';
+
 /** Cuts a long text: limit and what stands for the rest, by default 20 letters and "...". */
 export function truncate(
   text: string | null | undefined,
@@ -60,7 +62,7 @@ export function siteMediaFile(address: string): string {
 
 /** "£" for "gbp". A currency without a sign of its own keeps its code. */
 export function currencySymbol(currency: string): string {
-  const code = currency.toUpperCase();
+  const code = currencyCode(currency).toUpperCase();
   return { USD: '$', EUR: '€', GBP: '£' }[code] ?? code;
 }
 

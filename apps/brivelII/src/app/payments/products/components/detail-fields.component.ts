@@ -148,6 +148,7 @@ export class DetailFieldsComponent implements OnInit {
 
   ngOnInit(): void {
     if (!this.selectedProduct()) this.show(this.wanted());
+    if (!this.clubCurrency()) void this.noCurrency();
   }
 
   protected openProductOptions(): void {

@@ -1,15 +1,13 @@
+import { hasCurrency } from '@app/payments/accounts/data/club-currency.service';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 
 /** A product of which nothing is decided yet. */
-export function setupNewProduct(
-  { currency, stripeConnectedAccountId, goCardlessAccountId }: ClubRecord,
-  clubSeasonId: number,
-  fastMode: boolean,
-): Product {
+export function setupNewProduct(club: ClubRecord, clubSeasonId: number, fastMode: boolean): Product {
+  const { currency, stripeConnectedAccountId, goCardlessAccountId } = club;
   return {
     ...{ stripeProductId: -1, stripeProductTypeId: 0, title: '', displayName: null, description: '' },
-    ...{ clubSeasonId, currency: currency.toLowerCase(), fastMode },
+    ...{ clubSeasonId, currency: hasCurrency(club) ? currency.toLowerCase() : '', fastMode },
     // 0 stands for a way in which it isn't paid, and nobody has chosen that yet.
     stripeConnectedAccountId: stripeConnectedAccountId || undefined,
     goCardlessAccountId: goCardlessAccountId || undefined,
