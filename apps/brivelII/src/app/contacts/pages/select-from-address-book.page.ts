@@ -116,8 +116,14 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly ofSection = computed(() => this.section.value() || undefined);
   private readonly hasFailed = computed(() => !this.section.isLoading() && this.section.value() === false);
 
+  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+  /** A new device knows the person's family first: that nobody is found among them says nothing. */
+  private readonly isSeeking = computed(() => !this.bySection() && !this.isWhole() && !this.entries().length);
   /** What there is to choose from. */
-  protected readonly offer = computed(() => (this.hasFailed() ? false : this.contacts()));
+  protected readonly offer = computed(() => {
+    if (this.hasFailed()) return false;
+    return this.isSeeking() ? undefined : this.contacts();
+  });
   /** The offered members; undefined while they load. */
   protected readonly contacts = computed(() => {
     // Also who waits for a team may write to the administrators.
@@ -173,6 +179,11 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly offersNew = computed(
     () => this.action() === 'addToTeam' || (this.action() === 'newChat' && this.isManager()),
   );
+
+  constructor() {
+    super();
+    void this.book.whole();
+  }
 
   protected askAgain(): void {
     this.section.reload();

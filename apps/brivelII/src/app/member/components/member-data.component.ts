@@ -85,7 +85,8 @@ export class MemberDataComponent {
   protected canEdit({ type, value, clubOption }: RegistrationOption): boolean {
     if (this.editing() || !(this.isOwner() || this.adminView())) return false;
     if (clubOption?.requiresGuardian && !this.over18()) return false;
-    return editable.includes(type) || (type === 'DECLARATION' && !value && this.isOwner());
+    // The form is also sent with declarations that were left open; what was signed stays.
+    return editable.includes(type) || (type === 'DECLARATION' && !value?.booleanValue && this.isOwner());
   }
 
   protected numberIn({ title, value }: RegistrationOption): string {

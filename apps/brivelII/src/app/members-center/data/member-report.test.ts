@@ -61,10 +61,16 @@ it('names who declared something for a child', () => {
   } as unknown as Contact;
   const tools = { addressBookId: 7, day, find: (id: number) => (id === 1 ? parent : undefined) };
   const declared = (userAccountId: number, answer: object) =>
-    printedAnswer({ type: 'DECLARATION' } as RegistrationOption, answer as never, { userAccountId }, tools);
+    printedAnswer(
+      { type: 'DECLARATION' } as RegistrationOption,
+      { booleanValue: true, ...answer } as never,
+      { userAccountId },
+      tools,
+    );
   expect(declared(2, { userValue: 1, answered: 3 })).toBe('Noor Haddad (Mother), day 3');
   expect(declared(1, { userValue: 1, answered: 3 })).toBe('Noor Haddad, day 3');
   expect(declared(2, { userValue: 9 })).toBe('');
+  expect(declared(2, { booleanValue: false, userValue: 0, answered: 3 })).toBe('');
 });
 
 it('tells teams, training groups and sections apart', () => {

@@ -64,6 +64,8 @@ export function printedAnswer(
   if (!answer) return '';
   if (question.type === 'BOOLEAN') return answer.booleanValue ? 'Yes' : 'No';
   if (question.type === 'DECLARATION') {
+    // Who left it open in a form that was sent has agreed to nothing.
+    if (!answer.booleanValue) return '';
     const by = find(answer.userValue ?? 0);
     const relation = by?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
     const isOther = !!by && by.userAccountId !== userAccountId;
