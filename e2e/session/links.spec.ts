@@ -26,6 +26,13 @@ test('a mailed link opens the member’s form, more than once, and leaves no tra
   expect(page.url()).not.toContain(reversed(hash));
 });
 
+test('who has answered everything finds the form as they sent it', async ({ page, server }) => {
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+  await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
+  await expect(page.getByLabel('Emergency contact', { exact: true })).not.toHaveValue('', late);
+});
+
 test('who has left the club hears that an old link is over', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Tomasz Quill');
   const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));

@@ -196,7 +196,10 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const next = nextOf(this.ros.regFormRequired.value ?? []);
     if (next) await this.show(club, variablesFor(next));
     else if (isDue === undefined) this.failed(() => this.showNext(club));
-    else await this.nextSteps();
+    // The club may write to who left something unsigned: they find the form as they sent it.
+    else if (this.account.isByLink) {
+      await this.show(club, { preview: false, justLive: true, showAnswers: true });
+    } else await this.nextSteps();
   }
 
   private async show(club: ClubRecord, variables: RegistrationFormVariables): Promise<void> {
@@ -209,6 +212,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const asked = variables.privacy
       ? filterQuestions(questions, { privacyOnly: true, live: true })
       : (await this.ros.askedOf(target, questions, club)).questions;
+    if (!asked.length && this.account.isByLink) return this.nextSteps();
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
     const { left } = this;
