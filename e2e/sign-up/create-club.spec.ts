@@ -59,6 +59,13 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   ]);
 });
 
+test('who begins from the menu gets on once the code is typed', async ({ page, server }) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Menu' }).click();
+  await page.getByRole('button', { name: 'Try it' }).click();
+  await giveAddress(page, server.world);
+});
+
 test('a lost answer and a reload leave the person on the same step with what was typed', async ({
   page,
   server,

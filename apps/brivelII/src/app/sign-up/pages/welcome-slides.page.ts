@@ -27,6 +27,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
+import type { ViewWillEnter } from '@ionic/angular';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
@@ -54,7 +55,7 @@ import { SqueezePageService } from '../data/squeeze-page.service';
   // In the app's own colours, also while a new club has its first ones.
   host: { class: 'club', '(window:popstate)': 'wentBack($event)' },
 })
-export class WelcomeSlidesComponent {
+export class WelcomeSlidesComponent implements ViewWillEnter {
   private readonly search = inject(ClubSearchService);
   private readonly resolution = inject(ResolutionService);
   private readonly menu = inject(MenuController);
@@ -142,6 +143,12 @@ export class WelcomeSlidesComponent {
         if (history.state?.inFlow) history.back();
       }
     });
+  }
+
+  /** Who began here comes back from the page of the code, and is signed in by now. */
+  ionViewWillEnter(): void {
+    const flow = this.flow();
+    if (flow && !flow.signUpStep() && /\/create/.test(this.path)) void this.open(() => flow.resume());
   }
 
   /** What Brivel is, and where to read more. */
