@@ -25,6 +25,12 @@ test('a newcomer with an Apple account goes on to a club, and is not somebody el
   await expect(page).toHaveURL(/\/app\//);
 });
 
+test('a newcomer who began with a club of their own goes on with it', async ({ page }) => {
+  await page.goto('/welcome/create');
+  await choose(page, 'Apple', 'Sam Newcomer');
+  await expect(page.getByRole('heading', { name: 'Your details' })).toBeVisible();
+});
+
 async function choose(page: Page, provider: string, person: string) {
   const popup = page.waitForEvent('popup');
   await page.getByRole('button', { name: `Sign in with ${provider}` }).click();

@@ -217,10 +217,13 @@ export class SignUpComponent {
   }
 
   /** With an account at Google, Apple or Facebook. */
-  protected readonly provide = new Task((provider: Provider) => {
+  protected readonly provide = new Task(async (provider: Provider) => {
     const as = this.view() === 'login' ? 'login' : 'register';
     const isNew = as === 'register';
-    return this.social.signIn(provider, as, this.remember(), isNew, isNew);
+    const { url } = this.router;
+    await this.social.signIn(provider, as, this.remember(), isNew, isNew);
+    // A newcomer goes on at another address, or is there already.
+    if (this.session.pendingUser && url === this.router.url) await this.resume();
   });
 
   /** Signs in by a phone number, once a code from it has proved whose it is. */
