@@ -31,6 +31,12 @@ test('a newcomer who began with a club of their own goes on with it', async ({ p
   await expect(page.getByRole('heading', { name: 'Your details' })).toBeVisible();
 });
 
+test('a member gets into the app also from where clubs are made', async ({ page }) => {
+  await page.goto('/welcome/create');
+  await choose(page, 'Google', 'Noor Haddad');
+  await expect(page).toHaveURL(/\/app\/dashboard/);
+});
+
 async function choose(page: Page, provider: string, person: string) {
   const popup = page.waitForEvent('popup');
   await page.getByRole('button', { name: `Sign in with ${provider}` }).click();

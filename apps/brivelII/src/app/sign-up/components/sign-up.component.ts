@@ -221,9 +221,8 @@ export class SignUpComponent {
     const as = this.view() === 'login' ? 'login' : 'register';
     const isNew = as === 'register';
     const { url } = this.router;
-    await this.social.signIn(provider, as, this.remember(), isNew, isNew);
-    // A newcomer goes on at another address, or is there already.
-    if (this.session.pendingUser && url === this.router.url) await this.resume();
+    const user = await this.social.signIn(provider, as, this.remember(), isNew, isNew);
+    if (user || this.session.pendingUser) await this.goOn(url);
   });
 
   /** Signs in by a phone number, once a code from it has proved whose it is. */
@@ -246,7 +245,18 @@ export class SignUpComponent {
     const { userAccountId, userHash } = proof;
     await this.session.logout(true);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    const { url } = this.router;
     await this.session.login(details, this.remember());
+    await this.goOn(url);
+  }
+
+  /** From where people only sign in, the session leads them on. */
+  private async goOn(from: string): Promise<void> {
+    if (!from.startsWith('/welcome/create')) return;
+    const { pendingUser, isAuthenticated, clubService } = this.session;
+    if (!pendingUser) await firstValueFrom(isAuthenticated.pipe(filter(Boolean)));
+    if (clubService.getClubs().length) await this.navigation.navigateRoot('/app/dashboard');
+    else await this.resume();
   }
 
   protected doQR(): void {
