@@ -2,7 +2,7 @@ import { roleInTeam } from '@common/role-in-team';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
-import { type Asking, type PickerEntry, reachable, search } from './member-picker';
+import { type Asking, hasComms, type PickerEntry, reachable, search } from './member-picker';
 
 const [quiet, team, joining] = [1, 2, 3];
 const labels = [
@@ -61,6 +61,7 @@ it('offers whom a person may reach, and nobody else', () => {
   // Who has only registered reaches nobody but, for a chat, the administrators.
   expect(ids(asking({}, on(joining)))).toEqual([]);
   expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5]);
+  expect([team, joining].map((id) => hasComms(asking({}, on(id)).user, labels))).toEqual([true, false]);
   expect(ids(asking({ administrator: true, excluded: new Set([1]) }))).toEqual([2, 3, 4, 5]);
 });
 

@@ -49,9 +49,9 @@ export function reachable(contacts: readonly Contact[], asking: Asking): Contact
 /** Whether there is any way for the person to write to members. */
 export function hasComms({ addressLabels = [] }: CurrentUser, labels: readonly ContactLabel[]): boolean {
   const live = labelsById(labels.filter(isLive));
-  return addressLabels
-    .filter(isLive)
-    .some((place) => place.clubRole.isManager || live.get(place.contactLabelId)?.displayCommunications);
+  return usablePlaces(addressLabels, live).some(
+    (place) => place.clubRole.isManager || live.get(place.contactLabelId)?.displayCommunications,
+  );
 }
 
 /** Active, where that counts, and no longer waiting. */

@@ -39,6 +39,8 @@ export class TeamQuestionService {
     if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
     const labels = labelsById(await firstKnown(this.labels.currentContactLabels));
     const isTeam = ({ contactLabelId }: AddressLabel) => !!labels.get(contactLabelId)?.displayTeam;
-    return labels.has(first.contactLabelId) && ![first, ...others.filter(isLive)].some(isTeam);
+    // Some clubs have no teams at all.
+    const hasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));
+    return hasTeams && labels.has(first.contactLabelId) && ![first, ...others.filter(isLive)].some(isTeam);
   }
 }
