@@ -438,7 +438,7 @@ function creditNote(
     ...blankInvoice(session, nextInvoiceId(session.world)),
     ...{ userAccountId, clubSeasonId, eventFixtureId, currency, amount, amountCash: amount, notes },
     ...paidBy(invoice, 'CREDIT'),
-    ...money,
+    ...(money && { ...money, creditedTypeId: invoice.invoiceProducts[0]?.stripeProductTypeId }),
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],

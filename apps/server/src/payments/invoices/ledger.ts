@@ -1,4 +1,4 @@
-import { isCalledOff, isCollected, isCredit, isPaid } from '@common/invoices';
+import { isCalledOff, isCollected, isCredit, isPaid, isReceived } from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -81,6 +81,12 @@ export class Ledger {
         ...stripeInvoiceItems.map((item) => item.userAccountId),
       ]),
     );
+  }
+
+  /** What came of it in parts. What a credit let the member off is none of it. */
+  partPaid({ stripeInvoiceId, takenOff }: KeptInvoice): number {
+    const parts = takenOff ? this.live((one) => one.creditedInvoiceId === stripeInvoiceId) : [];
+    return sumOf(parts.filter(isReceived).map(({ amount }) => amount));
   }
 
   find(stripeInvoiceId: number): KeptInvoice {

@@ -4,7 +4,7 @@ import { View } from '../../contacts/records';
 import { eventsOf, withThoseBelow, type KeptEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
-import type { KeptInvoice } from './ledger';
+import { ledgerOf, type KeptInvoice } from './ledger';
 
 /**
  * Treasurers ask everybody for money, managers those on their teams. An administrator who is kept from the club's money
@@ -129,11 +129,14 @@ export function toldTo(session: Session): (invoice: KeptInvoice) => boolean {
 
 export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) => Invoice[] {
   const isTold = toldTo(session);
+  const ledger = ledgerOf(session.world)(session.club);
   return (invoices) =>
-    invoices.filter(isTold).map(({ unseen, paidFrom, takenOff, ...invoice }) => {
+    invoices.filter(isTold).map((kept) => {
+      const { unseen, paidFrom, takenOff, ...invoice } = kept;
       void [unseen, takenOff];
       const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
-      return { ...invoice, ...(movedFromId && { movedFromId }) };
+      const partPaid = ledger.partPaid(kept);
+      return { ...invoice, ...(movedFromId && { movedFromId }), ...(partPaid && { partPaid }) };
     });
 }
 

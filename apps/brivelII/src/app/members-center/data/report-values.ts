@@ -23,15 +23,17 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
   const [first] = invoices;
   if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
   const paid = invoices.filter(isPaid);
+  const parts = invoices.map(({ partPaid = 0 }) => partPaid);
   const isPending = invoices.some(({ goCardlessStatus }) => goCardlessStatus === 'PENDING');
   const isDebit = isPending || first.paymentType === 'GOCARDLESS';
   return {
     status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
     requested: day(first.createdTimestamp, 'dd/LL/yy'),
-    amountPaid: sumOf(paid.filter(isReceived).map(amountAsked)),
-    amountDue: sumOf(
-      invoices.filter((invoice) => invoice.refundedTimestamp < 1 && !isWaived(invoice)).map(amountAsked),
-    ),
+    amountPaid: sumOf([...paid.filter(isReceived).map(amountAsked), ...parts]),
+    amountDue: sumOf([
+      ...invoices.filter((invoice) => invoice.refundedTimestamp < 1 && !isWaived(invoice)).map(amountAsked),
+      ...parts,
+    ]),
     paymentMethod: paid.at(-1)?.paymentType ?? (isDebit ? 'GOCARDLESS' : ''),
   };
 }

@@ -63,14 +63,15 @@ export function passGroups(holders: readonly Holder[], listsAll: boolean, now = 
 
 function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
   const standing = invoices.filter(isStanding);
-  const sumIf = (isMeant: (invoice: Invoice) => boolean) =>
-    sumOf(standing.filter(isMeant).map((one) => amountAsked(shareOf(one, contact.userAccountId))));
+  const shares = standing.map((one) => shareOf(one, contact.userAccountId));
+  const parts = shares.map(({ partPaid = 0 }) => partPaid);
+  const sumIf = (isMeant: (invoice: Invoice) => boolean) => sumOf(shares.filter(isMeant).map(amountAsked));
   const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
-  const total = sumIf(() => true);
+  const total = sumOf([sumIf(() => true), ...parts]);
   const refunded = invoices.filter((invoice) => !isStanding(invoice));
   return {
     ...{ contact, invoices: [...standing, ...refunded], total },
-    sum: sumIf(isPaid) || sumIf(isDue) || total,
+    sum: sumOf([sumIf(isPaid), ...parts]) || sumIf(isDue) || total,
   };
 }
 

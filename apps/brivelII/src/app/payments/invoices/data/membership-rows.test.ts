@@ -36,6 +36,7 @@ it.each([
     [paid, { ...paid, paymentType: 'CREDIT' }, {}],
     { status: 'Assigned', amountDue: 110, amountPaid: 50 },
   ],
+  ['a part came before', [{ partPaid: 20 }], { status: 'Assigned', amountDue: 80, amountPaid: 20 }],
   ['the money went back', [{ ...paid, refundedTimestamp: 9 }], { status: '', amountDue: 0 }],
 ])('tells where a membership stands when %s', (_, fields, figures) => {
   expect(figuresOf(fields.map(invoice), now)).toMatchObject(figures);

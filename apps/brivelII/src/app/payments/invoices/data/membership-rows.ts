@@ -41,6 +41,7 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
   const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
   const first = live.find(({ firstInstalmentInvoiceId: id = 0 }) => id < 1) ?? live[0];
   const paid = live.filter(isPaid);
+  const parts = live.map(({ partPaid = 0 }) => partPaid);
   const taken = live.find(({ paymentType }) => paymentType);
   const overdue = live.find(
     (invoice) => invoice.paidTimestamp === -1 && !isCollected(invoice) && isPastDue(invoice, now),
@@ -51,8 +52,8 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
     paymentMethod: taken?.paymentType ?? '',
     requested: first?.createdTimestamp ?? 0,
     invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
-    amountDue: sumOf(live.filter((invoice) => !isWaived(invoice)).map(amountAsked)),
-    amountPaid: sumOf(live.filter(isReceived).map(amountAsked)),
+    amountDue: sumOf([...live.filter((invoice) => !isWaived(invoice)).map(amountAsked), ...parts]),
+    amountPaid: sumOf([...live.filter(isReceived).map(amountAsked), ...parts]),
     ...(overdue && { overdue }),
   };
 }
@@ -110,8 +111,8 @@ export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
   const upTo = (amount: number, count: number) =>
     Math.round((inMinor(amount) * (all ? sumOf(costs.slice(0, count)) : count)) / (all || people.length));
   const part = (amount: number) => fromMinor(upTo(amount, at + 1) - upTo(amount, at));
-  const { amount, amountCash = amount } = invoice;
-  return { ...invoice, amount: part(amount), amountCash: part(amountCash) };
+  const { amount, amountCash = amount, partPaid = 0 } = invoice;
+  return { ...invoice, amount: part(amount), amountCash: part(amountCash), partPaid: part(partPaid) };
 }
 
 const collator = new Intl.Collator();
@@ -294,8 +295,9 @@ export function summaryOfRows(rows: readonly MembershipRow[]): MembershipSummary
   const allocated = rows.filter(({ invoices }) =>
     invoices.some(({ refundedTimestamp }) => refundedTimestamp < 1),
   );
-  const paying = allocated.filter(({ invoices }) => invoices.some(isPaid));
-  const others = allocated.filter(({ invoices }) => !invoices.some(isPaid));
+  const hasBegun = ({ invoices, amountPaid }: MembershipRow) => amountPaid > 0 || invoices.some(isPaid);
+  const paying = allocated.filter(hasBegun);
+  const others = allocated.filter((row) => !hasBegun(row));
   return {
     allocatedCount: allocated.length,
     payingCount: paying.length,

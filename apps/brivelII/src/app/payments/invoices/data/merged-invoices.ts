@@ -22,6 +22,7 @@ function renew(invoice: Invoice, change: Invoice): Invoice {
   return {
     ...invoice,
     ...said,
+    partPaid: change.partPaid,
     ...(isUndone && { paymentType, paidById, goCardlessStatus, goCardlessMandateId, movedFromId }),
   };
 }

@@ -60,7 +60,11 @@ it('tells what each kind of product brought in, tickets by kind of event', () =>
     invoice({ ...ticket, ...of('Social') }),
     invoice({ ...ticket, ...of('Social') }),
     invoice({ ...ticket, ...of('Training') }),
-    invoice({ ...paid, clubSeasonId: 6 }),
+    // The part payment of a match fee is a credit by its line.
+    invoice({
+      ...{ ...paid, clubSeasonId: 6, creditedTypeId: 1000 },
+      invoiceProducts: [{ stripeProductId: -1, stripeProductTypeId: 1060 }] as never,
+    }),
     ...[invoice(), invoice({ ...paid, refundedTimestamp: 9 }), invoice({ ...paid, ...both })],
   ]);
   const one = { items: 1, amount: 12, fee: 1, net: 11 };

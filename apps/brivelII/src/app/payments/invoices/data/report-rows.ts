@@ -71,6 +71,7 @@ export function filteredInvoices<One extends Invoice>(invoices: readonly One[], 
     ]),
   );
   return invoices.filter((invoice) => {
+    const kinds = kindsOf(invoice);
     const account = payment === 'stripe' ? invoice.stripeConnectedAccountId : invoice.goCardlessAccountId;
     const isOfAccount =
       !accountId || (payment !== 'stripe' && payment !== 'goCardless') || account === accountId;
@@ -79,8 +80,7 @@ export function filteredInvoices<One extends Invoice>(invoices: readonly One[], 
       passes[payment](invoice) &&
       isOfAccount &&
       (!ids.size || lines.some(({ stripeProductId }) => ids.has(stripeProductId))) &&
-      (!productTypeIds.length ||
-        lines.some(({ stripeProductTypeId }) => productTypeIds.includes(stripeProductTypeId)))
+      (!productTypeIds.length || kinds.some((kind) => productTypeIds.includes(kind)))
     );
   });
 }
@@ -176,8 +176,9 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
   return totals.sort((one, other) => other.amount - one.amount);
 }
 
-const kindsOf = ({ invoiceProducts }: Invoice) => [
-  ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => stripeProductTypeId)),
+/** A part payment belongs to what it was for. */
+const kindsOf = ({ invoiceProducts, creditedTypeId }: Invoice) => [
+  ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => creditedTypeId ?? stripeProductTypeId)),
 ];
 const ticketFor = (invoice: Invoice) =>
   kindsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;

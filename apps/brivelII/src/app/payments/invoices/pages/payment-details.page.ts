@@ -78,7 +78,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const asked = this.shown().filter((one) => !isCredit(one));
     // What went back counts only where there is nothing else.
     const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-    return sumOf((kept.length ? kept : asked).map(amountAsked));
+    return sumOf((kept.length ? kept : asked).flatMap((one) => [amountAsked(one), one.partPaid ?? 0]));
   });
   /** What of it the monthly payment takes. */
   protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);
