@@ -31,6 +31,13 @@ it('draws matches and calendars again after an hour or a change, and nothing els
   expect(site.outdated('/')).toEqual(['partial=partials/homeResults.ejs']);
 });
 
+it('knows its pages by the addresses that their records have', () => {
+  const site = new PublishedSite('/sites/tern');
+  site.put(['index', '404', 'about'].map((name) => ({ outputFilename: `${name}.ejs`, content: name })));
+  expect(site.pages).toEqual(['/', '/404', 'about']);
+  expect(site.serve('/404')).toBe('404');
+});
+
 it('lists the news with one tag, page by page, and offers only tags that tell them apart', () => {
   const site = new PublishedSite('/sites/tern');
   const news = Array.from({ length: 14 }, (_, at) => ({

@@ -274,5 +274,8 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
 const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
 const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", but for the first page and the one for what isn't found. */
-const urlOf = (path: string) => (path === 'index.ejs' ? '/' : path.replace(/\.ejs$/, ''));
+const urlOf = (path: string) => {
+  const address = path.replace(/\.ejs$/, '');
+  return address === 'index' ? '/' : address === '404' ? '/404' : address;
+};
 const templateOf = (url: string) => `${url === '/' ? 'index' : plain(url)}.ejs`;

@@ -471,7 +471,10 @@ export class TeamOptionsPage {
     const data = { ...label, sitesData: this.site() };
     const look = { id: 'edit-session', cssClass: 'edit-session', backdropDismiss: false };
     const result = await this.modals.open(editSessions, { data }, look);
-    if (result?.hasChanges) this.changeHome({ trainingTimes: result.trainingTimes });
+    if (!result?.hasChanges) return;
+    const { trainingTimes } = result;
+    const isFirst = !!trainingTimes.length && !this.home().trainingTimes?.length;
+    this.changeHome({ trainingTimes, ...(isFirst && { showTraining: true }) });
   }
 
   protected deleteSession(index: number): void {
