@@ -96,7 +96,8 @@ export class AvailabilityDeadlineComponent {
       const isTonight = until > this.now() && away <= DAY;
       return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
     }
-    return away < DAY / 2
+    // The next morning, last night's hour would be taken for tonight's.
+    return away < DAY / 2 && until >= this.dates.startOfToday()
       ? { words: 'hour', time: this.dates.toFormat(until, 'HH:mm') }
       : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };
   });
