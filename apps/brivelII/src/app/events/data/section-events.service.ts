@@ -5,7 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { orWaits } from '@app/shared/data/or-waits';
 import { isLiveEvent } from '@common/events';
-import type { EventType } from '@common/wire/events';
+import type { EventFixture, EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -140,6 +140,7 @@ export class SectionEventsService {
     this.isPartial.set(found === 'waits');
     // They come by themselves once there is a network.
     if (found === 'waits') void asked.then((all) => all && isHere() && this.isPartial.set(false));
+    void asked.then((all) => all && isHere() && this.lookFor(all, from, to));
     // Something else may have been loaded meanwhile.
     const others = anew ? undefined : this.window();
     this.window.set({
@@ -148,5 +149,14 @@ export class SectionEventsService {
     });
     this.loadedAt = Date.now();
     return true;
+  }
+
+  /** What the server doesn't name any more was moved, or is another team's now, while nobody could tell this device. */
+  private lookFor(found: readonly EventFixture[], from: number, to: number): void {
+    const ids = new Set(found.map(({ eventFixtureId }) => eventFixtureId));
+    for (const { eventFixtureId, startDate } of this.viewEvents() ?? []) {
+      const isAsked = startDate >= from && startDate <= to;
+      if (isAsked && !ids.has(eventFixtureId)) void this.events.getEventFixture(eventFixtureId);
+    }
   }
 }

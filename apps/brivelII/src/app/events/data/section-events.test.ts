@@ -43,6 +43,22 @@ describe('the calendar of a section', () => {
     expect(section.viewEvents()?.map(({ title }) => title)).toContain('Moved');
   });
 
+  it('leaves out what was moved elsewhere while nobody could tell, once it is asked for again', async () => {
+    await section.load();
+    const ofOthers = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team('Men’s 1sts'));
+    const [match] = section.viewEvents()!.filter(ofOthers);
+    const { events } = calendarOf(device.world, 'saltmarsh');
+    const known = events.get(match!.eventFixtureId)!;
+    const startDate = known.startDate + 200 * 86_400_000;
+    events.set(known.eventFixtureId, { ...known, startDate, editedDate: Date.now() });
+    await vi.advanceTimersByTimeAsync(60_000);
+    await section.load();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(section.viewEvents()?.map(({ eventFixtureId }) => eventFixtureId)).not.toContain(
+      known.eventFixtureId,
+    );
+  });
+
   it('shows what the device knows while there is no network, and all once it is back', async () => {
     const loader = TestBed.inject(LoaderService);
     loader.isConnected = () => Promise.resolve(false);
