@@ -80,3 +80,17 @@ test('who couldn’t be loaded comes on another try', async ({ page, server, isM
   await team.getByRole('button', { name: 'Try again' }).click(late);
   await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeVisible();
 });
+
+test('those who can play are in sight, though the club’s members still came', async ({
+  pageOf,
+  server,
+  isMobile,
+}) => {
+  test.skip(isMobile, 'There the teams are chosen first, and the members have come by then.');
+  server.trouble('syncAddressBook', { delay: 5000 });
+  const page = await pageOf('Mateusz Łuczak', 'saltmarsh');
+  await page.goto('/app/manage/selectionManager');
+  const team = column(page, 'Men’s 2nds');
+  await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeInViewport(late);
+  await expect(team.getByRole('heading', { name: 'Available 7' })).toBeInViewport();
+});

@@ -7,6 +7,7 @@ import {
   input,
   model,
   output,
+  signal,
   viewChild,
 } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -135,12 +136,15 @@ export class SelectionColumnComponent {
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  /** Until somebody looks further down, those who come first are in sight, also while the club's members still come. */
+  protected readonly isMoved = signal(false);
   protected readonly list = new LongList<Item>({
     rows: this.items,
     key: ({ key }) => key,
     height: ({ row }) => (row ? PERSON : HEADING),
     scroller: this.scroller,
     body: this.body,
+    view: () => this.isMoved() || this.items(),
   });
 
   private shownPending: ReadonlySet<number> = new Set();
