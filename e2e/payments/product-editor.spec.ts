@@ -126,6 +126,19 @@ test('an administrator gives a product its account in the club’s books', async
   await expect.poll(codes).toContain('090');
 });
 
+test('what students pay altogether follows the number of instalments', async ({ page, server }) => {
+  const { products } = shopOf(server.world)('saltmarsh');
+  const adult = [...products.values()].find(({ title }) => title === 'Adult membership')!;
+  const student = { ...adult.concessionaryProducts[0]!, cost: 30, costCash: 30, instalmentCost: 30 };
+  const plan = { instalmentCount: 3, instalmentCost: 60, instalmentPeriod: 1, cost: 60, costCash: 60 };
+  products.set(adult.stripeProductId, { ...adult, ...plan, concessionaryProducts: [student] });
+  await page.goto(`/app/manage/products/edit-product/${adult.stripeProductId}`);
+  const total = page.locator('app-concession-rows').getByRole('textbox', { name: 'Total cost' });
+  await expect(total).toHaveValue('90.00');
+  await page.getByRole('textbox', { name: 'Number of instalments' }).fill('4');
+  await expect(total).toHaveValue('120.00');
+});
+
 test('nobody sends the money of what is sold already to another account', async ({ page, server }) => {
   const { world } = server;
   const shop = shopOf(world)('saltmarsh');

@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  type OnInit,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
@@ -79,6 +89,20 @@ export class ConcessionRowsComponent implements OnInit {
   readonly isValid = computed(() => this.rows().every(isRowValid));
   protected readonly isRowValid = isRowValid;
   protected readonly isAmount = isAmount;
+  private readonly count = computed(() => Math.max(this.base().instalmentCount, 1));
+
+  constructor() {
+    // In another number of parts they come to another total.
+    effect(() => {
+      const count = this.count();
+      const { currency } = untracked(this.base);
+      untracked(() =>
+        this.rows.update((rows) =>
+          rows.map((row) => ({ ...row, ...balanced(row, count, 'count', currency) })),
+        ),
+      );
+    });
+  }
 
   ngOnInit(): void {
     const name = this.selectedConcession();
