@@ -410,6 +410,7 @@ export class MembersTableComponent implements OnInit {
         return profileValue(column, fields, {
           ...{ labels: this.table.labels(), seasonId: this.table.seasonId(), day },
           signed: this.table.signed(),
+          yesOrNo: (is) => say(is ? 'Yes' : 'No'),
         });
     }
   }

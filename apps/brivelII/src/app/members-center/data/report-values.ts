@@ -50,7 +50,12 @@ export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): n
   );
 }
 
+/** In the reader's words; English without them. */
+type YesOrNo = (is: boolean) => string;
+const inEnglish: YesOrNo = (is) => (is ? 'Yes' : 'No');
+
 export interface AnswerTools {
+  yesOrNo?: YesOrNo;
   addressBookId: number;
   find: (userAccountId: number) => Contact | undefined;
   day: Day;
@@ -61,10 +66,10 @@ export function printedAnswer(
   question: RegistrationOption,
   answer: RegistrationAnswer | undefined,
   { userAccountId }: Pick<Contact, 'userAccountId'>,
-  { addressBookId, find, day }: AnswerTools,
+  { addressBookId, find, day, yesOrNo = inEnglish }: AnswerTools,
 ): string {
   if (!answer) return '';
-  if (question.type === 'BOOLEAN') return answer.booleanValue ? 'Yes' : 'No';
+  if (question.type === 'BOOLEAN') return yesOrNo(!!answer.booleanValue);
   if (question.type === 'DECLARATION') {
     // Who left it open in a form that was sent has agreed to nothing.
     if (!answer.booleanValue) return '';
@@ -111,6 +116,7 @@ export function labelNames(
 }
 
 export interface ProfileTools {
+  yesOrNo?: YesOrNo;
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
   /** Those who have signed the club's forms; undefined when that couldn't be read. */
@@ -118,12 +124,12 @@ export interface ProfileTools {
   day: Day;
 }
 
-const yes = (is: unknown) => (is ? 'Yes' : 'No');
 const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** What a report says of a member in a column of their profile. */
 export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
-  const { labels, seasonId, signed, day } = tools;
+  const { labels, seasonId, signed, day, yesOrNo = inEnglish } = tools;
+  const yes = (is: unknown) => yesOrNo(!!is);
   const { address, guardiansList, dependantsList, position } = member;
   const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
   if (guardian) {

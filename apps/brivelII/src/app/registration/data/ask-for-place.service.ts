@@ -67,7 +67,7 @@ export class AskForPlaceService {
 
   /** Who runs the team, or else an administrator of the club. */
   private async managerOf(contactLabelId: number): Promise<number | undefined> {
-    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    await this.book.whole();
     const contacts = await firstKnown(this.lists.viewContacts);
     const others = contacts.filter(
       ({ userAccountId }) => userAccountId !== this.account.getCurrentUser().userAccountId,
