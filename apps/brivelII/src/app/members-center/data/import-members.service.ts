@@ -60,7 +60,7 @@ export class ImportMembersService {
     const contactLabels = await firstKnown(this.labels.currentContactLabels);
     const currentClub = this.clubs.getCurrentClub();
     const inputs = { members, playerData, forMemNum, currentClub, contactLabels };
-    return !!(await this.modals.open(memberMatching, inputs, { cssClass: 'fullHeight' }));
+    return !!(await this.modals.open(memberMatching, inputs, { cssClass: 'modal-wide' }));
   }
 
   private async chooseSheet(memNumbers: boolean): Promise<Sheet | undefined> {

@@ -1,15 +1,5 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import {
-  afterNextRender,
-  Component,
-  computed,
-  DestroyRef,
-  ElementRef,
-  inject,
-  input,
-  signal,
-  viewChild,
-} from '@angular/core';
+import { Component, computed, input, signal, viewChild } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
@@ -18,6 +8,7 @@ import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { SearchbarCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { measuredAgain } from '../measured-again';
 import { ModalScreen } from '../modal.service';
 import { UserImageComponent } from './user-image.component';
 
@@ -62,14 +53,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
 
   constructor() {
     super();
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const destroyed = inject(DestroyRef);
-    // It is measured while the sheet still grows.
-    afterNextRender(() => {
-      const grown = new ResizeObserver(() => this.list()?.checkViewportSize());
-      grown.observe(nativeElement);
-      destroyed.onDestroy(() => grown.disconnect());
-    });
+    measuredAgain(() => [this.list()]);
   }
 
   protected searchContact({ detail }: SearchbarCustomEvent): void {

@@ -1,21 +1,12 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import {
-  afterNextRender,
-  Component,
-  computed,
-  DestroyRef,
-  ElementRef,
-  inject,
-  input,
-  signal,
-  viewChild,
-} from '@angular/core';
+import { Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countryNames } from '../data/country-names';
+import { measuredAgain } from '../measured-again';
 import { ModalScreen } from '../modal.service';
 
 /** Whoever lives in one of its countries may look for the whole kingdom. */
@@ -63,14 +54,7 @@ export class ChooseCountryPage extends ModalScreen<Country> {
 
   constructor() {
     super();
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const destroyed = inject(DestroyRef);
-    // It is measured while the sheet still grows.
-    afterNextRender(() => {
-      const grown = new ResizeObserver(() => this.list()?.checkViewportSize());
-      grown.observe(nativeElement);
-      destroyed.onDestroy(() => grown.disconnect());
-    });
+    measuredAgain(() => [this.list()]);
   }
 
   protected async choose({ id, name, code }: Country): Promise<void> {
