@@ -1,11 +1,12 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { withThoseBelow } from '@app/contacts/data/label-tree';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { orWaits } from '@app/shared/data/or-waits';
 import { isLiveEvent } from '@common/events';
-import type { EventFixture, EventType } from '@common/wire/events';
+import type { EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -48,17 +49,9 @@ export class SectionEventsService {
   readonly usesFilter = signal(true);
   readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
   /** Those labels and all below them, of every season. */
-  private readonly teams = computed(() => {
-    const found = new Set(this.contactLabelIds());
-    const labels = this.rights.allLabels() ?? [];
-    for (let before = 0; before < found.size;) {
-      before = found.size;
-      for (const { contactLabelId, parentContactLabelId } of labels) {
-        if (found.has(parentContactLabelId)) found.add(contactLabelId);
-      }
-    }
-    return found;
-  });
+  private readonly teams = computed(() =>
+    withThoseBelow(this.contactLabelIds(), this.rights.allLabels() ?? []),
+  );
   /** Undefined until they were loaded, and the teams are known. */
   readonly viewEvents = computed(() => {
     const window = this.window();
@@ -140,7 +133,6 @@ export class SectionEventsService {
     this.isPartial.set(found === 'waits');
     // They come by themselves once there is a network.
     if (found === 'waits') void asked.then((all) => all && isHere() && this.isPartial.set(false));
-    void asked.then((all) => all && isHere() && this.lookFor(all, from, to));
     // Something else may have been loaded meanwhile.
     const others = anew ? undefined : this.window();
     this.window.set({
@@ -149,14 +141,5 @@ export class SectionEventsService {
     });
     this.loadedAt = Date.now();
     return true;
-  }
-
-  /** What the server doesn't name any more was moved, or is another team's now, while nobody could tell this device. */
-  private lookFor(found: readonly EventFixture[], from: number, to: number): void {
-    const ids = new Set(found.map(({ eventFixtureId }) => eventFixtureId));
-    for (const { eventFixtureId, startDate } of this.viewEvents() ?? []) {
-      const isAsked = startDate >= from && startDate <= to;
-      if (isAsked && !ids.has(eventFixtureId)) void this.events.getEventFixture(eventFixtureId);
-    }
   }
 }
