@@ -49,3 +49,18 @@ test.describe('for an administrator', () => {
     await expect(page.getByText(/take what they owe from their bank account/)).toBeVisible();
   });
 });
+
+test.describe('without a club', () => {
+  test.use({ as: 'Bo Li' });
+
+  test('a person reads the help, and comes from the waiting room of a club that they left to others', async ({
+    page,
+    server,
+  }) => {
+    server.world.leave('saltmarsh', server.world.personNamed('Bo Li').userAccountId);
+    await page.goto('/features');
+    await expect(page.getByRole('heading', { name: 'Plan the season' })).toBeVisible();
+    await page.goto('/club/waiting');
+    await expect(page.getByText('You’re in no club at the moment.')).toBeVisible();
+  });
+});

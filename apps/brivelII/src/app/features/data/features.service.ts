@@ -3,12 +3,12 @@ import { toObservable } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import type { HelpEntry } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubService } from '@app/session/data/club.service';
 import { SiteFilesReader } from '@app/website/data/site-files';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
-import { BehaviorSubject, filter, firstValueFrom, map, type Observable, skip, startWith } from 'rxjs';
+import { BehaviorSubject, filter, map, type Observable, skip, startWith } from 'rxjs';
 
 /** A part of a help page whose texts lie in files of their own. */
 export interface FeatureTab {
@@ -29,7 +29,7 @@ const site = { dravoVoucherId: Environment.brivelDravoVoucherId };
 /** What the product's website explains about the app. It answers visitors as well. */
 @Injectable({ providedIn: 'root' })
 export class FeaturesService {
-  private readonly account = inject(UserAccountService);
+  private readonly clubs = inject(ClubService);
   private readonly files = inject(SiteFilesReader);
   private readonly language = inject(LanguageService);
   private readonly pages = inject(SitesPagesService);
@@ -92,8 +92,8 @@ export class FeaturesService {
 
   private loadPages(): Promise<void> {
     return this.fill(this.infoPages, async () =>
-      // Other languages have a file of their own.
-      this.language.current() === 'en' && (await firstValueFrom(this.account.isAuthenticated))
+      // Other languages have a file of their own, and who is in no club reads what visitors do.
+      this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
         ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
         : this.files.read(site, 'pages.json'),
     );

@@ -5,7 +5,7 @@ import { ActivatedRoute } from '@angular/router';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubService } from '@app/session/data/club.service';
 import { DocsCardComponent } from '@app/shared/components/docs-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -51,12 +51,12 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  private readonly isAuthenticated = toSignal(inject(UserAccountService).isAuthenticated);
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /** Nobody else gets to the pages under /app, so a member is one from the first moment. */
   private readonly isInApp = inject(ActivatedRoute).snapshot.pathFromRoot.some(
     ({ url }) => url[0]?.path === 'app',
   );
-  protected readonly signedIn = computed(() => this.isInApp || !!this.isAuthenticated());
+  protected readonly signedIn = computed(() => this.isInApp || this.club().addressBookId > 0);
   protected readonly childOpen = toSignal(this.fs.getChildOpen(), { initialValue: '' });
 
   private readonly categories = signal<HelpCategory[]>([]);

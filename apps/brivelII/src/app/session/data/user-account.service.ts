@@ -81,8 +81,9 @@ export interface SignIn {
 const ASKS_AGAIN = 300_000;
 /** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
-/** Who is in no club yet makes one or joins one. Anywhere else there would be nothing to see. */
-const firstClubPages = /^\/(welcome\/(create|joinTeam)|club\/(register|waiting)|teamCode|kestro)/;
+/** Who is in no club makes one or joins one, or reads what is for everybody. Anywhere else there would be nothing to see. */
+const firstClubPages =
+  /^\/(welcome\/(create|joinTeam)|club\/register|teamCode|kestro|features|fundraising\/forecast|bweb)/;
 /** What completes a registration. */
 const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
 const withinTab = /^\/app\/[^/?]+\/./;
