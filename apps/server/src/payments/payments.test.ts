@@ -53,6 +53,16 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   expect((await named('Scarf')).cost).toBe(14);
 });
 
+it('keeps concessions apart by their names', async () => {
+  const { ask } = await setUp();
+  const [first, second] = (await ask(treasurer, 'getStripeConcessions', {})).stripeConcessions;
+  const rename = (concessionType: string) =>
+    ask(treasurer, 'editConcession', { ...first!, concessionType, delete: false });
+  await expect(rename(second!.concessionType.toUpperCase())).rejects.toThrow('has this name');
+  const renamed = await rename(first!.concessionType.toUpperCase());
+  expect(renamed.stripeConcession.concessionType).toBe(first!.concessionType.toUpperCase());
+});
+
 it('lets members take back what they ordered, and not what the club asks for', async () => {
   const { ask, charge, named, save, id, world } = await setUp();
   const hoodie = await named('Club hoodie');
