@@ -43,6 +43,14 @@ test('ticket sales are booked once, for members only, also when the import is le
   await expect(page.locator('app-lottery-upload')).toBeHidden();
 });
 
+test('a month of the lottery says when the club was paid', async ({ page, isMobile }) => {
+  await page.goto('/app/manage/fundraising/lottery');
+  const payouts = page.locator('app-rewards-admin section', { hasText: 'On its way' });
+  if (isMobile) await payouts.getByRole('button', { name: 'See all' }).click();
+  await page.locator('brivel-payout ion-item').last().click();
+  await expect(page.locator('app-payout-details')).toContainText(/£22\.50\s+Paid \d\d\//);
+});
+
 test('the lottery gets a poster, and a mail that the sender sees first', async ({ page, server }) => {
   await page.goto('/app/fundraising');
   await page.getByRole('button', { name: 'Promote the lottery' }).click();

@@ -147,7 +147,8 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
   }
 
   protected open(month: PayoutMonth): void {
-    const isComplete = this.selectedSegment() === 'completed_payouts';
+    // Those of the lottery stand in one list, also once they are paid.
+    const isComplete = !month.pending && !month.approved;
     void this.togglePayoutDetails(!isComplete ? 'pending' : month.settled ? 'due' : 'complete', month);
   }
 
