@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { feedOf } from '../../apps/server/src/newsfeed/feed';
+import { mediaOf } from '../../apps/server/src/shared/media';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -181,4 +182,29 @@ test('a post waits for its club while the person is in another one', async ({ pa
   await turnTo('Saltmarsh');
   await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
   expect(server.received('publishNewsfeedPost').map(({ club }) => club)).toEqual(['saltmarsh']);
+});
+
+test('what somebody deletes from the library meanwhile doesn’t hold up the others', async ({
+  page,
+  server,
+}) => {
+  await open(page);
+  await upload(page)
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles(await photos(3));
+  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  // A child who waits for the club can't be tagged yet.
+  const picker = page.locator('app-media-tag-picker');
+  await picker.getByRole('searchbox').fill('Haddad');
+  await expect(picker.getByRole('checkbox', { name: 'Sami Haddad' })).toBeVisible();
+  await expect(picker.getByRole('checkbox', { name: 'Laila Haddad' })).toBeHidden();
+  await tag(page, 'Under 12 Otters');
+  await expect(upload(page)).toContainText('Everything has arrived');
+  const items = mediaOf(server.world);
+  const [second] = [...items.values()].filter(({ originalFileName }) => originalFileName === 'match-2.jpg');
+  items.delete(second!.clubMediaId);
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
+  expect([...feedOf(server.world).values()].at(-1)?.post.postItems).toHaveLength(2);
 });

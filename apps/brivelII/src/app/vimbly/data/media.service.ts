@@ -4,6 +4,7 @@ import { isGivenUp } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -57,6 +58,7 @@ export class MediaService {
   private readonly picked = inject(PickedMediaService);
   private readonly screens = inject(ModalService);
   private readonly store = inject(StoreWorkerAdapterService);
+  private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   /** By club. */
@@ -265,11 +267,7 @@ export class MediaService {
       return false;
     });
     if (!unknown.length) return this.save();
-    const { userAccountId } = this.account.getCurrentUser();
-    const { userClubMedia } = await this.wss.request('getUserClubMedia', {
-      userAccountId,
-      excludeCreatomate: true,
-    });
+    const userClubMedia = await this.ownMedia();
     for (const item of unknown) {
       const stored = userClubMedia.find(({ clubMediaId }) => clubMediaId === item.clubMediaId);
       const lost = { clubMediaId: undefined, progress: 0, missing: true };
@@ -393,6 +391,7 @@ export class MediaService {
     }
     if (!this.isHere(batch) || this.chains.has(batch.uuid) || this.uploadFailed.has(batch.uuid)) return;
     this.chains.add(batch.uuid);
+    let lost = 0;
     try {
       const post = await this.startNewsfeedPost(batch);
       await this.updateTags(batch, post);
@@ -400,10 +399,30 @@ export class MediaService {
       await this.doPublish(batch, post);
     } catch (error) {
       if (!(error instanceof RequestError)) console.error('An error occurred:', error);
-      if (this.isHere(batch)) await this.showErrorMessage(batch);
+      if (!this.isHere(batch)) return;
+      const isRefused = error instanceof RequestError && error.reason === 'refused';
+      if (isRefused) lost = await this.dropDeleted(batch).catch(() => 0);
+      if (!lost) await this.showErrorMessage(batch);
     } finally {
       this.chains.delete(batch.uuid);
     }
+    if (!lost) return;
+    void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: lost }));
+    await this.finish(club);
+  }
+
+  /** What somebody has deleted from the library since is in no post. Answers how many there were. */
+  private async dropDeleted({ data }: PostUpload): Promise<number> {
+    const known = new Set((await this.ownMedia()).map(({ clubMediaId }) => clubMediaId));
+    const gone = data.tempPostItems.filter(({ clubMediaId = 0 }) => !known.has(clubMediaId));
+    for (const { key } of gone) this.drop(key);
+    return gone.length;
+  }
+
+  private async ownMedia(): Promise<ClubMedia[]> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const answer = await this.wss.request('getUserClubMedia', { userAccountId, excludeCreatomate: true });
+    return answer.userClubMedia;
   }
 
   /** Goes on with the post of an earlier try, as long as it holds the same. */

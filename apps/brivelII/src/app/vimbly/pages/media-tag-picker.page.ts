@@ -30,7 +30,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isLive, labelsById, relativeIds } from '@common/members';
+import { isDeletedMember, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asyncScheduler, throttleTime } from 'rxjs';
 import { ResourceTagComponent } from '../components/resource-tag.component';
@@ -129,10 +129,15 @@ export class MediaTagPickerComponent
       administrator: this.rights().clubAdmin,
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     });
-    const family = [user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)];
-    const others = new Set([...family, ...this.shown()('USER_ACCOUNT')]);
+    const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
+    const shown = this.shown()('USER_ACCOUNT');
     const known = new Set(near);
-    const own = book.filter((contact) => others.has(contact.userAccountId) && !known.has(contact));
+    const own = book.filter((contact) => {
+      const { userAccountId: id } = contact;
+      // Nobody is tagged before the club has let them in.
+      const isOwn = family.has(id) && !isWaiting(contact) && !isDeletedMember(contact);
+      return (isOwn || shown.has(id)) && !known.has(contact);
+    });
     return this.utils.sortContacts([...own, ...near]);
   });
   /** Those that the person manages, and those on which the family plays. */
