@@ -59,6 +59,9 @@ test('a player moves up into another team, and is told once it is saved', async 
   await page.goBack();
   await expect(page.getByText('Unsaved Changes', { exact: true })).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  const asked = page.waitForEvent('dialog');
+  await page.evaluate(() => setTimeout(() => location.reload()));
+  await (await asked).dismiss();
 
   // What is refused stays, to be tried again.
   server.trouble('selectForEvent', { refuse: 'Not now' });

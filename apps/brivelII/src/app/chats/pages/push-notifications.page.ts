@@ -29,6 +29,7 @@ import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -319,6 +320,7 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
 
   constructor() {
     super();
+    guardScreen(() => this.isWritten() && !this.isMassDelete());
     void inject(KeyboardService).showAccessoryBar(true);
     effect(() => {
       const asked = this.asked();
@@ -390,13 +392,16 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     return this.hasSent;
   }
 
+  private isWritten(): boolean {
+    const text = this.messageText().trim();
+    return !!text && text !== this.suggestedText().trim();
+  }
+
   /** Asks before a message is lost that somebody wrote. What is on its way arrives in any case. */
   override async mayLeave(): Promise<boolean> {
     if (this.step() === 'sending') return true;
-    const text = this.messageText().trim();
-    const isWritten = !!text && text !== this.suggestedText().trim();
     const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
-    if (this.isMassDelete() || (!isWritten && !this.preText() && !files.length)) return true;
+    if (this.isMassDelete() || (!this.isWritten() && !this.preText() && !files.length)) return true;
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',

@@ -4,6 +4,7 @@ import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ReadableError } from '@app/platform/data/readable-error';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -81,6 +82,7 @@ export class ClubAdvertsPage {
   });
 
   constructor() {
+    guardScreen(() => this.editingAdvert() && this.isChanged);
     // What was written for one club is nothing for the next.
     this.account.clubService.eachClub
       .pipe(skip(1), takeUntilDestroyed())

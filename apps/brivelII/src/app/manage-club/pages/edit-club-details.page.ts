@@ -7,6 +7,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -94,6 +95,10 @@ export class EditClubDetailsPage {
   protected readonly dayIsWrong = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.changeProps()).length);
   protected readonly cantSave = computed(() => this.notChanged() || this.dayIsWrong());
+
+  constructor() {
+    guardScreen(() => !this.notChanged());
+  }
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('editClubDetails');

@@ -17,6 +17,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -146,6 +147,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   constructor() {
     super();
     this.actions.record('editGroup/Team');
+    guardScreen(() => !this.notChanged());
   }
 
   ionViewWillLeave(): void {

@@ -8,6 +8,7 @@ import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
+import { guardScreen } from '@app/platform/data/reload';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -134,6 +135,10 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     return labels.find(({ contactLabelId }) => contactLabelId === above)?.name;
   });
   private readonly editor = viewChild(RichTextComponent);
+
+  constructor() {
+    guardScreen(this.touched);
+  }
 
   async ionViewDidEnter(): Promise<void> {
     await this.account.getLatestDravoVoucher(this.currentClub().club);

@@ -50,10 +50,13 @@ export class ProductFormService {
     this.before = essence(product);
   }
 
+  isChanged(product = this.current()): boolean {
+    return !!product && essence(product) !== this.before;
+  }
+
   /** Asks about unsaved changes, if there are any. */
   async mayDiscard(): Promise<boolean> {
-    const product = this.current();
-    if (!product || essence(product) === this.before) return true;
+    if (!this.isChanged()) return true;
     return this.alerts.confirm(
       'productEditor.unsaved',
       'productEditor.unsavedMessage',

@@ -4,6 +4,7 @@ import { ClubCurrencyService } from '@app/payments/accounts/data/club-currency.s
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -106,6 +107,10 @@ export class EditProductPage {
       this.concessions()?.isValid() !== false &&
       this.concessions()?.isOpen() !== true,
   );
+
+  constructor() {
+    guardScreen(() => !!this.forms.fullProduct.value && this.forms.isChanged(this.merged()));
+  }
 
   protected readonly save = new Task(async () => {
     if (!(await this.payment()?.agreesToFreeRest())) return;
