@@ -21,6 +21,14 @@ it.each([
     ],
     [[2, '77']],
   ],
+  [
+    'whose names stand apart',
+    [
+      ['Forename', 'Middle name', 'Surname'],
+      ['Noor', 'Amal', 'Haddad'],
+    ],
+    [[1, '']],
+  ],
   ['by an address that a family shares', [['family@club.example', 'Noor Haddad']], [[1, '']]],
   ['not by that address alone', [['family@club.example']], []],
   ['by the birthday where two have a name', [['Nunez, Jose', '03/04/2012']], [[3, '']]],

@@ -61,8 +61,9 @@ export function namesOf(
   for (const row of hasHead ? rows.slice(1) : rows) {
     if (!row.some((cell) => cell.trim())) continue;
     const cell = (column: Column) => row[places[column]]?.trim() ?? '';
-    const member = personIn(row, byEmail, byName);
     const [first, last] = nameIn(row, places, hasHead);
+    // A middle name may stand between them.
+    const member = personIn(row, byEmail, byName, key(first, last));
     const id = member ? `member ${member.userAccountId}` : `row ${names.size}`;
     const known = names.get(id);
     names.set(id, {
@@ -115,7 +116,12 @@ function nameIn(
 
 type Groups = ReadonlyMap<string, Contact[]>;
 
-function personIn(row: readonly string[], byEmail: Groups, byName: Groups): Contact | undefined {
+function personIn(
+  row: readonly string[],
+  byEmail: Groups,
+  byName: Groups,
+  headed = '',
+): Contact | undefined {
   const mailed = row.flatMap((cell) => (cell.includes('@') ? (byEmail.get(cell.toLowerCase()) ?? []) : []));
   const named = row.flatMap((cell, at) => {
     const next = row[at + 1] ?? '';
@@ -123,7 +129,7 @@ function personIn(row: readonly string[], byEmail: Groups, byName: Groups): Cont
     const names = [key(cell), key(cell, next), key(next, cell), key(...cell.split(',').reverse())];
     return names.flatMap((name) => (name && byName.get(name)) || []);
   });
-  const people = [...new Set(named)];
+  const people = [...new Set([...named, ...(byName.get(headed) ?? [])])];
   const birthday = row.find(isDate);
   const sameName = people.filter(({ dob }) => !birthday || !dob || sameDay(dob, birthday));
   // A family may share one address.
