@@ -116,12 +116,7 @@ function nameIn(
 
 type Groups = ReadonlyMap<string, Contact[]>;
 
-function personIn(
-  row: readonly string[],
-  byEmail: Groups,
-  byName: Groups,
-  headed = '',
-): Contact | undefined {
+function personIn(row: readonly string[], byEmail: Groups, byName: Groups, headed = ''): Contact | undefined {
   const mailed = row.flatMap((cell) => (cell.includes('@') ? (byEmail.get(cell.toLowerCase()) ?? []) : []));
   const named = row.flatMap((cell, at) => {
     const next = row[at + 1] ?? '';
