@@ -1,3 +1,4 @@
+import { eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.describe('a parent', () => {
@@ -15,6 +16,22 @@ test.describe('a parent', () => {
     await expect(team.getByText('Attendance report')).toHaveCount(0);
     await page.goto(page.url().replace('/team/', '/attendance/'));
     await expect(page).toHaveURL(/\/app\/club\/team\/\d+/);
+  });
+
+  test('hears on another team’s page that its match has changed', async ({ page, server }) => {
+    const { world } = server;
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
+    const match = [...eventsOf(world)('saltmarsh').values()].find(
+      ({ eventType, startDate, contactLabelIds }) =>
+        eventType === 'Fixture' && startDate > Date.now() && contactLabelIds.includes(teamId),
+    )!;
+    await page.goto(`/app/club/team/${teamId}`);
+    const strip = page.locator('app-team app-upcoming-events');
+    await expect(strip.getByText(match.opponent).first()).toBeVisible();
+    const changes = { opponent: 'Hilltop United', title: 'vs Hilltop United', editedDate: Date.now() };
+    const data = { eventFixture: { ...match, ...changes } };
+    world.deliver({ method: 'saveEvent', club: 'saltmarsh', data });
+    await expect(strip.getByText('Hilltop United')).toBeVisible();
   });
 });
 

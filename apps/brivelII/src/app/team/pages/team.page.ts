@@ -20,6 +20,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GroupMembersService } from '@app/contacts/data/group-members.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { upcomingEvents } from '@app/events/events.screens';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
@@ -219,14 +220,23 @@ export class TeamPage extends ModalScreen<void> {
     params: stable(() => {
       const label = this.label();
       const isStranger = !!label?.displayTeam && !this.isInside();
-      return isStranger ? { id: label.contactLabelId } : undefined;
+      // The page may stay open for days.
+      return isStranger ? { id: label.contactLabelId, today: this.dates.startOfToday() } : undefined;
     }),
     loader: ({ params: { id } }) => this.loadNextWeeks(id),
+  });
+  private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents());
+  /** As they are by now. */
+  private readonly clubEvents = computed(() => {
+    const events = this.nextWeeks.hasValue() && this.nextWeeks.value();
+    if (!events) return undefined;
+    const latest = events.map((event) => this.known()?.get(event.eventFixtureId) ?? event);
+    return this.eventUtils.eventSort(latest.map((event) => this.eventUtils.fixTimes(event, true)));
   });
   protected readonly stripInputs = computed(() => {
     const contactLabelId = this.label()?.contactLabelId;
     if (this.isInside()) return { contactLabelId, daysAhead: 28, noCap: true };
-    const clubEvents = this.nextWeeks.hasValue() && this.nextWeeks.value();
+    const clubEvents = this.clubEvents();
     return this.label()?.displayTeam && clubEvents ? { contactLabelId, clubEvents } : undefined;
   });
 
@@ -331,13 +341,10 @@ export class TeamPage extends ModalScreen<void> {
   }
 
   /** From the Saturday of the week before to the end of the third week from now. */
-  private async loadNextWeeks(contactLabelId: number) {
+  private loadNextWeeks(contactLabelId: number) {
     const now = this.dates.getLocal();
     const start = now.startOf('week').minus({ days: 9 }).toMillis();
     const end = now.plus({ weeks: 3 }).endOf('week').toMillis();
-    const events = await this.events.findClubEvents(start, end, ['Fixture'], [contactLabelId]);
-    // What couldn't be had is no month without a match.
-    if (!events) return false;
-    return this.eventUtils.eventSort(events.map((event) => this.eventUtils.fixTimes(event, true)));
+    return this.events.findClubEvents(start, end, ['Fixture'], [contactLabelId]);
   }
 }
