@@ -609,7 +609,7 @@ it('counts what a member paid in part as money of the club, until that is undone
   await expect(give(12, 20)).rejects.toThrow('an amount');
   const { stripeInvoice, creditStripeInvoice: part } = await give(12);
   expect(stripeInvoice).toMatchObject({ amount: 20, partPaid: 12, paidTimestamp: -1 });
-  expect(part).toMatchObject({ amount: 12, paymentType: 'CASH', clubIncome: 12 });
+  expect(part).toMatchObject({ amount: 12, amountVat: 2, paymentType: 'CASH', clubIncome: 12 });
   expect(part?.invoiceProducts[0]?.title).toBe('Part payment: Club hoodie');
   const { creditStripeInvoice: pence } = await give(0.5);
   expect(pence).toMatchObject({ amount: 0.5, paymentType: 'CASH', clubIncome: 0.5 });

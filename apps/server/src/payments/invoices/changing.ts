@@ -428,17 +428,20 @@ function creditNote(
 ): KeptInvoice {
   const amount = fromMinor(minor);
   const words = creditWords[languageOf(session.clubRecord)];
-  const title = money ? words.part(invoice.invoiceProducts[0]?.title ?? '') : words.credit;
+  const { title: of = '', stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
+  const title = money ? words.part(of) : words.credit;
   const line = {
     ...{ stripeInvoiceProductId: -1, stripeProductId: -1, stripeProductTypeId: ProductType.Credit },
     ...{ title, cost: amount, costCash: amount },
+    ...(money && { vat }),
   };
   const { userAccountId, clubSeasonId, eventFixtureId, currency } = invoice;
   return {
     ...blankInvoice(session, nextInvoiceId(session.world)),
     ...{ userAccountId, clubSeasonId, eventFixtureId, currency, amount, amountCash: amount, notes },
     ...paidBy(invoice, 'CREDIT'),
-    ...(money && { ...money, creditedTypeId: invoice.invoiceProducts[0]?.stripeProductTypeId }),
+    // What came in parts is taxed like the rest.
+    ...(money && { ...money, creditedTypeId: stripeProductTypeId, amountVat: taxIn(amount, vat) }),
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],
