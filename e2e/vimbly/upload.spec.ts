@@ -94,6 +94,7 @@ test('forty photos and two films with captions and tags become one post', async 
   server.trouble('savePostItem', { refuse: 'Not today' });
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect(alert).toContainText('Error Saving Post');
+  await expect(alert).toContainText('Not today');
   await alert.getByRole('button', { name: 'Open Post' }).click();
   await upload(page).getByRole('button', { name: 'Publish' }).click();
 

@@ -402,7 +402,7 @@ export class MediaService {
       if (!this.isHere(batch)) return;
       const isRefused = error instanceof RequestError && error.reason === 'refused';
       if (isRefused) lost = await this.dropDeleted(batch).catch(() => 0);
-      if (!lost) await this.showErrorMessage(batch);
+      if (!lost) await this.showErrorMessage(batch, isRefused ? error.message : undefined);
     } finally {
       this.chains.delete(batch.uuid);
     }
@@ -503,7 +503,8 @@ export class MediaService {
       .then((looks) => (looks ? feed.openPost(newsfeedPostId) : undefined));
   }
 
-  private async showErrorMessage(batch: PostUpload): Promise<void> {
+  /** `why` is what the server said. */
+  private async showErrorMessage(batch: PostUpload, why?: string): Promise<void> {
     if (this.uploadFailed.has(batch.uuid)) return;
     this.uploadFailed.add(batch.uuid);
     this.banner.next('failed');
@@ -513,6 +514,8 @@ export class MediaService {
       'Error Saving Post',
       'Please open the post to edit and try again',
       'mediaUpload.openPost',
+      undefined,
+      { subHeader: why },
     );
     // Whoever publishes from there begins anew, which this may not hold up.
     if (opens && (await this.modals.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
