@@ -84,6 +84,25 @@ test('a key that is held moves only the entry of the menu on which it was presse
   expect(names.at(-1)).not.toBe('Contact');
 });
 
+test('of hundreds of reports the latest are there at once, and each is found', async ({ page, server }) => {
+  const { pages } = siteOf(server);
+  const report = [...pages.values()].find(({ template }) => template === 'News article')!;
+  for (let at = 1; at <= 150; at++) {
+    const own = { sitesPageId: 9000 + at, uuid: `report-${at}`, url: `report-${at}`, title: `Report ${at}` };
+    pages.set(own.sitesPageId, { ...report, ...own, editedTimestamp: at });
+  }
+  await page.goto('/app/website/pages');
+  await page.getByText('Pages', { exact: true }).last().click(late);
+  const rows = page.locator('app-page-finder ion-item-sliding');
+  await expect(rows).toHaveCount(50, late);
+  await rows.last().scrollIntoViewIfNeeded();
+  await expect(rows).toHaveCount(100);
+  const search = page.locator('app-page-finder').getByPlaceholder('Search pages');
+  if (!(await search.isVisible())) await page.getByRole('button', { name: 'Search pages' }).click();
+  await search.fill('Report 77');
+  await expect(rows).toHaveCount(1);
+});
+
 function siteOf({ world }: { world: Parameters<typeof sitesOf>[0] }) {
   return sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
 }

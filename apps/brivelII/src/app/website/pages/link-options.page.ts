@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -16,6 +16,8 @@ import { createPage } from '../website.screens';
 
 /** So many pages are seen at a glance. */
 const FEW = 5;
+/** A club has hundreds of reports, which would hold up the list for seconds. */
+const PART = 50;
 
 /** Where a link may lead. */
 @Component({
@@ -41,6 +43,8 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     const term = foldText(this.searchTerm().trim());
     return this.pages()?.filter(({ pageName }) => foldText(pageName).includes(term));
   });
+  /** So many of them, and more for who goes on to the end. */
+  protected readonly drawn = linkedSignal({ source: this.searchTerm, computation: () => PART });
   protected readonly teams = computed(() =>
     (this.labels() ?? [])
       .filter(isLive)
@@ -54,6 +58,11 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
 
   constructor() {
     super();
+  }
+
+  protected async more({ target }: Event): Promise<void> {
+    this.drawn.update((count) => count + PART);
+    await (target as HTMLIonInfiniteScrollElement).complete();
   }
 
   protected async choose({ url }: SitePage): Promise<void> {

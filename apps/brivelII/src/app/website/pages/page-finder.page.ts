@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -31,6 +31,9 @@ const icons: Record<string, string> = {
 };
 
 type Sort = 'pageTitleSort' | 'lastEditedSort';
+
+/** A club has hundreds of reports, which would hold up the list for seconds. */
+const PART = 50;
 
 /** Finds one among the pages of the club's website. */
 @Component({
@@ -96,10 +99,20 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
       )
     );
   });
+  /** So many of them, and more for who goes on to the end. */
+  protected readonly drawn = linkedSignal({
+    source: () => [this.searchTerm(), this.currentSort(), this.sortDirection(), this.filters()],
+    computation: () => PART,
+  });
   protected readonly nameOf = nameOf;
 
   constructor() {
     super();
+  }
+
+  protected async more({ target }: Event): Promise<void> {
+    this.drawn.update((count) => count + PART);
+    await (target as HTMLIonInfiniteScrollElement).complete();
   }
 
   protected sortBy(sort: Sort): void {
