@@ -4,7 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ageGroupOf, isDeletedMember, isWaiting, relativeIds } from '@common/members';
+import { ageGroupOf, isDeletedMember, isLive, isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 import { sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
@@ -35,7 +35,8 @@ export class WaitingDecisionService {
     for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
-      if (decision === 'decline' && this.bringsOthers(guardian, applicant)) continue;
+      if (decision === 'decline' && (wantsToPlay(guardian) || this.bringsOthers(guardian, applicant)))
+        continue;
       const saved = await this.save(guardian, applicant, decision);
       // The applicant is decided on all the same; the guardian still waits.
       if (!saved) break;
@@ -113,3 +114,7 @@ export class WaitingDecisionService {
     return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
   }
 }
+
+/** Who asked for a place of their own, too, is decided on by itself. */
+const wantsToPlay = ({ addressLabels }: Contact) =>
+  addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);

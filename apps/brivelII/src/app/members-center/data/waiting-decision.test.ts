@@ -33,6 +33,33 @@ it('lets a child in with the guardian who waits, and the table of members shows 
   expect(device.asked('updateProfile')).toHaveLength(2);
 });
 
+it('leaves a father who wants to play, too, where he waits when his child is declined', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const [{ teamId = 0 } = {}] = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
+  const enter = (firstName: string, role: 'Player' | 'Guardian') => {
+    const account = world.addAccount({ firstName, lastName: 'Vega', email: `${firstName}@people.example` });
+    const member = world.join('saltmarsh', account.userAccountId, {
+      waiting: { since: 1, teamId, message: '' },
+    });
+    world.assign(member, teamId, role);
+    return member;
+  };
+  const [child, father, mother] = [
+    enter('Leo', 'Player'),
+    enter('Pablo', 'Player'),
+    enter('Ana', 'Guardian'),
+  ];
+  child.guardianIds = [father.userAccountId, mother.userAccountId];
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const [applicant] = await TestBed.inject(AddressBookService).getMissingContact(child.userAccountId);
+  const decided = await TestBed.inject(WaitingDecisionService).decide(applicant!, 'decline');
+  expect(decided && decided.map(({ firstName }) => firstName)).toEqual(['Leo', 'Ana']);
+});
+
 it('gives a child whom two parents registered both of them, and lets the second one in', async () => {
   vi.useFakeTimers();
   const world = new World();
