@@ -90,19 +90,26 @@ test('a lost answer leaves the person where they are', async ({ page, server, an
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('the link in the mail signs its reader in, once', async ({ page, server }) => {
+test('the link in the mail signs its reader in, once', async ({ page, pageOf, server }) => {
   await askForCode(page, noor);
   const link = linkTo(server, noor);
   await page.goto(link);
   await expect(page).toHaveURL(/\/app\//);
 
+  const used = 'This code has already been used. Ask for a new one.';
+  // Who opens the mail again to get into the app is still signed in.
   await page.goto(link);
-  await expect(page.getByRole('alert')).toHaveText('This code has already been used. Ask for a new one.');
-  await page.getByRole('button', { name: 'Send a new code' }).click();
+  await expect(page.getByText(used)).toBeVisible();
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+
+  const elsewhere = await pageOf('');
+  await elsewhere.goto(link);
+  await expect(elsewhere.getByRole('alert')).toHaveText(used);
+  await elsewhere.getByRole('button', { name: 'Send a new code' }).click();
   // The form is open there, also when the page is loaded again.
-  await expect(page.getByLabel('Email')).toBeVisible();
-  await page.reload();
-  await expect(page.getByLabel('Email')).toBeVisible();
+  await expect(elsewhere.getByLabel('Email')).toBeVisible();
+  await elsewhere.reload();
+  await expect(elsewhere.getByLabel('Email')).toBeVisible();
 });
 
 test('the link in the mail leads on to what somebody came for, and so does the tab that waits', async ({

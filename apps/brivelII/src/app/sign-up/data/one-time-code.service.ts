@@ -91,6 +91,8 @@ export class OneTimeCodeService {
     const { user, clubs } = await this.check(code);
     this.accepted = code;
     const { userAccountId, userHash } = user;
+    const known = await firstValueFrom(this.session.observeNativeStorage());
+    if (known && known.userAccountId !== userAccountId) await this.session.logout(true, false);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     this.keep(undefined);
     await this.session.login(details, remember, clubs.length > 0);

@@ -1,15 +1,21 @@
 import { Component, inject, input, type OnInit } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import { toLogIn } from '@app/session/data/signed-out-page';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 import { SignInWayService } from '../data/sign-in-way.service';
 
-/** Where the link in the mail leads: signs its owner in, and whoever was signed in out. */
+/**
+ * Where the link in the mail leads: signs its owner in, and anybody else out. Who is signed in stays so when it no longer
+ * holds: many open the app by the mail of their first day.
+ */
 @Component({
   selector: 'app-login-register',
   imports: [ionic, ShirtComponent, TranslatePipe],
@@ -20,14 +26,20 @@ export class LoginRegisterPage implements OnInit {
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
   private readonly session = inject(UserAccountService);
+  private readonly toasts = inject(ToastService);
   private readonly way = inject(SignInWayService);
 
   readonly otc = input('');
 
   protected readonly signIn = new Task(async () => {
-    await this.session.logout(true, false);
+    const known = await firstValueFrom(this.session.observeNativeStorage());
     await this.way.take();
-    const hasClub = await this.codes.signIn(this.otc(), true);
+    const hasClub = await this.codes.signIn(this.otc(), true).catch(async (error: unknown) => {
+      if (!known || !(error instanceof RequestError)) throw error;
+      void this.toasts.presentToastWithOptions(error.message);
+      await this.navigation.navigateRoot(this.way.returnUrl ?? '/app/dashboard', { replaceUrl: true });
+      return true;
+    });
     // The address holds the code, so nothing leads back to it.
     if (!hasClub) await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
   });
