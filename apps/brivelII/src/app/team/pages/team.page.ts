@@ -8,6 +8,7 @@ import {
   input,
   resource,
   signal,
+  untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { reportsOn } from '@app/club/data/news';
@@ -66,6 +67,8 @@ import { attendanceReport, teamMembers, teamStats } from '../team.screens';
 type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
 const PULLED = 3000;
+/** After half an hour the matches of others are worth a new look. */
+const FRESH = 1_800_000;
 
 /** A team, group or section: its events and figures, its news, whom to turn to, and who is there. */
 @Component({
@@ -220,8 +223,7 @@ export class TeamPage extends ModalScreen<void> {
     params: stable(() => {
       const label = this.label();
       const isStranger = !!label?.displayTeam && !this.isInside();
-      // The page may stay open for days.
-      return isStranger ? { id: label.contactLabelId, today: this.dates.startOfToday() } : undefined;
+      return isStranger ? { id: label.contactLabelId } : undefined;
     }),
     loader: ({ params: { id } }) => this.loadNextWeeks(id),
   });
@@ -243,6 +245,13 @@ export class TeamPage extends ModalScreen<void> {
   constructor() {
     super();
     void this.book.whole();
+    // Nobody tells strangers of a team how it played, and the page may stay open for days.
+    let loaded = 0;
+    effect(() => {
+      const time = Math.floor(this.dates.now() / FRESH);
+      if (loaded && time !== loaded) untracked(() => this.nextWeeks.reload());
+      loaded = time;
+    });
     let shown = 0;
     effect(() => {
       const id = this.label()?.contactLabelId ?? 0;
