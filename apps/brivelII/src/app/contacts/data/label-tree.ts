@@ -71,18 +71,3 @@ export function idsAcrossSeasons(
   const earlier = follow((from) => copiedFrom.get(from.contactLabelId));
   return [...later, contactLabelId, ...(currentOnly ? earlier.slice(0, 1) : earlier)];
 }
-
-/** These and all below them. */
-export function withThoseBelow(
-  contactLabelIds: Iterable<number>,
-  labels: readonly ContactLabel[],
-): ReadonlySet<number> {
-  const found = new Set(contactLabelIds);
-  for (let before = 0; before < found.size;) {
-    before = found.size;
-    for (const { contactLabelId, parentContactLabelId } of labels) {
-      if (found.has(parentContactLabelId)) found.add(contactLabelId);
-    }
-  }
-  return found;
-}

@@ -1,11 +1,11 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { withThoseBelow } from '@app/contacts/data/label-tree';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { orWaits } from '@app/shared/data/or-waits';
 import { isLiveEvent } from '@common/events';
+import { labelsById, withLabelsBelow } from '@common/members';
 import type { EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -50,7 +50,7 @@ export class SectionEventsService {
   readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
   /** Those labels and all below them, of every season. */
   private readonly teams = computed(() =>
-    withThoseBelow(this.contactLabelIds(), this.rights.allLabels() ?? []),
+    withLabelsBelow(this.contactLabelIds(), labelsById(this.rights.allLabels() ?? [])),
   );
   /** Undefined until they were loaded, and the teams are known. */
   readonly viewEvents = computed(() => {
