@@ -86,3 +86,21 @@ it('keeps a picture as long as a product shows it, such as the copy of another s
   expect(await remove()).toEqual({ removedAssets: true });
   expect(storageOf(world).find(picture!.originalFileLocation)).toBeUndefined();
 });
+
+it('lets the copy of a picture show who has left the club since, and nobody else from outside', async () => {
+  const { world, ask } = setUp();
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const { clubMedia } = await ask(admin, 'getClubMedia', { excludeCreatomate: true });
+  const [picture, copy] = clubMedia as ClubMedia[];
+  const { userAccountId: targetId } = world.personNamed('Sami Haddad');
+  const tag = (name: string, resourceId: number) => {
+    const tags = [{ resourceType: 'CLUB_MEDIA', resourceId, targetType: 'USER_ACCOUNT', targetId }];
+    return ask(name, 'addResourceTags', { tags });
+  };
+  await tag(admin, picture!.clubMediaId);
+  world.leave('saltmarsh', targetId);
+  const { tags } = await tag(admin, copy!.clubMediaId);
+  expect(tags).toMatchObject([{ resourceId: copy!.clubMediaId, targetId, firstName: 'Sami' }]);
+  await ask(admin, 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId, copy!.clubMediaId] });
+  expect(await tag(admin, (clubMedia as ClubMedia[])[2]!.clubMediaId)).toMatch(/no such member/);
+});

@@ -112,7 +112,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   addResourceTags: ({ tags }, session) => {
     const added = tags.map((tag) => {
       const { place, resourceId } = taggable(session, tag);
-      return { place, saved: { ...tagFor(session, tag), resourceId } };
+      return { place, saved: { ...(tagOfFormer(session, tag) ?? tagFor(session, tag)), resourceId } };
     });
     for (const { place, saved } of added) place.resourceTags = [...(place.resourceTags ?? []), saved];
     return { tags: added.map(({ saved }) => saved) };
@@ -283,6 +283,18 @@ function removePostTags(session: Session, isAsked: (id: number) => boolean): num
     if (gone.length) place.resourceTags = place.resourceTags?.filter((tag) => !gone.includes(tag));
     return gone.map(({ resourceTagId = 0 }) => resourceTagId);
   });
+}
+
+/** A copy of a picture goes on showing who was on it, also when they have left the club since. */
+function tagOfFormer(session: Session, tag: Fields<ResourceTag>): ResourceTag | undefined {
+  if (tag.resourceType !== 'CLUB_MEDIA' || tag.targetType !== 'USER_ACCOUNT') return undefined;
+  if (acceptedAmong(session, [tag.targetId]).length) return undefined;
+  const known = itemsOf(session)
+    .filter((item) => mayChange(session, item))
+    .flatMap(({ resourceTags }) => resourceTags)
+    .find(({ targetId, targetType }) => targetType === tag.targetType && isIt(tag.targetId, targetId));
+  const resourceTagId = session.world.nextId('resourceTag');
+  return known && { ...known, resourceTagId, tagged: Date.now(), taggedById: session.userId };
 }
 
 /** Nobody's name gets onto another club's pictures, and nobody is given another one. */

@@ -116,9 +116,12 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
     this.forgetLocal();
     this.displayTags.set([]);
-    if (tags.length) this.setTags(await this.service.copyMediaTags(tags, destClubMedia.clubMediaId));
-    const done = await this.service.removedBackgroundSub(destClubMedia.clubMediaId);
-    this.merge(done);
+    const { clubMediaId } = destClubMedia;
+    // The copy is there, also when it can't be tagged.
+    await Promise.all([
+      this.service.copyMediaTags(tags, clubMediaId).then((copies) => this.setTags(copies)),
+      this.service.removedBackgroundSub(clubMediaId).then((done) => this.merge(done)),
+    ]);
   });
 
   protected readonly stabilizing = new Task(async () => {
