@@ -1,10 +1,11 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
+import { inParts } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
@@ -16,8 +17,6 @@ import { createPage } from '../website.screens';
 
 /** So many pages are seen at a glance. */
 const FEW = 5;
-/** A club has hundreds of reports, which would hold up the list for seconds. */
-const PART = 50;
 
 /** Where a link may lead. */
 @Component({
@@ -43,8 +42,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     const term = foldText(this.searchTerm().trim());
     return this.pages()?.filter(({ pageName }) => foldText(pageName).includes(term));
   });
-  /** So many of them, and more for who goes on to the end. */
-  protected readonly drawn = linkedSignal({ source: this.searchTerm, computation: () => PART });
+  protected readonly list = inParts(this.filteredPages, this.searchTerm);
   protected readonly teams = computed(() =>
     (this.labels() ?? [])
       .filter(isLive)
@@ -58,11 +56,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
 
   constructor() {
     super();
-  }
-
-  protected async more({ target }: Event): Promise<void> {
-    this.drawn.update((count) => count + PART);
-    await (target as HTMLIonInfiniteScrollElement).complete();
   }
 
   protected async choose({ url }: SitePage): Promise<void> {

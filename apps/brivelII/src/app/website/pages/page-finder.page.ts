@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -9,6 +9,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
+import { inParts } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -31,9 +32,6 @@ const icons: Record<string, string> = {
 };
 
 type Sort = 'pageTitleSort' | 'lastEditedSort';
-
-/** A club has hundreds of reports, which would hold up the list for seconds. */
-const PART = 50;
 
 /** Finds one among the pages of the club's website. */
 @Component({
@@ -99,20 +97,13 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
       )
     );
   });
-  /** So many of them, and more for who goes on to the end. */
-  protected readonly drawn = linkedSignal({
-    source: () => [this.searchTerm(), this.currentSort(), this.sortDirection(), this.filters()],
-    computation: () => PART,
-  });
+  protected readonly list = inParts(this.filteredPages, () =>
+    [this.searchTerm, this.currentSort, this.sortDirection, this.filters].map((chosen) => chosen()),
+  );
   protected readonly nameOf = nameOf;
 
   constructor() {
     super();
-  }
-
-  protected async more({ target }: Event): Promise<void> {
-    this.drawn.update((count) => count + PART);
-    await (target as HTMLIonInfiniteScrollElement).complete();
   }
 
   protected sortBy(sort: Sort): void {

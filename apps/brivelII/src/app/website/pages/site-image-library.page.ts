@@ -24,6 +24,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
+import { inParts } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -82,6 +83,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
       .filter(({ tags }) => !this.onlyMatching() || tags.includes(this.purpose()))
       .reverse(),
   );
+  protected readonly list = inParts(this.filteredLibrary, this.onlyMatching);
   protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => shownPicture(imgThumbUrl || imgUrl);
 
   constructor() {
