@@ -1,4 +1,4 @@
-import { eventsOf } from '../../apps/server/src/events/state';
+import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.describe('a parent', () => {
@@ -51,6 +51,24 @@ test.describe('a member of a team with a league', () => {
     const league = page.locator('app-strivo-team-league').last();
     await expect(league.getByRole('status')).toHaveText('Last week');
     await expect(league.locator('.list > button').first()).toContainText('steps');
+  });
+
+  test('finds a result counted that came while the page was open', async ({ page, server }) => {
+    const { world } = server;
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+    const { events } = calendarOf(world, 'saltmarsh');
+    const played = [...events.values()].find(
+      ({ eventType, startDate, contactLabelIds }) =>
+        eventType === 'Fixture' && startDate < Date.now() && contactLabelIds.includes(teamId),
+    )!;
+    const match = { ...played, homeScore: null, awayScore: null };
+    events.set(match.eventFixtureId, match);
+    await page.goto(`/app/club/team/${teamId}`);
+    const open = page.getByText('1 match has no result yet');
+    await expect(open).toBeVisible();
+    const eventFixture = { ...match, homeScore: '2', awayScore: '0', editedDate: Date.now() };
+    world.deliver({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
+    await expect(open).toBeHidden();
   });
 });
 

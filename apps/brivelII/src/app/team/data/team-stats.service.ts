@@ -1,14 +1,18 @@
 import { computed, inject, Injectable, linkedSignal, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventUserMapService } from '@app/events/data/event-user-map.service';
+import { resultOf } from '@app/events/data/match-result';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { stable } from '@app/shared/stable';
 import { calcSportCode, isSelected } from '@common/events';
 import { isWaiting } from '@common/members';
+import { isSame } from '@common/merge-changes';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import { SeasonPeriodService } from './season-period.service';
@@ -72,7 +76,22 @@ export class TeamStatsService {
   /** False when the server refused. */
   private readonly known = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
   readonly hasFailed = computed(() => this.known() === false);
-  readonly clubEvents = computed(() => this.known() || undefined);
+  private readonly latest = toSignal(inject(EventUserMapService).getClubCalendarEvents());
+  /** What was written down of them since: whoever does that comes back here. */
+  private readonly results = computed(
+    () =>
+      (this.known() || []).map(({ eventFixtureId }) => {
+        const event = this.latest()?.get(eventFixtureId);
+        return (
+          event && { ...resultOf(event), cancelledDate: event.cancelledDate, deletedDate: event.deletedDate }
+        );
+      }),
+    { equal: isSame },
+  );
+  readonly clubEvents = computed(() => {
+    const events = this.known();
+    return events ? events.map((event, at) => ({ ...event, ...this.results()[at] })) : undefined;
+  });
   readonly showFilter = computed(() => hasComps(this.clubEvents() ?? []));
   private readonly matches = computed(() => {
     const events = this.clubEvents();
