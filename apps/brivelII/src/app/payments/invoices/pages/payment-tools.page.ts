@@ -19,6 +19,7 @@ const icons: Record<PaymentTool, string> = {
   template: `
     <ion-content>
       <ion-list>
+        <ion-list-header>{{ 'contactPayments.tools' | translate }}</ion-list-header>
         @for (tool of tools(); track tool) {
           <ion-item button [detail]="false" (click)="close(tool)">
             <ion-icon slot="start" aria-hidden="true" [name]="icons[tool]" />
