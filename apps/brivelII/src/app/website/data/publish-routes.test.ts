@@ -28,6 +28,12 @@ it('publishes an article before the lists that lead to it', () => {
   expect(lists).not.toHaveLength(0);
 });
 
+it('brings an article to the pages of the section above its team', () => {
+  const section = { ...team, contactLabelId: 3, name: 'Juniors', parentContactLabelId: 0 };
+  const routes = relatedTasks(article('one', 7), [], [section, { ...team, parentContactLabelId: 3 }]);
+  expect(routes.flatMap(({ pages }) => pages)).toContain('page=teams/team/3/news&np=true');
+});
+
 it('builds each list of news once, however many articles were changed', () => {
   const changed = [article('one', 7), article('two', 7)];
   const routes = (tasks: Parameters<typeof listingTasks>[3]) =>

@@ -145,32 +145,33 @@ export function relatedTasks(
 ): PublishTask[] {
   const tags = page.data.tags ?? [];
   const find = (id: number | null | undefined) => labels.find(({ contactLabelId }) => contactLabelId === id);
-  const teams = tags
-    .filter(({ type }) => type.toLowerCase() === 'team')
-    .flatMap(({ tagDataId }) => {
-      const label = find(tagDataId);
-      return (label?.newSeasonId ? find(label.newSeasonId) : undefined) ?? label ?? [];
-    })
-    .flatMap(({ contactLabelId: id, name, sitesData }): PublishTask[] => {
-      if (!sitesData?.public) return [];
-      const path = teamPath(id);
-      return [
-        ...(sitesData.teamPage?.recentNews
-          ? [{ taskTitle: name, pages: [pageRoute(path)], path, isList: true }]
-          : []),
-        ...(sitesData.hasNews
-          ? [
-              {
-                taskTitle: 'website.publish.teamNews',
-                name,
-                pages: [pageRoute(`${path}/news`)],
-                path: `${path}/news`,
-                isList: true,
-              },
-            ]
-          : []),
-      ];
-    });
+  // News of a team stand on the pages of its section, too.
+  const shown = new Set<ContactLabel>();
+  for (const { type, tagDataId } of tags) {
+    const label = type === 'label' ? undefined : find(tagDataId);
+    let at = (label?.newSeasonId ? find(label.newSeasonId) : undefined) ?? label;
+    for (; at && !shown.has(at); at = find(at.parentContactLabelId)) shown.add(at);
+  }
+  const teams = [...shown].flatMap(({ contactLabelId: id, name, sitesData }): PublishTask[] => {
+    if (!sitesData?.public) return [];
+    const path = teamPath(id);
+    return [
+      ...(sitesData.teamPage?.recentNews
+        ? [{ taskTitle: name, pages: [pageRoute(path)], path, isList: true }]
+        : []),
+      ...(sitesData.hasNews
+        ? [
+            {
+              taskTitle: 'website.publish.teamNews',
+              name,
+              pages: [pageRoute(`${path}/news`)],
+              path: `${path}/news`,
+              isList: true,
+            },
+          ]
+        : []),
+    ];
+  });
   const competitions = index
     .filter(
       ({ template, data }) =>
