@@ -202,10 +202,18 @@ test('what somebody deletes from the library meanwhile doesn’t hold up the oth
   await expect(picker.getByRole('checkbox', { name: 'Laila Haddad' })).toBeHidden();
   await tag(page, 'Under 12 Otters');
   await expect(upload(page)).toContainText('Everything has arrived');
+  server.trouble('publishNewsfeedPost', { refuse: 'Not today' });
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  const alert = page.getByRole('alertdialog');
+  await expect(alert).toContainText('Not today');
+  await alert.getByRole('button', { name: 'Open Post' }).click();
+
   const items = mediaOf(server.world);
   const [second] = [...items.values()].filter(({ originalFileName }) => originalFileName === 'match-2.jpg');
   items.delete(second!.clubMediaId);
+  await upload(page).getByRole('textbox', { name: 'Caption of the collection' }).fill('Cup day');
   await upload(page).getByRole('button', { name: 'Publish' }).click();
-  await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
-  expect([...feedOf(server.world).values()].at(-1)?.post.postItems).toHaveLength(2);
+  await expect(alert).toContainText('Media uploaded');
+  const { postItems = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
+  expect(postItems.map(({ clubMedia }) => clubMedia?.resourceTags.length)).toEqual([1, 1]);
 });

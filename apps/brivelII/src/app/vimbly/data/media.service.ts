@@ -33,7 +33,7 @@ import {
   type TempPostItem,
   withoutAddresses,
 } from './post-upload';
-import { getTagArray, isSameTarget, type PickedTag } from './resource-tags';
+import { getTagArray, type PickedTag, tagsOfOne } from './resource-tags';
 
 export type UploadScreen = 'collection' | 'collection-info' | 'media-tags';
 
@@ -435,20 +435,20 @@ export class MediaService {
       made.postItems.map(({ clubMediaId }) => clubMediaId).join() === ids.join();
     if (isSame) return made;
     const post = answered(await this.media.createNewsfeedPost(ids, caption));
-    this.made(batch, post);
-    return post;
+    // The library knows already whom its photos show.
+    const known = (made?.resourceTags ?? []).filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
+    const next = { ...post, resourceTags: [...(post.resourceTags ?? []), ...known] };
+    this.made(batch, next);
+    return next;
   }
 
   private async updateTags(batch: PostUpload, post: NewsfeedPost): Promise<void> {
     const { tempPostItems, displayTags } = batch.data;
-    const ofItems = tempPostItems.flatMap(({ clubMediaId, displayTags: own }) => {
-      const ofAll = displayTags.filter((tag) => !own.some((one) => isSameTarget(one, tag)));
-      return [
-        ...own.map((tag) => ({ ...tag, clubMediaId })),
-        // The library finds it by them, also when the post is gone.
-        ...[...own, ...ofAll].map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
-      ];
-    });
+    const ofItems = tempPostItems.flatMap(({ clubMediaId, displayTags: own }) => [
+      ...own.map((tag) => ({ ...tag, clubMediaId })),
+      // The library finds it by them, also when the post is gone.
+      ...tagsOfOne(own, displayTags).map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
+    ]);
     const wanted = getTagArray([...ofItems, ...displayTags], post);
     const name = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
       [resourceType, resourceId, targetType, targetId].join();

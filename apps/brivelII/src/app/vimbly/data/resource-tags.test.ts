@@ -1,6 +1,6 @@
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { expect, it } from 'vitest';
-import { getTagArray, isSameTarget } from './resource-tags';
+import { getTagArray, isSameTarget, tagsOfOne } from './resource-tags';
 
 const post = {
   newsfeedPostId: 5,
@@ -33,4 +33,11 @@ it('tells a team from the member with the same number', () => {
   const saved = { resourceTagId: 1, targetId: 100, targetType: 'CONTACT_LABEL' };
   expect(isSameTarget(saved, { contactLabelId: 100 })).toBe(true);
   expect(isSameTarget(saved, { userAccountId: 100 })).toBe(false);
+});
+
+it('takes a photo of a collection to show what all of it shows, but nobody else where people are named', () => {
+  const [team, sami, noor] = [{ contactLabelId: 4 }, { userAccountId: 3 }, { userAccountId: 5 }];
+  expect(tagsOfOne([], [team, sami])).toEqual([team, sami]);
+  expect(tagsOfOne([noor], [team, sami])).toEqual([noor, team]);
+  expect(tagsOfOne([team], [team, sami])).toEqual([team, sami]);
 });

@@ -50,6 +50,17 @@ export function isSameTarget(one: PickedTag, other: PickedTag): boolean {
   return a.targetId === b.targetId && a.targetType === b.targetType;
 }
 
+const isPerson = (tag: PickedTag): boolean => targetOf(tag).targetType === 'USER_ACCOUNT';
+
+/** What one photo of a collection shows. Where people are named on it, nobody else of the collection is on it. */
+export function tagsOfOne(own: readonly PickedTag[], ofAll: readonly PickedTag[]): PickedTag[] {
+  const isNamed = own.some(isPerson);
+  const others = ofAll.filter(
+    (tag) => !(isNamed && isPerson(tag)) && !own.some((one) => isSameTarget(one, tag)),
+  );
+  return [...own, ...others];
+}
+
 /** Tags as the server saves them: of an item of the library, of its place in the post, or of the whole post. */
 export function getTagArray(items: readonly PickedTag[], post?: Post): ResourceTag[] {
   return items.flatMap((item) => {
