@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { mayRead } from '@common/site-pages';
+import { isPublicPage, mayRead } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
@@ -27,17 +27,18 @@ export const pageHandlers: Pick<
   }),
 
   setPagesPublished: ({ sitesPageIds }, session) => {
+    const { pages } = siteOf(session.world, session.clubRecord);
+    const isAsked = anyOf(sitesPageIds);
+    const asked = [...pages.values()].filter((page) => isAsked(page.sitesPageId));
+    // Who writes a report that everybody may read publishes that.
+    const isOwn = (page: SitePage) => isPublicPage(page) && reports(session, page.url);
     insist(
-      readerOf(session).editsWebsite,
+      readerOf(session).editsWebsite || (asked.length && asked.every(isOwn)),
       'Only the club’s administrators and webmasters can publish its website',
     );
-    const { pages } = siteOf(session.world, session.clubRecord);
     const published = publishedSite(session.world, session.club);
-    const isAsked = anyOf(sitesPageIds);
-    const found = [...pages.values()].filter(
-      // One that somebody changed while it was drawn waits to be published again.
-      (page) => isAsked(page.sitesPageId) && !published.isOlderThan(page),
-    );
+    // One that somebody changed while it was drawn waits to be published again.
+    const found = asked.filter((page) => !published.isOlderThan(page));
     for (const page of found) {
       const lastPublishedTimestamp = Math.max(Date.now(), page.editedTimestamp + 1);
       pages.set(page.sitesPageId, { ...page, lastPublishedTimestamp });

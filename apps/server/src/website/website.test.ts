@@ -267,6 +267,14 @@ it('shows each page, its text and its record to whom it is for', async () => {
   expect(JSON.parse(site.files.get(`${srcUrl}.json`)!).authorId).toBe(userAccountId);
   const menu = { sitesPage: { ...report, authorId, data: { ...data, srcUrl: 'menu' } } };
   expect(await ask(coach, 'saveSitesPage', menu)).toContain('lies with it');
+
+  // They publish it once it is for everybody, and nothing else.
+  const publish = (page: SitePage) => ask(coach, 'setPagesPublished', { sitesPageIds: [page.sitesPageId] });
+  const written = [...site.pages.values()].find((page) => page.url === url)!;
+  expect(await publish(written)).toContain('Only the club');
+  site.pages.set(written.sitesPageId, { ...written, data: { ...written.data, visible: 'public' } });
+  expect(await publish(written)).toEqual({ sitesPages: [written.sitesPageId] });
+  expect(await publish(draft)).toContain('Only the club');
 });
 
 it('takes the page of an event from visitors once the event is deleted, or the club shows none any more', async () => {

@@ -220,7 +220,11 @@ export class PublishService {
     await this.orTold(async () => {
       const pages = await this.known(this.pages.getViewAllPages());
       const labels = await firstKnown(this.labels.allContactLabels);
-      const tasks = relatedTasks(page, pages, labels, withoutItself);
+      // The list of the site's addresses is its webmasters': who only writes a report leaves it to them.
+      const { editsWebsite } = this.rights.rights();
+      const tasks = relatedTasks(page, pages, labels, withoutItself).filter(
+        ({ isRoutesFile }) => !isRoutesFile || editsWebsite,
+      );
       const before = withMenu ? [sharedParts()] : await this.beginning(pages);
       isDone = await this.publisher([...before, ...tasks], false, isQuiet);
     });
