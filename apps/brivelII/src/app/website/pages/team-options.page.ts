@@ -234,9 +234,7 @@ export class TeamOptionsPage {
       ?.filter(
         ({ template, data }) =>
           ['News article', 'News'].includes(template) &&
-          data.tags?.some(
-            ({ type, tagDataId }) => type.toLowerCase() === 'team' && tagDataId === this.contactLabelId(),
-          ),
+          data.tags?.some(({ tagDataId }) => tagDataId === this.contactLabelId()),
       )
       .sort((one, other) => timeOf(other) - timeOf(one)),
   );
