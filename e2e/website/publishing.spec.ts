@@ -147,6 +147,25 @@ test('the menu leads to no team that isn’t shown any more, and stays as it was
   expect(await text()).toContain('Matches');
 });
 
+test('an article that is for members only now is no longer among the news of the website', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const title = 'Two new coaches for the juniors';
+  const text = async () => (await page.request.get('/sites/saltmarsh', late)).text();
+  expect(await text()).toContain(title);
+  const { pages } = sitesOf(server.world).get(server.world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const { url } = [...pages.values()].find((one) => one.title === title)!;
+
+  await page.goto(`/app/website/pages/preview?page=${url}`);
+  await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
+  const editor = page.locator('app-diy-layout-one');
+  await editor.getByLabel('Visible to', { exact: true }).selectOption('teamOnly', late);
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect.poll(text, late).not.toContain(title);
+});
+
 test('publishing waits for a lost connection, and then goes on', async ({
   page,
   context,

@@ -86,7 +86,7 @@ export class RoPublishService {
 
   /** Publishes the page of an event, for clubs that show their events on the website. Answers where visitors find it. */
   async publishEvent(
-    { eventFixtureId }: EventFixture,
+    { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     club = this.clubs.getCurrentClub(),
   ): Promise<string | false> {
     if (!club.sitesData?.sitesContent?.publishedEvents) return false;

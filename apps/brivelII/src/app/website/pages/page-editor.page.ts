@@ -43,6 +43,7 @@ import { Task } from '@app/shared/task';
 import { parseColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
+import { isPublicPage } from '@common/site-pages';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { fromEvent } from 'rxjs';
@@ -245,6 +246,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
+  /** By these the site's lists name what visitors could read when it was opened. */
+  private listedBy: PageTag[] = [];
   /** Whether anything was saved, once the person has left. */
   private answer?: boolean;
   private escapedAt = -Infinity;
@@ -276,7 +279,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       return false;
     });
     if (!opened) return this.close(false);
-    this.wasPublic = this.draft.page()?.data.visible === 'public';
+    const page = this.draft.page();
+    this.wasPublic = page?.data.visible === 'public';
+    if (page?.lastPublishedTimestamp && isPublicPage(page)) this.listedBy = page.data.tags ?? [];
   }
 
   protected override async mayLeave(): Promise<boolean> {
@@ -529,7 +534,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!saved) return void this.toasts.presentToast('website.notSaved');
     // Only from the lists: its own page isn't built anew.
     if (this.visible() === 'public' || this.wasPublic) {
-      await this.publishing.publishRelative(saved, true, true);
+      await this.publishing.publishRelative(this.withListed(saved), true, true);
+      this.listedBy = [];
     }
   }
 
@@ -561,13 +567,27 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (closes) await this.close(this.answer);
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
     if (saved && (goesLive || (isLiveReport && changed))) void this.publish(saved, !goesLive);
+    else if (saved) void this.unlist(saved);
     return true;
+  }
+
+  /** An article waits to be published again, but lists that it doesn't belong to any more leave it out at once. */
+  private async unlist(page: SitePage): Promise<void> {
+    const known = new Set(page.data.tags?.map(keyOf));
+    const isGone = !isPublicPage(page) || this.listedBy.some((tag) => !known.has(keyOf(tag)));
+    if (this.listedBy.length && isGone) {
+      await this.publishing.publishRelative(this.withListed(page), true, true);
+    }
+  }
+
+  private withListed(page: SitePage): SitePage {
+    return { ...page, data: { ...page.data, tags: [...(page.data.tags ?? []), ...this.listedBy] } };
   }
 
   private async publish(page: SitePage, isQuiet: boolean): Promise<void> {
     const isPublic = this.visible() === 'public';
     if (!isPublic && !this.wasPublic) return;
-    await this.publishing.publishRelative(page, !isPublic, isQuiet);
+    await this.publishing.publishRelative(this.withListed(page), !isPublic, isQuiet);
     // The event's own page names the report only once that can be read.
     const event = this.eventId();
     if (event) await this.events.publishFixture(event);

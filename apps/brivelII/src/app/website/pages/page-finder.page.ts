@@ -18,6 +18,7 @@ import type { SitePage } from '@common/wire/website';
 import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PublishService } from '../data/publish.service';
+import { RoPublishService } from '../data/ro-publish.service';
 import { SiteWriter } from '../data/site-writer';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
@@ -47,6 +48,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly menu = inject(WebMenuService);
   protected readonly pages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
+  private readonly readers = inject(RoPublishService);
 
   readonly fromManager = input<boolean>();
   readonly currentUser = input<CurrentUser>();
@@ -151,7 +153,10 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     const wasInMenu = isGone && (await this.menu.follow(page.url));
     // Visitors shall not be led to where nothing is any more.
     const isListed = isGone && this.republishOnDelete() && page.lastPublishedTimestamp;
-    if (isListed) await this.publishing.publishRelative(page, true, true, wasInMenu);
+    if (!isListed) return;
+    await this.publishing.publishRelative(page, true, true, wasInMenu);
+    const { eventFixtureId } = page.data;
+    if (eventFixtureId) await this.readers.publishEvent({ eventFixtureId });
   }
 }
 
