@@ -49,6 +49,7 @@ import { linkTargets } from '../data/link-targets';
 import { plainText } from '../data/message-text';
 import {
   disputeIdOf,
+  fileOf,
   isSameRun,
   isShortEmoji,
   personalised,
@@ -265,10 +266,10 @@ export class ChatMessageComponent {
   );
 
   /** What the server has made meanwhile of files that no sent message holds yet. */
-  private readonly finished = signal<ReadonlyMap<number, Partial<Attachment>>>(new Map());
+  private readonly finished = signal<ReadonlyMap<string, Partial<Attachment>>>(new Map());
   protected readonly tiles = computed(() =>
     (this.attachments() ?? this.message().attachments ?? []).map((given) => {
-      const attachment = { ...completed(given), ...this.finished().get(given.contentId) };
+      const attachment = { ...completed(given), ...this.finished().get(fileOf(given)) };
       return { attachment, kind: tileOf(attachment) };
     }),
   );
@@ -519,7 +520,7 @@ export class ChatMessageComponent {
         await this.chats.processAttachmentData(objectData, sketch, session);
       } else {
         const data = sketch ? { sketchData: sketch } : { sessionData: session };
-        this.finished.update((others) => new Map([...others, [contentId, data]]));
+        this.finished.update((others) => new Map([...others, [fileOf(attachment), data]]));
       }
     }
   }

@@ -1,4 +1,5 @@
 import { Component, computed, input } from '@angular/core';
+import { isPicture } from '@app/shared/data/files/thumbnails';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -47,7 +48,8 @@ export class ForwardMessagePreviewComponent {
     if (!file) return undefined;
     const { sketchData, sessionData } = file;
     if (file.contentType === 'SessionEntity') {
-      return { picture: sessionData?.resourceLocation ?? '', icon: 'document-outline' };
+      const place = sessionData?.resourceLocation;
+      return { picture: place && isPicture(place) ? place : '', icon: 'document-outline' };
     }
     const isVideo = sketchData?.mimeType.includes('video');
     return { picture: sketchData?.imageSource ?? '', icon: isVideo ? 'videocam-outline' : 'image-outline' };

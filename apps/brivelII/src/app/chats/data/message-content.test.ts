@@ -3,7 +3,9 @@ import { UploaderService } from '@app/shared/data/attachments/uploader.service';
 import type { Attachment, Conversation } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { chatsOf } from '../../../../../server/src/chats/state';
 import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
 import { ChatService } from './chat.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -40,6 +42,29 @@ it('shows a video in its message once the server has it, while others still go u
     'goal.mp4',
   ]);
   expect(shown?.pendingAttachments?.map(({ attachmentLocalId }) => attachmentLocalId)).toEqual([41]);
+});
+
+it('tells a document from a photo that has the same number', async () => {
+  const world = new World();
+  const server = chatsOf(world);
+  const attachments = [
+    { contentType: 'CustomPractice', contentId: 977, sketchData: { title: 'mud' } },
+    { contentType: 'SessionEntity', contentId: 977, sessionData: { title: 'Rota' } },
+  ] as Attachment[];
+  const { userAccountId } = world.personNamed('Wren Ito');
+  server.add(server.all.get(1)!, { userAccountId, message: 'Both', attachments });
+  const device = await signIn('Noor Haddad', { world });
+  const chats = TestBed.inject(ChatService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  await chats.catchUp(1);
+  await vi.advanceTimersByTimeAsync(1000);
+  const shown = (await chats.getStoredConversation(1))?.messages.at(-1)?.attachments;
+  const titles = shown?.map(({ sketchData, sessionData }) => [sketchData?.title, sessionData?.title]);
+  expect(titles).toEqual([
+    ['mud', undefined],
+    [undefined, 'Rota'],
+  ]);
 });
 
 it('names a chat with the support by who asks, for those who answer', async () => {

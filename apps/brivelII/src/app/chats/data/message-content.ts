@@ -13,9 +13,11 @@ import {
   type SessionData,
   type SketchData,
 } from '@common/wire/chats';
+import type { Reply } from '@common/wire/wire';
 import { filter } from 'rxjs';
 import { isUnknownPoll } from './chat-list';
 import { Conversations, keyOf } from './conversations';
+import { fileOf } from './message-view';
 import { latestPoll, pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
@@ -30,8 +32,8 @@ export abstract class MessageContent extends Conversations {
 
   readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
 
-  /** By the number of the file. One request serves all messages with that file. */
-  private readonly contents = new Map<number, Promise<Content | undefined>>();
+  /** One request serves all messages with a file. */
+  private readonly contents = new Map<string, Promise<Content | undefined>>();
   /** Polls that came before their messages, by the numbers of those. */
   private readonly earlyPolls = new Map<number, PollQuestion>();
   /** Messages that the server refuses to give. */
@@ -109,7 +111,9 @@ export abstract class MessageContent extends Conversations {
       const isIt =
         matches(message.conversationMessageId, conversationMessageId) ||
         matches(message.sentLocal, sentLocal);
-      const at = isIt ? message.attachments.findIndex((attachment) => isNamed(attachment, objectData)) : -1;
+      const isAsked = (attachment: Attachment) =>
+        (attachment.contentType === 'SessionEntity') === !sketch && isNamed(attachment, objectData);
+      const at = isIt ? message.attachments.findIndex(isAsked) : -1;
       if (at < 0) return undefined;
       const { attachmentLocalId } = message.attachments[at] as Attachment;
       const isVideo = sketch?.mimeType.includes('video');
@@ -129,7 +133,7 @@ export abstract class MessageContent extends Conversations {
   async wsGetMessage(
     conversation: Conversation,
     conversationMessageId: number,
-  ): Promise<ConversationMessage | undefined> {
+  ): Promise<Reply<'getConversationMessage'> | undefined> {
     const request = { ...keyOf(conversation), conversationMessageId };
     try {
       return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
@@ -271,23 +275,23 @@ export abstract class MessageContent extends Conversations {
     conversation: Conversation,
     isAsked: (attachment: Attachment, message: ConversationMessage) => boolean,
   ): Promise<void> {
-    const found = new Map<number, Content>();
+    const found = new Map<string, Content>();
     const lacking = conversation.messages.flatMap((message) =>
       message.attachments.filter((attachment) => !hasData(attachment) && isAsked(attachment, message)),
     );
     await Promise.all(
       lacking.map(async (attachment) => {
         const content = await this.contentOf(attachment, conversation);
-        if (content) found.set(attachment.contentId, content);
+        if (content) found.set(fileOf(attachment), content);
       }),
     );
     if (!found.size) return;
     await this.stored.changeMessages(conversation.conversationId, (message) =>
-      message.attachments.some((attachment) => !hasData(attachment) && found.has(attachment.contentId))
+      message.attachments.some((attachment) => !hasData(attachment) && found.has(fileOf(attachment)))
         ? {
             ...message,
             attachments: message.attachments.map((attachment) =>
-              hasData(attachment) ? attachment : { ...attachment, ...found.get(attachment.contentId) },
+              hasData(attachment) ? attachment : { ...attachment, ...found.get(fileOf(attachment)) },
             ),
           }
         : undefined,
@@ -296,7 +300,8 @@ export abstract class MessageContent extends Conversations {
 
   private contentOf(attachment: Attachment, conversation?: Conversation): Promise<Content | undefined> {
     const { contentId, contentType, conversationMessageId, localId, attachmentLocalId } = attachment;
-    const known = this.contents.get(contentId);
+    const file = fileOf(attachment);
+    const known = this.contents.get(file);
     if (known) return known;
     const { conversationId } = conversation ?? {};
     const objectData = { conversationId, conversationMessageId, contentId, localId, attachmentLocalId };
@@ -311,10 +316,10 @@ export abstract class MessageContent extends Conversations {
             .then(({ sketch }) => ({ sketchData: sketch }));
     const content = answer.catch((error) => {
       // Who needs it next asks again.
-      this.contents.delete(contentId);
+      this.contents.delete(file);
       return this.giveUp(error);
     });
-    this.contents.set(contentId, content);
+    this.contents.set(file, content);
     return content;
   }
 

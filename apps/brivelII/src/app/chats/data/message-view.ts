@@ -1,7 +1,7 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 import { isDeletedMessage, wasThere } from '@common/conversations';
 import { fullName } from '@common/members';
-import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+import type { Attachment, Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 
 const HOUR = 3_600_000;
@@ -37,6 +37,9 @@ export function personalised(
     escapeMarkup(values[name]),
   );
 }
+
+/** What tells a file from all others: a document and a picture may have the same number. */
+export const fileOf = ({ contentType, contentId }: Attachment) => `${contentType} ${contentId}`;
 
 /** One of a sender's colours, the same in every chat. Neighbours in a list lie far apart. */
 export const userColour = (userAccountId: number) => (userAccountId * 137) % 360;
