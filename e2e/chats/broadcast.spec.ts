@@ -37,6 +37,14 @@ test('an administrator writes to a whole team at once', async ({ page, server })
     .getByRole('alertdialog', { name: 'Open' })
     .getByRole('button', { name: 'Ok', exact: true })
     .click();
+  // It tells who has it, though each got it in a chat of their own.
+  const sent = page.locator('app-chat-message', { hasText: 'Kit is here!' });
+  await sent.click({ button: 'right', ...late });
+  await page.getByText('Message Info', { exact: true }).click();
+  const info = page.locator('app-message-info');
+  await expect(info).toContainText('Wren Ito', late);
+  await info.getByRole('button', { name: 'Close' }).click();
+
   await page.getByRole('button', { name: 'Write to them' }).click(late);
   await expect(composer.getByRole('textbox', { name: 'Message' })).toHaveValue('');
   await expect(composer.getByLabel('Name of the list')).toHaveValue('Kit');

@@ -1,3 +1,4 @@
+import type { ConversationUser } from '@common/wire/chats';
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { calendarOf } from '../events/state';
@@ -120,6 +121,27 @@ it('hides a deleted message from all but its sender and administrators', async (
   expect(await text('Noor Haddad')).toBe('');
   expect(await text('Wren Ito')).toBe(own?.message);
   expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
+});
+
+it('tells who sent something to many, and nobody else, who has read it', async () => {
+  const { ask, world } = server();
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const sent = await ask(admin, 'sendMessageMkII', {
+    ...{ ...said, message: 'The pitch is closed', conversationHash: 'broadcast', broadcast: true },
+    userAccountIds: [wren, noor],
+  });
+  const theirs = chatsOf(world)
+    .of(wren!)
+    .find(({ messages }) => messages.at(-1)?.message === 'The pitch is closed')!;
+  const { conversationMessageId, conversationId } = theirs.messages.at(-1)!;
+  await ask('Wren Ito', 'viewedMessage', { conversationId, conversationMessageId });
+  const { readers }: { readers: ConversationUser[] } = await ask(admin, 'getConversationMessage', sent);
+  const seen = readers.filter(({ viewedId }) => viewedId >= sent.conversationMessageId);
+  expect(readers.map(({ userAccountId }) => userAccountId).sort()).toEqual([wren, noor].sort());
+  expect(seen.map(({ userAccountId }) => userAccountId)).toEqual([wren]);
+  const asked = { conversationId, conversationMessageId };
+  expect(await ask('Wren Ito', 'getConversationMessage', asked)).not.toHaveProperty('readers');
 });
 
 it('takes back what went to many people from each of them', async () => {

@@ -354,6 +354,25 @@ export class Chats {
     );
   }
 
+  /** Whom a message to many has reached, and how far: each has it in another chat, under another number. */
+  readersOf(message: KeptMessage): ConversationUser[] {
+    const { conversationMessageId: id, userAccountId: sender } = message;
+    const readers = this.copiesOf(message).flatMap(([copy, { members }]) => {
+      // Of a message before the last that somebody saw, the time is not known.
+      const here = (mark: number) => id + Math.sign(mark - copy.conversationMessageId);
+      return members
+        .filter((member) => member.userAccountId !== sender && wasThere(member, copy))
+        .map((member) => ({
+          ...withoutOwnMarks(member),
+          ...{ joinedDateTimestamp: 0, removedDateTimestamp: -1, absences: undefined },
+          ...{ deliveredId: here(member.deliveredId), viewedId: here(member.viewedId) },
+        }));
+    });
+    // Parents may have it in their child's chat, too.
+    readers.sort((one, other) => one.viewedId - other.viewedId);
+    return [...new Map(readers.map((reader) => [reader.userAccountId, reader])).values()];
+  }
+
   private countNew({ markedUnread }: Chat, own: KeptMember | undefined, seen: KeptMessage[]) {
     if (!own || !takesPart(own)) return 0;
     let count = 0;

@@ -65,7 +65,11 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   getConversationMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
     const access = reading(key, session);
     const { chats, chat } = access;
-    return chats.showMessage(chat, seenMessage(session, access, conversationMessageId), session.userId);
+    const message = seenMessage(session, access, conversationMessageId);
+    const shown = chats.showMessage(chat, message, session.userId);
+    const isOwnToMany =
+      message.userAccountId === session.userId && chats.toMany.get(shown.conversationMessageId);
+    return isOwnToMany ? { ...shown, readers: chats.readersOf(message) } : shown;
   }),
 
   sendMessage: allow('account', ({ emailUserAccountIds = [], ...message }, session) => {

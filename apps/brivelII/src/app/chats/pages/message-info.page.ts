@@ -1,8 +1,9 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -13,12 +14,24 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatService } from '../data/chat.service';
+import { isOutbox } from '../data/conversation-display';
 import { reachedBy } from '../data/message-view';
+
+/** So many people of each list at a time: some messages go to a whole club. */
+const MANY = 100;
 
 /** How far one of the person's own messages has got. */
 @Component({
   selector: 'app-message-info',
-  imports: [ionic, ModalHeadComponent, ChatMessageComponent, DateTimePipe, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    ChatMessageComponent,
+    DateTimePipe,
+    NotLoadedComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   template: `
     <app-modal-head [title]="'chatView.options.info' | translate" />
     <ion-content>
@@ -30,12 +43,15 @@ import { reachedBy } from '../data/message-view';
         [currentUser]="currentUser()"
         [usersMap]="usersMap()"
       />
+      @if (isLost()) {
+        <app-not-loaded (again)="sentToMany.reload()" />
+      }
       @for (group of groups(); track group.title) {
         @if (group.people.length) {
           <section>
             <h2 class="head">{{ group.title | translate }}</h2>
             <div class="card list">
-              @for (person of group.people; track person.userAccountId) {
+              @for (person of group.people.slice(0, most()); track person.userAccountId) {
                 <ion-item>
                   <app-user-image slot="start" [contact]="usersMap().get(person.userAccountId)" />
                   <ion-label class="clip">{{ nameOf(person.userAccountId) || person.firstName }}</ion-label>
@@ -44,6 +60,12 @@ import { reachedBy } from '../data/message-view';
                       person.time | dateTime: 'toFormat' : 'd MMM, HH:mm'
                     }}</span>
                   }
+                </ion-item>
+              }
+              @let more = group.people.length - most();
+              @if (more > 0) {
+                <ion-item button [detail]="false" (click)="most.set(most() + many)">
+                  <ion-label>{{ 'chatView.andMore' | translate: { count: more } }}</ion-label>
                 </ion-item>
               }
             </div>
@@ -65,9 +87,27 @@ export class MessageInfoComponent extends ModalScreen<void> {
       switchMap(({ conversationId }) => this.chats.watchConversation(conversationId)),
     ),
   );
-  protected readonly users = computed(() => (this.live() ?? this.conversation()).conversationUsers);
+  /** What went to many people is read in a chat with each of them. */
+  protected readonly sentToMany = resource({
+    params: () => (isOutbox(this.conversation()) ? this.message().conversationMessageId : undefined),
+    loader: ({ params: id }) => this.chats.wsGetMessage(this.conversation(), id),
+  });
+  protected readonly isLost = computed(
+    () => this.sentToMany.status() === 'resolved' && !this.sentToMany.hasValue(),
+  );
+  protected readonly users = computed(() => {
+    const { conversationUsers } = this.live() ?? this.conversation();
+    const readers = this.sentToMany.hasValue() ? this.sentToMany.value().readers : undefined;
+    return [...conversationUsers, ...(readers ?? [])];
+  });
+  protected readonly many = MANY;
+  protected readonly most = signal(MANY);
   protected readonly usersMap = toSignal(
-    toObservable(this.conversation).pipe(switchMap((chat) => this.chats.makeUserArray(chat))),
+    toObservable(this.users).pipe(
+      switchMap((conversationUsers) =>
+        this.chats.makeUserArray({ ...this.conversation(), conversationUsers }),
+      ),
+    ),
     { initialValue: new Map() },
   );
 
