@@ -108,15 +108,20 @@ export class NoChatSelectedComponent {
   private readonly navigation = inject(NavController);
   private readonly targets = inject(ChatTargetService);
   private readonly utils = inject(ChatUtilsService);
-  private readonly conversations = toSignal(inject(ChatService).getViewConversations());
+  private readonly chats = inject(ChatService);
+  private readonly conversations = toSignal(this.chats.getViewConversations());
+  private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
+  private readonly failed = toSignal(this.chats.hasFailed, { initialValue: false });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   protected readonly icons = icons;
   /** Elsewhere nobody sees it. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  protected readonly tiles = computed(() =>
-    emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))),
-  );
+  protected readonly tiles = computed(() => {
+    const latest = listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat));
+    // Else the first chats to come would take their places from under the finger.
+    return latest.length || this.ready() || this.failed() ? emptyPane(latest) : [];
+  });
 
   protected isKind(tile?: ChatType | Conversation): tile is ChatType {
     return typeof tile === 'string';
