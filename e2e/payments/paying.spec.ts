@@ -128,6 +128,29 @@ test('a card that is refused leaves the payment due, and another card pays it', 
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
 });
 
+test('what is paid in parts says so, and only its first part goes with another payment', async ({
+  page,
+  server,
+}) => {
+  clear(server.world);
+  ask(server.world, 'Adult membership', ['Noor Haddad']);
+  const { products } = shopOf(server.world)('saltmarsh');
+  const bottle = [...products.values()].find(({ title }) => title === 'Water bottle')!;
+  const plan = { instalmentCount: 3, instalmentCost: 4, instalmentPeriod: 1 };
+  products.set(bottle.stripeProductId, { ...bottle, ...plan, cost: 5 });
+  await page.goto('/app/payments');
+  await page.getByRole('button', { name: /^Pay now/ }).click();
+  const checkout = page.locator('app-confirm-payments');
+  await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
+  await checkout.getByText('Water bottle').click();
+  await expect(page.getByText('£5 then 2 payments of £4 - every month')).toBeVisible();
+  await page.getByRole('button', { name: 'Add to basket', exact: true }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Add', exact: true }).click();
+  await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'By card', exact: true }).click();
+  await expect(page.getByRole('button', { name: 'Pay £185.00', exact: true })).toBeVisible();
+});
+
 test('who gives up at the checkout can take off what they added there', async ({ page, server }) => {
   const { world } = server;
   clear(world);

@@ -1,12 +1,16 @@
 import { ProductType } from '@common/product-type';
 import { expect, it } from 'vitest';
+import { clockOf } from '../../clock';
 import { directoryOf } from '../../contacts/state';
+import { day } from '../../demo/tools';
 import { Session } from '../../handlers';
+import { marksOf } from '../../sign-up/marks';
 import { World } from '../../world';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
 import { takeStatement } from './collecting';
+import { mandatesOf } from './mandates';
 import { statementsOf, upToDate } from './statements';
 
 /** A month of a child whose second parent has agreed to pay, in a club that takes up to 60. */
@@ -57,6 +61,21 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   expect(take().paid).toBeGreaterThan(0);
   const payment = providerOf(world).intent(kept().stripeTransactionId!);
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
+});
+
+it('takes a month’s payment from a bank account where the club collects so', async () => {
+  const { ask, give, kept, second, take, world } = month();
+  const mandates = mandatesOf(world);
+  const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
+  for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  ask(60);
+  give(20);
+  expect(take).toThrow('no bank account');
+  mandates.complete(mandates.begin(second, 'Joint account'));
+  expect(take().paid).toBeGreaterThan(0);
+  expect(kept()).toMatchObject({ goCardlessStatus: 'PENDING', paidById: second, paidTimestamp: -1 });
+  clockOf(world).goOn(5 * day);
+  expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
 });
 
 it('takes nothing that a bank collects already', () => {

@@ -5,6 +5,8 @@ import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
+import { mandatesOf } from './mandates';
+import { monthlyPayment } from './monthly-payment';
 import { isLeft, statementsOf, upToDate, type KeptStatement } from './statements';
 
 /** Tries to take a month's payment, and keeps what came of it. */
@@ -15,7 +17,7 @@ export function collectStatement(statement: KeptStatement, session: Session): Ke
   return tried;
 }
 
-/** Takes a month's payment from the card of who has agreed to pay for the member, and says how that went. */
+/** Takes a month's payment from the card or bank account of who has agreed to pay for the member, and says how that went. */
 export function takeStatement(statement: KeptStatement, session: Session): KeptStatement {
   const { world, club, clubRecord } = session;
   const ledger = ledgerOf(world)(club);
@@ -60,6 +62,9 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
   }
 
+  if (monthlyPayment(world, club)?.handler === 'GOCARDLESS') {
+    return paid(debited(bills, credits, payerId, session));
+  }
   const card = walletIn(session, payerId).paying;
   insist(card, 'There is no card to take it from');
   for (const invoice of bills) ledger.endPayment(invoice);
@@ -74,4 +79,27 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     ledger.note(stripeInvoiceId, { stripeTransactionId: payment.id });
   }
   return paid(ledger.settle(payment));
+}
+
+/** Banks take some days. What the credits make it less the club doesn't get. */
+function debited(
+  bills: KeptInvoice[],
+  credits: KeptInvoice[],
+  payerId: number,
+  session: Session,
+): KeptInvoice[] {
+  const { world, club } = session;
+  const ledger = ledgerOf(world)(club);
+  const mandate = mandatesOf(world)
+    .of(payerId)
+    .find(({ status }) => status === 'ACTIVE');
+  insist(mandate, 'There is no bank account to take it from');
+  let credit = inMinor(sumOf(credits.map(({ amount }) => amount)));
+  const collected = bills.map(({ stripeInvoiceId, amount }) => {
+    const part = Math.min(credit, inMinor(amount));
+    credit -= part;
+    return ledger.collect(stripeInvoiceId, mandate.goCardlessMandateId, payerId, fromMinor(part));
+  });
+  const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
+  return [...collected, ...credits.map((one) => ledger.change(one.stripeInvoiceId, fields, session))];
 }

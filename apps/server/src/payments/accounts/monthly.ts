@@ -1,55 +1,24 @@
-import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
 import { outstandingOf } from '@common/auto-pay-outstanding';
 import { isCredit } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
-import type { ContactAddress } from '@common/wire/contacts';
 import { DateTime } from 'luxon';
-import { directoryOf } from '../../contacts/state';
 import { Refusal, Session } from '../../handlers';
 import { readersOf } from '../../letters';
-import { marksOf } from '../../sign-up/marks';
 import type { World } from '../../world';
 import { isOpen, type KeptInvoice, knownLedgers, type Ledger, ledgerOf } from '../invoices/ledger';
+import { tellTaken } from '../invoices/telling';
 import { collectStatement } from './collecting';
+import { type MonthlyPayment, monthlyPayment } from './monthly-payment';
 import { isLeft, type KeptStatement, statementsOf, upToDate } from './statements';
 
 /** Members have until the fifth to look at what is taken of them. */
 const REVIEWED = { days: 4, hours: 9 };
 
-interface MonthlyPayment {
-  handler: string;
-  /** What may be taken of a member in a month. */
-  limitOf: (userAccountId: number) => number;
-  takes: (invoice: KeptInvoice) => boolean;
-}
-
-/** What a club takes by itself of those who agreed; nothing where it doesn't collect monthly. */
-export function monthlyPayment(world: World, club: string): MonthlyPayment | undefined {
-  const record = world.clubs.get(club);
-  const mark = [...marksOf(world).attributes.values()].find(
-    ({ name, userAccountId, dravoVoucherId }) =>
-      name === 'AUTO_PAY' && userAccountId === 0 && dravoVoucherId === record?.dravoVoucherId,
-  );
-  const account = autoPayAccount(mark?.value);
-  if (!record || !account) return undefined;
-  const { addresses } = directoryOf(world);
-  const memberOf = (userAccountId: number) => {
-    const { addressId } = world.membership(club, userAccountId) ?? {};
-    return { address: (addresses.get(addressId ?? 0) ?? {}) as ContactAddress };
-  };
-  const limitOf = (userAccountId: number) => {
-    const member = memberOf(userAccountId);
-    return autoPayLimit(record, member, memberOf(member.address.autoPayerId ?? 0));
-  };
-  const takes = (invoice: KeptInvoice) => isAutoPayable(invoice, account, limitOf(invoice.userAccountId));
-  return { handler: account.handler, limitOf, takes };
-}
-
 /** Draws up what members owe on the first of the month, and takes it once they had time to object. */
 export function collectMonthly(world: World, since: number, now: number): void {
   for (const [club, ledger] of knownLedgers(world)) {
     const payment = monthlyPayment(world, club);
-    if (payment?.handler !== 'STRIPE') continue;
+    if (!payment) continue;
     const month = DateTime.fromMillis(now, { zone: world.clubs.get(club)?.timezone }).startOf('month');
     if (month.toMillis() > since) drawUp(world, club, ledger, month, payment);
     for (const statement of statementsOf(world).values()) {
@@ -101,7 +70,7 @@ const isReady = (
   stripeInvoices.length > 0;
 
 function take(statement: KeptStatement, session: Session): void {
-  const { world, club, clubRecord } = session;
+  const { world, club } = session;
   const { stripeInvoices, invoiceTotal } = upToDate(statement, session);
   if (!stripeInvoices.some((line) => isLeft(line) && !isCredit(line))) return;
   const { paid } = tried(statement, session);
@@ -110,15 +79,9 @@ function take(statement: KeptStatement, session: Session): void {
     for (const line of stripeInvoices)
       if (isLeft(line)) ledgerOf(world)(club).note(line.stripeInvoiceId, failed);
   }
-  const stripeInvoice = {
-    stripeInvoiceId: stripeInvoices.find(isLeft)?.stripeInvoiceId,
-    amount: fromMinor(invoiceTotal),
-    currency: clubRecord.currency,
-    paidTimestamp: paid,
-  };
-  for (const reader of readersOf({ world, club, userId: 0 }, [statement.userAccountId])) {
-    reader.notify(paid > 0 ? 'created' : 'overdue', { contentType: 'StripeInvoice', stripeInvoice });
-  }
+  const { stripeInvoiceId } = stripeInvoices.find(isLeft) ?? {};
+  const bill = { stripeInvoiceId, amount: fromMinor(invoiceTotal), paidTimestamp: paid };
+  tellTaken(statement.userAccountId, bill, session);
 }
 
 /** Whoever has no card any more hears of it like those whose bank refuses. */

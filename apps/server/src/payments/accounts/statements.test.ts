@@ -27,16 +27,25 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   expect(await disputed()).toMatchObject({ invoiceTotal: 0 });
 });
 
-it('brings an objection to the treasurer as it was typed', async () => {
+it('brings an objection as it was typed to who answers for the monthly payments', async () => {
   const world = new World();
   const statement = [...statementsOf(world).values()].find(
     ({ disputed, paid }) => disputed <= 0 && paid <= 0,
   );
   const { autoPayStatementId = 0, userAccountId = 0, dravoVoucherId = 0 } = statement ?? {};
-  const club = [...world.clubs.values()].find((known) => known.dravoVoucherId === dravoVoucherId)?.club;
+  const record = [...world.clubs.values()].find((known) => known.dravoVoucherId === dravoVoucherId)!;
+  const { club } = record;
+  const handler = world
+    .members(club)
+    .filter((member) => member.userAccountId !== userAccountId)
+    .at(-1)!;
+  Object.assign(handler, { treasurer: true });
+  record.autoPayManagerId = handler.userAccountId;
   const disputeData = { message: 'I paid the <first> one', stripeInvoiceIds: [] };
   const request = { method: 'disputeAutoPayStatement', club, autoPayStatementId, disputeData };
   await new Answering(world).answer({ ...request, metadata: { uuid: 'one' } }, { userId: userAccountId });
-  const said = [...chatsOf(world).all.values()].flatMap(({ messages }) => messages.at(-1)?.message ?? []);
-  expect(said).toContain('I paid the &#60;first&#62; one');
+  const chat = [...chatsOf(world).all.values()].find(
+    ({ messages }) => messages.at(-1)?.message === 'I paid the &#60;first&#62; one',
+  );
+  expect(chat?.members.map((member) => member.userAccountId)).toContain(handler.userAccountId);
 });

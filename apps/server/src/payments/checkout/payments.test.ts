@@ -15,6 +15,7 @@ import { ownWallet } from './wallet';
 
 const usual = '4242424242424242';
 const bankAsks = '4000000000003220';
+const withoutMoney = '4000000000009995';
 
 async function shoppers() {
   const club = await setUp();
@@ -215,6 +216,29 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   expect(kept(first.bottle).paidTimestamp).toBeGreaterThan(0);
   expect(kept(second.bottle)).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
   await ask(treasurer, 'markCashPayment', { ...second.bottle, collectorId: 0 });
+});
+
+it('takes what parents put off, also for a child, once the club’s time for that is over', async () => {
+  const { world, ask, id, save, charge, card, pay, kept } = await shoppers();
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true };
+  const ball = await save({ ...kind, title: 'Ball', cost: 10 });
+  card('Noor Haddad');
+  card('Wren Ito', withoutMoney);
+  const [own] = await charge(ball, 'Noor Haddad');
+  const [childs] = await charge(ball, 'Sami Haddad', { by: treasurer });
+  const [other] = await charge(ball, 'Wren Ito');
+  await pay('Noor Haddad', [own!, childs!]);
+  await pay('Wren Ito', [other!]);
+  const asked = { userAccountIds: [id('Noor Haddad')] };
+  const { deferredBalances } = await ask('Noor Haddad', 'deferredBalances', asked);
+  expect(deferredBalances).toMatchObject([{ balance: 20 }]);
+  clockOf(world).goOn(29 * day);
+  expect(kept(own!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
+  clockOf(world).goOn(2 * day);
+  for (const invoice of [own!, childs!]) expect(kept(invoice)).toMatchObject({ paymentType: 'STRIPE' });
+  const failed = { goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' };
+  expect(kept(other!)).toMatchObject({ ...failed, paidTimestamp: -1 });
 });
 
 it('tells a family and who keeps the books that something was paid, and nobody else', async () => {

@@ -8,7 +8,7 @@ import { isIt, isNone } from '../../doors';
 import { type Asked, insist, type Named, Refusal, type Session } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';
 import { due } from '../doors';
-import { type KeptInvoice, ledgerOf, totalOf } from '../invoices/ledger';
+import { type KeptInvoice, ledgerOf, putOffBy, totalOf } from '../invoices/ledger';
 import { takePlaces } from '../invoices/places';
 import { billsFor } from '../invoices/rights';
 import { productsOf } from '../products/shelf';
@@ -89,7 +89,10 @@ function payable(session: Session, stripeInvoiceId: Named): KeptInvoice {
 }
 
 /** Not paid yet when the bank wants to ask the card's owner first. */
-function charge(invoices: KeptInvoice[], session: Session): { isPaid: boolean; invoices: KeptInvoice[] } {
+export function charge(
+  invoices: KeptInvoice[],
+  session: Session,
+): { isPaid: boolean; invoices: KeptInvoice[] } {
   const { world, clubRecord, userId } = session;
   const accounts = new Set(
     invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
@@ -150,7 +153,7 @@ function defer(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[
   const waiting = deferredPaymentLimit > 0 ? invoices.filter(mayWait) : [];
   if (!waiting.length) return { later: [], now: invoices };
   const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
-  const owed = deferredOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
+  const owed = putOffOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
   if (sum(owed) + sum(waiting) >= deferredPaymentLimit) return { later: [], now: [...invoices, ...owed] };
   const deferred = Date.now();
   const marks = { goCardlessStatus: 'DEFERRED', deferred, deferredById: session.userId, overdueScanned: 0 };
@@ -158,14 +161,11 @@ function defer(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[
   return { later, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
 }
 
-const deferredOf = (session: Session): KeptInvoice[] =>
-  booksOf(session).live(
-    ({ goCardlessStatus, deferredById }) =>
-      goCardlessStatus === 'DEFERRED' && deferredById === session.userId,
-  );
+const putOffOf = (session: Session): KeptInvoice[] =>
+  booksOf(session).live((invoice) => putOffBy(invoice) === session.userId);
 
 function balancesOf(session: Session): DeferredBalance[] {
-  const invoices = deferredOf(session);
+  const invoices = putOffOf(session);
   const oldestDeferment = Math.min(...invoices.map(({ deferred = 0 }) => deferred));
   const { deferredPaymentDays = 0 } = session.clubRecord;
   const deferredDueDate = deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1;

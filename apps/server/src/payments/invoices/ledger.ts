@@ -18,6 +18,8 @@ export type KeptInvoice = Unseen<Invoice> & {
   paidFrom?: { invoice?: KeptInvoice; notes?: string };
   /** What credits, and the money of other invoices, took off which price. */
   takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
+  /** How much less a bank collects for it, since a credit goes with it. */
+  credited?: number;
 };
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */
@@ -28,6 +30,7 @@ type Progress = Partial<
     | 'goCardlessMandateId'
     | 'stripeTransactionId'
     | 'stripeChargeError'
+    | 'handlerChargeError'
     | 'stripeConnectedAccountId'
     | 'goCardlessAccountId'
     | 'autoPayStatementId'
@@ -161,11 +164,11 @@ export class Ledger {
   }
 
   /** From now on a bank collects it from somebody's account, which takes some days. */
-  collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number): KeptInvoice {
+  collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number, credited = 0): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     this.endPayment(invoice);
     const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
-    Object.assign(invoice, fields, { paidById, editedTimestamp: this.now() });
+    Object.assign(invoice, fields, { paidById, credited, editedTimestamp: this.now() });
     joinTeams(this.world, this.club, invoice);
     return this.show(invoice);
   }
@@ -173,7 +176,8 @@ export class Ledger {
   /** The money that a bank was to take is there. */
   receive(stripeInvoiceId: number, paidTimestamp: number): void {
     const invoice = this.record(stripeInvoiceId);
-    const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome: invoice.amount };
+    const clubIncome = sumOf([invoice.amount, -(invoice.credited ?? 0)]);
+    const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome };
     Object.assign(invoice, paid, { editedTimestamp: this.now() });
   }
 
@@ -285,6 +289,10 @@ export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledge
 
 /** Somebody is charged at the moment, or already was. */
 export const isUnderWay = (invoice: KeptInvoice) => !!invoice.inProgress || isCollected(invoice);
+
+/** Who pays it later, as the club lets them; 0 for nobody. Parents do so with what their children were asked for, too. */
+export const putOffBy = ({ goCardlessStatus, deferredById = 0 }: KeptInvoice): number =>
+  goCardlessStatus === 'DEFERRED' ? deferredById : 0;
 
 export const isOpen = (invoice: KeptInvoice) => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
 

@@ -1,7 +1,7 @@
 import { amountDue, isCredit, isPastDue } from '@common/invoices';
 import { readersOf } from '../../letters';
 import type { World } from '../../world';
-import { monthlyPayment } from '../accounts/monthly';
+import { monthlyPayment } from '../accounts/monthly-payment';
 import { isOpen, knownLedgers } from './ledger';
 
 /** Notes which payments have become late, and shows it to who was asked for them. */

@@ -42,6 +42,21 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
   }
 }
 
+/** Says that the club took what somebody owed, or tried to in vain. It is nobody's doing. */
+export function tellTaken(
+  userAccountId: number,
+  bill: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
+  { world, club, clubRecord }: Session,
+): void {
+  const stripeInvoice = { ...bill, currency: clubRecord.currency };
+  for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
+    reader.notify(bill.paidTimestamp > 0 ? 'created' : 'overdue', {
+      contentType: 'StripeInvoice',
+      stripeInvoice,
+    });
+  }
+}
+
 /** Into this club, whichever the reader opened last. */
 export const linkToPay = ({ world, club }: Session): string =>
   `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;

@@ -355,9 +355,11 @@ export class StripeAccountService {
     if (!waiting.length) return nothing;
     const balances = await this.invoices.getDeferredBalances([this.user.userAccountId]);
     if (!balances) return false;
+    // What the other parent put off is in their balance.
+    const isOwn = (one: Invoice) => isPutOff(one) && one.deferredById === this.user.userAccountId;
     const [all, again, now] = [
       balances.map(({ balance }) => balance),
-      invoices.filter(isPutOff).map(({ amount }) => amount),
+      invoices.filter(isOwn).map(({ amount }) => amount),
       waiting.map(({ amount }) => amount),
     ].map(sumOf) as [number, number, number];
     const before = sumOf([all, -again]);

@@ -10,8 +10,12 @@ export function statusKey({
   goCardlessStatus: status,
   paidTimestamp,
   stripeChargeError,
-}: Pick<Invoice, 'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError'>): string | undefined {
+  failNotes,
+}: Pick<Invoice, 'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError' | 'failNotes'>):
+  string | undefined {
   if (!status || status === 'succeeded' || paidTimestamp > -1) return undefined;
+  // The time for which it was put off is over.
+  if (status === 'DEFERRED' && failNotes) return undefined;
   // The bank refused the card. It has nothing to ask.
   if (status === 'requires_payment_method' && stripeChargeError) return 'payments.status.FAILED';
   if (asksOwner.includes(status)) return 'payments.stripeService.requiresSca';

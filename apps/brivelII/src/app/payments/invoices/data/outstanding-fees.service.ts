@@ -63,7 +63,8 @@ export class OutstandingFeesService {
     const deferred = open.filter(
       (invoice) => !taken.includes(invoice) && this.settlement.isDeferred(invoice, club),
     );
-    const [due, paid] = [sum(open), sum(asked.filter(isPaid))];
+    const parts = asked.map(({ partPaid = 0 }) => partPaid);
+    const [due, paid] = [sum(open), sumOf([sum(asked.filter(isPaid)), ...parts])];
     this.paymentDataObs.next({
       ...{ currentClub: club, currency: club.currency, due, currentSeason, lastbuildTime: Date.now() },
       totalProgress: paid + due > 0 ? (100 * paid) / (paid + due) : 0,

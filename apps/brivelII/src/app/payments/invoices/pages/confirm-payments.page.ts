@@ -139,7 +139,8 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
         const made = await this.order(product, line);
         // What couldn't be ordered is no reason to pay for the rest unasked.
         if (!made) return await this.lookAgain(product, extras);
-        extras.push(...made);
+        // What is paid in parts begins with the first.
+        extras.push(...made.filter(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId));
       }
       await this.payInvoices(extras, way);
     } finally {

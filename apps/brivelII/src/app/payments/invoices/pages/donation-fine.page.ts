@@ -9,12 +9,14 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { termsOf } from '../../products/data/ordered-options';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
@@ -27,7 +29,15 @@ type Step = 'member' | 'product' | 'form';
 /** A fine for a member, or a donation to the club: of any amount, in up to three steps. */
 @Component({
   selector: 'app-donation-fine',
-  imports: [ionic, ModalHeadComponent, MoneyPipe, NumberInputComponent, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    ModalHeadComponent,
+    MoneyPipe,
+    NumberInputComponent,
+    PaymentStringPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './donation-fine.page.html',
   styleUrl: './donation-fine.page.css',
 })
@@ -65,6 +75,11 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
 
   protected readonly name = linkedSignal(() => this.tempInvoice()?.name ?? this.product()?.title ?? '');
   protected readonly amount = linkedSignal(() => this.tempInvoice()?.amount ?? this.product()?.cost ?? 0);
+  /** Some gifts go on every month. */
+  protected readonly terms = computed(() => {
+    const product = this.product();
+    return product && termsOf(product, { ...product, cost: this.amount() });
+  });
   protected readonly message = linkedSignal(() => this.tempInvoice()?.message ?? '');
   protected readonly isValid = computed(
     () =>

@@ -417,6 +417,11 @@ export class TeamPaymentsIndividualsPage {
     return this.members().flatMap(({ contact, invoices, paidInvoices }) =>
       [...invoices, ...paidInvoices]
         .filter((order) => !wanted.length || productIds(order).some((id) => wanted.includes(id)))
+        // What is paid in parts is handed over once.
+        .filter(
+          ({ firstInstalmentInvoiceId = 0, paidTimestamp }) =>
+            !firstInstalmentInvoiceId || paidTimestamp === -1,
+        )
         .filter(({ fulfilledById = 0, paidTimestamp }) => {
           if (fulfilledById > 0) return section === 'Fulfilled';
           return section === (paidTimestamp > -1 ? 'Settled' : 'Outstanding');

@@ -19,6 +19,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
+import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { Task } from '@app/shared/task';
 import { isOnSale } from '@common/invoices';
 import { fullName } from '@common/members';
@@ -33,7 +34,7 @@ import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/pay
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
-import { optionName, orderedOptions } from '../data/ordered-options';
+import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
 import { PassBuyersService } from '../data/pass-buyers.service';
 import { PassService } from '../data/pass.service';
 import { productPicture } from '../data/product-picture';
@@ -47,7 +48,15 @@ const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => space
 /** A pass: which days it opens, who has it, and for whom it can be bought. */
 @Component({
   selector: 'app-pass-card',
-  imports: [ionic, DateTimePipe, KnownComponent, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    DateTimePipe,
+    KnownComponent,
+    MoneyPipe,
+    PaymentStringPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './pass-card.component.html',
   styleUrl: './pass-card.component.css',
 })
@@ -107,6 +116,7 @@ export class PassCardComponent {
   protected readonly options = computed(() => orderedOptions(this.pass()));
   protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));
   protected readonly option = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
+  protected readonly terms = computed(() => termsOf(this.pass(), this.option() ?? this.pass()));
   protected readonly days = computed(() => this.passEvents().slice(0, SHOWN));
   protected readonly more = computed(() => this.passEvents().length - this.days().length);
   protected readonly isAvailable = computed(() => isOnSale(this.pass()));

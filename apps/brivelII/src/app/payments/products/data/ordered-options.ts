@@ -1,3 +1,5 @@
+import type { Instalments } from '@app/shared/data/payment-plan.service';
+import { fromMinor, inMinor } from '@common/money';
 import type { Concession, Price, Product } from '@common/wire/payments/products';
 
 /** What a buyer can choose from, in the club's order: the product itself, and the same for less. */
@@ -14,6 +16,16 @@ export function orderedOptions(product: Product | undefined): Price[] {
 }
 
 export const isConcession = (option: Price): option is Concession => 'concession' in option;
+
+/** What is paid when for so many pieces at one of the product's prices. */
+export function termsOf(
+  product: Product,
+  { cost, instalmentCost = product.instalmentCost }: Pick<Price, 'cost' | 'instalmentCost'>,
+  quantity = 1,
+): Instalments {
+  const forAll = (amount: number) => fromMinor(inMinor(amount) * quantity);
+  return { ...product, cost: forAll(cost), instalmentCost: forAll(instalmentCost) };
+}
 
 /** As buyers know it. */
 export const optionName = (option: Price): string =>

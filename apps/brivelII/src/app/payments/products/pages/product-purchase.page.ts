@@ -13,13 +13,14 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { type Instalments, PaymentPlanService } from '@app/shared/data/payment-plan.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
-import { fromMinor, inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { CreateInvoicesRequest } from '@common/wire/payments/invoices';
@@ -34,7 +35,7 @@ import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
-import { optionName, orderedOptions } from '../data/ordered-options';
+import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
 import type { PurchaseResult } from '../products.screens';
 
 /** One thing that the club sells: to buy, to put into a basket, or to sell to a member. */
@@ -45,6 +46,7 @@ import type { PurchaseResult } from '../products.screens';
     ModalHeadComponent,
     LongTextComponent,
     MoneyPipe,
+    PaymentStringPipe,
     ProductGalleryComponent,
     TranslatePipe,
     UserImageComponent,
@@ -62,6 +64,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
+  private readonly plans = inject(PaymentPlanService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
@@ -92,9 +95,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       this.product(),
   );
   protected readonly title = computed(() => this.productInBasket().title.replace(/ Fixed$/, ''));
-  protected readonly total = computed(() =>
-    fromMinor(inMinor(this.productInBasket().cost) * this.quantity()),
-  );
+  protected readonly terms = computed(() => termsOf(this.product(), this.productInBasket(), this.quantity()));
+  protected readonly total = computed(() => this.terms().cost);
   protected readonly prompt = computed(
     () => this.product().displayOptions?.selectionPrompt || this.language.text('productEditor.pleaseSelect'),
   );
@@ -127,7 +129,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!this.isChosen()) return;
     const { currentStripeInvoiceProductId: productId, cost: amount } = this.productInBasket();
     const kind = this.forCheckout() ? 'basket' : 'buy';
-    const [quantity, price] = [this.quantity(), this.format(this.total())];
+    const [quantity, price] = [this.quantity(), this.priceOf(this.terms())];
     const [ask = '', between = '', after = ''] = this.language
       .text(`productPurchase.${kind}.ask`, { quantity, product: '|', price: '|' })
       .split('|');
@@ -160,7 +162,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const assignee = this.assignee();
     if (!assignee || !this.isChosen()) return;
     const { firstName, lastName, userAccountId } = assignee;
-    const price = this.format(this.productInBasket().cost);
+    const price = this.priceOf(termsOf(this.product(), this.productInBasket()));
     const product = (this.quantity() > 1 ? `${this.quantity()} × ` : '') + this.optionTitle();
     const name = fullName({ firstName, lastName });
     const isSure = await this.alerts.confirm(
@@ -230,7 +232,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     return isNamed ? `${title} (${optionName(option)})` : this.title();
   }
 
-  private format(amount: number): string {
-    return this.money.format(amount, this.product().currency);
+  /** With what follows where it is paid in parts. */
+  private priceOf(terms: Instalments): string {
+    const { currency } = this.product();
+    return this.money.format(terms.cost, currency) + this.plans.describe(terms, currency, true);
   }
 }
