@@ -28,10 +28,18 @@ test.describe('a parent', () => {
     await page.goto(`/app/club/team/${teamId}`);
     const strip = page.locator('app-team app-upcoming-events');
     await expect(strip.getByText(match.opponent).first()).toBeVisible();
+    const slides = strip.locator('.slides');
+    const place = () => slides.evaluate(({ scrollLeft }) => scrollLeft);
+    // It begins with the first that has not passed.
+    await expect.poll(place).toBeGreaterThan(0);
+    await slides.evaluate((row) => row.scrollTo({ left: row.scrollWidth, behavior: 'instant' }));
+    const before = await place();
     const changes = { opponent: 'Hilltop United', title: 'vs Hilltop United', editedDate: Date.now() };
     const data = { eventFixture: { ...match, ...changes } };
     world.deliver({ method: 'saveEvent', club: 'saltmarsh', data });
     await expect(strip.getByText('Hilltop United')).toBeVisible();
+    // Whoever looks at a later one goes on with it.
+    expect(await place()).toBe(before);
   });
 });
 
@@ -69,6 +77,38 @@ test.describe('a member of a team with a league', () => {
     const eventFixture = { ...match, homeScore: '2', awayScore: '0', editedDate: Date.now() };
     world.deliver({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
     await expect(open).toBeHidden();
+  });
+
+  test('marks attendance, and comes back to a report that counts it', async ({ page, server }) => {
+    const { world } = server;
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+    const calendar = calendarOf(world, 'saltmarsh');
+    const training = [...calendar.events.values()]
+      .reverse()
+      .find(
+        ({ eventType, startDate, contactLabelIds }) =>
+          eventType === 'Training' && startDate < Date.now() && contactLabelIds.includes(teamId),
+      )!;
+    const mark = (selected: number) => {
+      const places = [...calendar.placesOf(training).values()];
+      calendar.invite(
+        training.eventFixtureId,
+        places.map((place) => ({ ...place, selected })),
+      );
+    };
+    mark(-1);
+    await page.goto(`/app/club/attendance/${teamId}`);
+    const present = page.locator('app-attendance-report').getByRole('img', { name: 'Yes', exact: true });
+    await expect(present.first()).toBeVisible();
+    const before = await present.count();
+    await page
+      .getByRole('link', { name: 'Calendar', exact: true })
+      .or(page.getByRole('tab', { name: 'Calendar', exact: true }))
+      .click();
+    await expect(page).toHaveURL(/\/app\/events/);
+    mark(Date.now());
+    await page.goBack();
+    await expect.poll(() => present.count()).toBeGreaterThan(before);
   });
 });
 

@@ -234,11 +234,15 @@ export class UpcomingEventsComponent {
 
   constructor() {
     effect(() => this.ready.emit(!this.isLoading()));
+    let placed: { slider?: HTMLElement; row?: string } = {};
     afterRenderEffect((onCleanup) => {
-      const { first } = this.slides();
+      const { slides, first } = this.slides();
       const slider = this.slider()?.nativeElement;
       if (!slider) return;
-      this.slideTo(first, 'instant');
+      // What changes on one of them leaves the row where the person has moved it.
+      const row = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
+      if (slider !== placed.slider || row !== placed.row) this.slideTo(first, 'instant');
+      placed = { slider, row };
       onCleanup(watchWhole(slider, (first, last) => this.inSight.set({ first, last })));
     });
     const firstView = inject(FirstViewService);

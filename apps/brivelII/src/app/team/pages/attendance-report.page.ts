@@ -3,7 +3,7 @@ import {
   Component,
   computed,
   effect,
-  type ElementRef,
+  ElementRef,
   inject,
   input,
   resource,
@@ -11,7 +11,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -38,6 +38,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, fromEvent } from 'rxjs';
 import { attendanceRows, attendedEvents, membersThen } from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isMember } from '../data/team-people';
@@ -151,6 +152,14 @@ export class AttendanceReportComponent {
 
   constructor() {
     void this.book.whole();
+    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    // Whoever has marked attendance meanwhile comes back to see it here. On the club's stack the page below hears it.
+    fromEvent(document, 'ionViewDidEnter', { capture: true })
+      .pipe(
+        filter(({ target }) => (target as Element).contains(host)),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.found.reload());
     // The last dates are those that people ask about.
     afterRenderEffect(() => {
       const element = this.table()?.nativeElement;
