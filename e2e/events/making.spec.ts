@@ -87,6 +87,22 @@ test('dates open at the one that is chosen', async ({ page }) => {
   await expect(day).toBeInViewport();
 });
 
+test('the map replaces no address that somebody wrote down, unless they want it', async ({ page }) => {
+  await page.goto('/app/events');
+  await fillTraining(page, 'Sea legs');
+  await form(page).getByText('Venue', { exact: true }).click();
+  await page.getByText('Add a new venue', { exact: true }).click();
+  const venue = page.locator('app-edit-new-location');
+  const address = venue.getByLabel('Address', { exact: true });
+  await address.fill('Behind the harbour wall');
+  await venue.getByLabel('Name', { exact: true }).fill('North beach');
+  await venue.getByLabel('Name', { exact: true }).blur();
+  await expect(venue.getByText('Replace the address')).toBeVisible();
+  await expect(address).toHaveValue('Behind the harbour wall');
+  await venue.getByRole('button', { name: 'Replace', exact: true }).click();
+  await expect(address).toHaveValue(/Ferry Lane|Mill Street|Park Road/);
+});
+
 test('two managers change one match, and both changes stay', async ({ page, pageOf, server }) => {
   const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await editMatch(page, server.world);

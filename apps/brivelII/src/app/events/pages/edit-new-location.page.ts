@@ -69,6 +69,9 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   protected readonly isNew = computed(() => this.location().addressId === -1);
   protected readonly isValid = computed(() => !!this.venue().venueName.trim() && !!this.venue().addressType);
   protected readonly hasPosition = computed(() => !!this.venue().latitude && !!this.venue().longitude);
+  private readonly hasAddress = computed(
+    () => this.hasPosition() || this.addressFields.some((field) => this.venue()[field]?.trim()),
+  );
   protected readonly wasMoved = computed(() => {
     const [from, to] = [this.backupLocation(), this.venue()];
     return !!from && (from.latitude !== to.latitude || from.longitude !== to.longitude);
@@ -152,7 +155,8 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   }
 
   protected async lookUp(isForced = false): Promise<void> {
-    if (this.doneLookup() && !isForced) return this.showOveride.set(true);
+    // The map knows less than who wrote down where it is.
+    if ((this.doneLookup() || this.hasAddress()) && !isForced) return this.showOveride.set(true);
     this.doneLookup.set(true);
     this.showOveride.set(false);
     const { venueName, country = '' } = this.venue();
