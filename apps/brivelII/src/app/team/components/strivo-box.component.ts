@@ -4,6 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
@@ -48,6 +49,7 @@ export class StrivoBoxComponent {
   private readonly alerts = inject(AlertsService);
   private readonly application = inject(ApplicationRef);
   private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
   private readonly health = inject(HealthService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -79,26 +81,33 @@ export class StrivoBoxComponent {
   protected readonly optedIn = computed(() => takesPart(this.me().address));
 
   /** On a Monday there is nothing to say yet, so the last week stays. */
-  private readonly monday = startOfWeek(Date.now(), new Date().getDay() === 1 ? -1 : 0);
-  protected readonly teamWeekLabel = new Date().getDay() === 1 ? 'strivo.lastWeek' : 'strivo.thisWeek';
+  private readonly isMonday = computed(() => new Date(this.dates.now()).getDay() === 1);
+  private readonly monday = computed(() => startOfWeek(this.dates.now(), this.isMonday() ? -1 : 0));
+  protected readonly teamWeekLabel = computed(() =>
+    this.isMonday() ? 'strivo.lastWeek' : 'strivo.thisWeek',
+  );
   /** By turns, so that both count. */
   private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
   protected readonly found = resource({
     params: stable(() => {
-      const [label, contacts] = [this.contactLabel(), this.contacts()];
-      if (!label) return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId] } : undefined;
+      const [label, contacts, monday] = [this.contactLabel(), this.contacts(), this.monday()];
+      if (!label) {
+        return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId], monday } : undefined;
+      }
       if (!contacts || !this.isRunning()) return undefined;
-      return { ids: leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId) };
+      const ids = leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId);
+      return { ids, monday };
     }),
-    loader: async ({ params: { ids } }) => {
-      const activity = await this.health.findFitnessActivity(ids, daysFrom(this.monday));
+    loader: async ({ params: { ids, monday } }) => {
+      const activity = await this.health.findFitnessActivity(ids, daysFrom(monday));
       // The person has been told why.
       if (!activity) throw new ReadableError();
       return activity;
     },
   });
-  protected readonly isLoading = this.found.isLoading;
+  /** What is known stays while it is asked for again. */
+  protected readonly isLoading = computed(() => this.found.isLoading() && !this.found.hasValue());
   protected readonly personalResults = computed(() => {
     const days = (this.found.hasValue() && this.found.value()[0]?.fitnessActivity) || [];
     return (['steps', 'minutes'] as const).map((type) => ({ type, ...summaryOf(days, type) }));
@@ -115,6 +124,10 @@ export class StrivoBoxComponent {
     return first.rows.length ? first : rank('steps');
   });
 
+  lookAgain(): void {
+    this.found.reload();
+  }
+
   protected number(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());
   }
@@ -123,9 +136,11 @@ export class StrivoBoxComponent {
     const user = this.me();
     const inputs = {
       ...{ contact: user, currentUser: user, contactLabel: this.contactLabel() },
-      startOfWeek: this.monday,
+      startOfWeek: this.monday(),
     };
     await this.modals.open(strivo, inputs, panel);
+    // The person may have read their days from the phone again.
+    this.lookAgain();
   }
 
   protected async strivoOptions(): Promise<void> {
@@ -162,7 +177,7 @@ export class StrivoBoxComponent {
 
   /** Takes part once the phone has given access. */
   private async connect(): Promise<void> {
-    const days = await this.loader.withLoader(() => this.health.getHealth(this.monday), undefined, {
+    const days = await this.loader.withLoader(() => this.health.getHealth(this.monday()), undefined, {
       offline: true,
     });
     if (days && (await this.saveAddress({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }))) {
@@ -237,6 +252,6 @@ export class StrivoBoxComponent {
   private async share(label: ContactLabel): Promise<void> {
     const results = this.results();
     if (!results) return;
-    await this.sharing.share(label, results.rows, results.type, this.monday, this.application);
+    await this.sharing.share(label, results.rows, results.type, this.monday(), this.application);
   }
 }

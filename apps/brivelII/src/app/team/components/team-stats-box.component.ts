@@ -72,6 +72,10 @@ export class TeamStatsBoxComponent {
     });
   }
 
+  lookAgain(): void {
+    this.stats.lookAgain();
+  }
+
   protected setCompType(type: unknown): void {
     this.stats.compType.set(type as CompType);
   }

@@ -9,6 +9,7 @@ import {
   resource,
   signal,
   untracked,
+  viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { reportsOn } from '@app/club/data/news';
@@ -67,7 +68,7 @@ import { attendanceReport, teamMembers, teamStats } from '../team.screens';
 type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
 const PULLED = 3000;
-/** After half an hour the matches of others are worth a new look. */
+/** After half an hour what others did is worth a new look. */
 const FRESH = 1_800_000;
 
 /** A team, group or section: its events and figures, its news, whom to turn to, and who is there. */
@@ -151,6 +152,8 @@ export class TeamPage extends ModalScreen<void> {
       this.allLabels()?.find(({ contactLabelId }) => contactLabelId === above)?.name ?? this.club().title
     );
   });
+  private readonly statsBox = viewChild(TeamStatsBoxComponent);
+  private readonly strivoBox = viewChild(StrivoBoxComponent);
   protected readonly managerOptions = signal(true);
   protected readonly photo = computed(() => {
     const label = this.label();
@@ -245,11 +248,11 @@ export class TeamPage extends ModalScreen<void> {
   constructor() {
     super();
     void this.book.whole();
-    // Nobody tells strangers of a team how it played, and the page may stay open for days.
+    // Nobody tells who isn't on the team how it played, and the page may stay open for days.
     let loaded = 0;
     effect(() => {
       const time = Math.floor(this.dates.now() / FRESH);
-      if (loaded && time !== loaded) untracked(() => this.nextWeeks.reload());
+      if (loaded && time !== loaded) untracked(() => this.lookAgain());
       loaded = time;
     });
     let shown = 0;
@@ -344,9 +347,15 @@ export class TeamPage extends ModalScreen<void> {
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     this.labels.getLatestContactLabels();
     this.found.reload();
-    this.nextWeeks.reload();
+    this.lookAgain();
     await new Promise((later) => setTimeout(later, PULLED));
     await target.complete();
+  }
+
+  private lookAgain(): void {
+    this.nextWeeks.reload();
+    this.statsBox()?.lookAgain();
+    this.strivoBox()?.lookAgain();
   }
 
   /** From the Saturday of the week before to the end of the third week from now. */
