@@ -268,6 +268,7 @@ it('tells who writes, and counts it, also when they have come onto the team only
     world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
     await vi.advanceTimersByTimeAsync(100);
     expect(toasts).toHaveBeenLastCalledWith(`Tomasz: ${text}`, undefined, expect.anything());
+    expect(list().find((one) => one.conversationId === conversationId)?.recentMessage).toBe(text);
   }
   expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 2);
 });

@@ -286,8 +286,8 @@ export abstract class Sending extends Messages {
     const own = message.userAccountId === this.user.getCurrentUser().userAccountId;
     const recentMessage = message.statusMessage
       ? sender && this.prepareStatusMessage(message.message, conversation, sender, own)
-      : this.preview(message, sender);
-    return { ...conversation, recentMessage: recentMessage?.replace('!{firstName}', '') };
+      : this.preview(message, sender, conversation);
+    return { ...conversation, recentMessage };
   }
 
   /** A message as text, or who sent a moving picture. */
@@ -493,15 +493,30 @@ export abstract class Sending extends Messages {
     this.broadcastSubject.next(true);
   }
 
-  private preview(message: ConversationMessage, sender: ConversationUser | undefined): string {
+  private preview(
+    message: ConversationMessage,
+    sender: ConversationUser | undefined,
+    conversation: Conversation,
+  ): string {
     if (isDeletedMessage(message)) return this.language.text('chatView.messageDeleted');
     const { poll, attachments } = message;
     if (message.message === POLL_TIME_MESSAGE) {
       const question = poll && plainText(poll.questionText);
       return question ? this.language.text('chatView.poll', { question }) : POLL_TIME_MESSAGE.slice(0, -1);
     }
-    const text = this.sanitizeString(message.message, sender);
+    const text = this.sanitizeString(this.toReader(message, conversation), sender);
     return attachments.length ? `${this.checkLastMessageAttachments(attachments)} ${text}`.trim() : text;
+  }
+
+  /** Who wrote it sees it as the only other one does. */
+  private toReader({ message, userAccountId }: ConversationMessage, conversation: Conversation): string {
+    if (!message.includes('!{')) return message;
+    const user = this.user.getCurrentUser();
+    const others = conversation.conversationUsers.filter((one) => one.userAccountId !== user.userAccountId);
+    const partner = others.length === 1 ? others[0] : undefined;
+    const { club } = this.clubOf(conversation);
+    const title = this.clubs.getClubs().find((other) => other.club === club)?.title ?? '';
+    return personalised(message, userAccountId === user.userAccountId ? partner : user, title);
   }
 
   private checkLastMessageAttachments(attachments: readonly Attachment[]): string {
@@ -561,10 +576,7 @@ export abstract class Sending extends Messages {
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
     const isPicture = message.message.includes('brivelPureImage');
-    const { club } = this.clubOf(chat);
-    const clubTitle = this.clubs.getClubs().find((other) => other.club === club)?.title;
-    const toReader = personalised(message.message, this.user.getCurrentUser(), clubTitle ?? '');
-    const said = !isPicture && this.preview({ ...message, message: toReader }, sender);
+    const said = !isPicture && this.preview(message, sender, current);
     const text = `${sender.firstName}: ${said || '✨'}`;
     const go = async () => {
       const [{ OpenChatService }, { ModalService }] = await Promise.all([
@@ -576,8 +588,9 @@ export abstract class Sending extends Messages {
       await this.injector.get(OpenChatService).openConversation(conversationId);
     };
     // "Open" leads into another club then.
+    const { club } = this.clubOf(chat);
     const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
-    const title = isElsewhere ? clubTitle : undefined;
+    const title = isElsewhere ? this.clubs.getClubs().find((other) => other.club === club)?.title : undefined;
     void this.toasts.presentToast(text, title, { text: 'chatView.openRename', go });
   }
 
