@@ -36,7 +36,7 @@ const pickerWidth = 568;
 })
 export class PersonFieldsComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
-  private readonly lookup = inject(AddressLookupService);
+  protected readonly lookup = inject(AddressLookupService);
 
   readonly form = input.required<PersonForm>();
   readonly club = input.required<OpenClub>();
@@ -64,7 +64,8 @@ export class PersonFieldsComponent {
 
   /** Typed by hand, instead of being looked up. */
   protected readonly manual = signal(!this.lookup.isOn);
-  private readonly postcode = signal('');
+  /** Looked up again when the person asks for it. */
+  private readonly postcode = signal('', { equal: () => false });
   protected readonly addresses = toSignal(
     toObservable(this.postcode).pipe(
       debounceTime(QUIET),
@@ -102,6 +103,7 @@ export class PersonFieldsComponent {
 
   protected toggleAddressType(): void {
     this.manual.update((manual) => !manual);
+    this.postcode.set(this.form().controls.postCode?.value ?? '');
   }
 
   protected selectAddress(address: FoundAddress | undefined): void {
