@@ -124,6 +124,8 @@ test.describe('an administrator', () => {
     await expect(mail).toBeHidden();
     await part(page, 'Profile').click();
 
+    // So some records say that they have none.
+    server.world.personNamed('Beatriz Kaur').dob = '0/0/0';
     await detail(page).getByRole('button', { name: 'More about this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     const form = page.locator('app-edit-contact');

@@ -60,6 +60,33 @@ test('what somebody agreed to and has read stays so over a reload', async ({ pag
   await expect(page.getByRole('button', { name: 'I’m joining' })).toBeVisible();
 });
 
+test('who chose an address by a mistyped postcode finds the right one', async ({ page }) => {
+  await page.goto('/club/register/saltmarsh');
+  const goOn = page.getByRole('button', { name: 'Continue' }).last();
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await goOn.click();
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await goOn.click();
+  await page.getByRole('button', { name: 'I’m registering a child or dependant' }).click();
+  await page.getByLabel('First name').fill('Ana');
+  await page.getByLabel('Last name').fill('Ruiz');
+  await page.getByLabel('Email').fill('ana@mail.example');
+  await next(page);
+  const postcode = page.getByLabel('Postcode');
+  for (const [typed, found] of [
+    ['CM9 5AA', '2 Marsh Lane'],
+    ['CM9 5AB', '4 Marsh Lane'],
+  ] as const) {
+    await postcode.fill(typed);
+    const again = page.getByRole('button', { name: 'Find the address by postcode' });
+    if (typed === 'CM9 5AB') await again.click();
+    await page.getByRole('combobox', { name: /address/i }).click();
+    await page.getByRole('radio', { name: new RegExp(found) }).click();
+    await page.getByRole('button', { name: 'OK' }).click();
+    await expect(page.getByLabel('Address line 1')).toHaveValue(found);
+  }
+});
+
 test('who comes back to the first page of a club without a notice goes on again with what was typed', async ({
   page,
 }) => {

@@ -77,6 +77,7 @@ it('searches the section, then the club, and puts those who are there already la
   expect(shown(search('sm', [ann], club))).toEqual(['Ann', 'restofclub', 'Cy', 'alreadyInEvent', 'Bo!']);
   expect(shown(search('  ', [ann], club))).toEqual(['Ann']);
   expect(shown(search('colt', [ann]))).toEqual(['Ann']);
+  expect(shown(search('smith a', [ann]))).toEqual(['Ann']);
   const tom = member(5, 'Tom Lee', { teams: 'Men&#39;s 1sts' });
   expect(shown(search("men's", [ann, tom]))).toEqual(['Tom']);
   expect(shown(search('44', elsewhere))).toEqual(['Di']);

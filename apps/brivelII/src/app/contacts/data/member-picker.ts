@@ -127,5 +127,7 @@ export function matches(
 }
 
 export function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
-  return foldText(fullName({ firstName, lastName })).includes(wanted);
+  const name = foldText(fullName({ firstName, lastName }));
+  // Lists may show the surname first.
+  return wanted.split(/\s+/).every((word) => name.includes(word));
 }

@@ -186,7 +186,7 @@ export class ContactsPage {
   });
 
   protected readonly alone = computed(
-    () => this.canInvite() && !this.stillLoading() && this.contacts()!.length < 2,
+    () => this.canInvite() && !this.stillLoading() && this.everybody()!.length < 2,
   );
   /** The first family may stand at the door. */
   protected readonly waiting = toSignal(

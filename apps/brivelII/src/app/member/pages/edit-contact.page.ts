@@ -25,7 +25,7 @@ import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
-import { genders, isDeletedMember, readGender } from '@common/members';
+import { birthdayToDay, genders, isDeletedMember, readGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -178,7 +178,7 @@ export class EditContactComponent extends FormScreen<void> {
       lastName: contact.lastName,
       email: contact.email,
       phone: mobiles[0]?.number,
-      dob: (contact.dob ?? '').split('/').reverse().join('-'),
+      dob: birthdayToDay(contact.dob),
       gender: readGender(contact.gender),
       occupation: contact.occupation,
       address1: address.address1 ?? '',
