@@ -29,12 +29,19 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await guardian!.getByRole('button', { name: 'Continue' }).click();
   const second = family!.filter({ hasText: 'Ana Ruiz' });
   await expect(second.getByText('Ana Ruiz', { exact: true })).toBeVisible();
-  await second.getByRole('button', { name: 'Continue' }).click();
+  // She plays, too, and has told already how she is reached.
+  await second.getByRole('button', { name: 'Add another player' }).click();
+  const herself = player!.last();
+  await name(herself, 'Ana');
+  await birthday(herself, 40);
+  await herself.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'Yes, one person' }).click();
+  await family!.last().getByRole('button', { name: 'Continue' }).click();
 
   await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
   const named = (first: string) =>
     world.members('saltmarsh').filter((one) => world.accounts.get(one.userAccountId)?.firstName === first);
-  expect(named('Leo')).toHaveLength(1);
+  expect([named('Leo').length, named('Ana').length]).toEqual([1, 1]);
   expect(named('Leo')[0]?.guardianIds).toEqual(named('Ana').map(({ userAccountId }) => userAccountId));
 });
 

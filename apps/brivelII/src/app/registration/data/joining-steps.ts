@@ -2,7 +2,7 @@ import { computed, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { foldText } from '@app/shared/data/words';
 import { countries } from '@common/countries';
-import { ageOf, fullName, isAdult } from '@common/members';
+import { fullName } from '@common/members';
 import type {
   OpenClub,
   RegistrationLabel,
@@ -17,7 +17,7 @@ import {
   relationControl,
   toPerson,
 } from './person-form';
-import { containsDuplicates } from './prove-person.service';
+import { containsDuplicates, isJunior, isNamesake, isSame } from './prove-person.service';
 
 export type Kind = 'players' | 'guardians';
 type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
@@ -680,17 +680,3 @@ const firstWord = (name: string) => foldText(name.trim().split(/\s/)[0]!);
 
 const isNamed = ({ firstName }: RegistrationPerson, other?: Named) =>
   !!other?.firstName && firstWord(other.firstName) === firstWord(firstName);
-
-const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
-
-/** Somebody who is entered in both places, by their name and a number or an address. */
-function isSame(one: RegistrationPerson, other: RegistrationPerson): boolean {
-  return (
-    isNamesake(one, other) && contacts.some((contact) => one[contact] && one[contact] === other[contact])
-  );
-}
-
-function isNamesake(one: RegistrationPerson, other: RegistrationPerson): boolean {
-  const name = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
-  return name(one) === name(other);
-}

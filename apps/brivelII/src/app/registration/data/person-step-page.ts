@@ -83,7 +83,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     typed.registrationLabelId = typed.registrationLabelIds[0];
     const own = await this.completed(typed, club);
     if (!own) return;
-    const person = await this.people.prove(own, club);
+    const person = own.userHash ? own : await this.people.prove(own, club);
     const say = (key: string) => this.toasts.presentToast(`${typed.fullName}: ${this.language.text(key)}`);
     if (!person) return say('clubRegPage3.errorValidatingUser');
     const regObj = this.clubRegService.getRegObj();

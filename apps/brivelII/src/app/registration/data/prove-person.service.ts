@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ModalService } from '@app/shared/modal.service';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
-import { fullName } from '@common/members';
+import { ageOf, fullName, isAdult } from '@common/members';
 import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
 import type { CodeProof } from '@common/wire/sign-up';
 
@@ -78,6 +78,21 @@ export class ProvePersonService {
     if (whose === 'own') return child;
     return whose === 'other' ? { ...child, ...unreached } : undefined;
   }
+}
+
+export const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
+
+/** Somebody who is entered in both places, by their name and a number or an address. */
+export function isSame(one: RegistrationPerson, other: RegistrationPerson): boolean {
+  return (
+    isNamesake(one, other) &&
+    (['mobileNumber', 'email'] as const).some((name) => one[name] && one[name] === other[name])
+  );
+}
+
+export function isNamesake(one: RegistrationPerson, other: RegistrationPerson): boolean {
+  const name = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
+  return name(one) === name(other);
 }
 
 /** A family shares numbers and addresses. Each stays with the first who has it, since only one account can. */

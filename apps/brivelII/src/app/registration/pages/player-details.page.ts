@@ -3,7 +3,7 @@ import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/w
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
 import { PersonStepPage } from '../data/person-step-page';
-import { ownContacts, withParentSections } from '../data/prove-person.service';
+import { isJunior, isNamesake, isSame, ownContacts, withParentSections } from '../data/prove-person.service';
 
 /** One who is going to be a member: the person themselves, or somebody in their care. */
 @Component({
@@ -44,6 +44,15 @@ export class Page3Page extends PersonStepPage {
       : typed;
     const { registered, guardians, players, playerGuardianIndex } = this.clubRegService.getRegObj() ?? {};
     if (registered !== 'other') return person;
+    // A parent who plays, too, has said before how they are reached.
+    const twin = isJunior(person) ? undefined : guardians?.find((guardian) => isNamesake(guardian, person));
+    if (twin) {
+      const isTold = !!person.email || !!person.mobileNumber;
+      const isOne = isTold ? isSame(twin, person) : await this.people.isOne(person);
+      if (isOne === undefined) return undefined;
+      const { email, mobileNumber, mobileObj, userAccountId, userHash } = twin;
+      if (isOne) return { ...person, email, mobileNumber, mobileObj, userAccountId, userHash };
+    }
     const own = ownContacts([...(guardians ?? []), person])(person);
     const before = players?.[playerGuardianIndex ?? 0];
     const isSettled = before?.email === own.email && before.mobileNumber === own.mobileNumber;

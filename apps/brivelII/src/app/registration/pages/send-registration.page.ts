@@ -11,7 +11,13 @@ import { EnteredPeopleComponent } from '../components/entered-people.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
-import { containsDuplicates, ownContacts, ProvePersonService } from '../data/prove-person.service';
+import {
+  containsDuplicates,
+  isJunior,
+  isSame,
+  ownContacts,
+  ProvePersonService,
+} from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 
 /** Sends a family's registration, or says who is missing before that. */
@@ -116,7 +122,17 @@ export class Page5Page extends StepPage {
     const isOwn = regObj.registered === 'myself';
     const own = ownContacts(isOwn ? [...players, ...guardians] : [...guardians, ...players]);
     const { uuid, registered } = regObj;
-    const family = { players: players.map(own), guardians: guardians.map(own) };
+    // Parents who play, too, are one person.
+    const playing = guardians.map((guardian) =>
+      players.findIndex((player) => !isJunior(player) && isSame(player, guardian)),
+    );
+    const family = {
+      players: players.map((player, place) => (playing.includes(place) ? player : own(player))),
+      guardians: guardians.map((guardian, place) => {
+        const plays = playing[place]!;
+        return { ...own(guardian), ...(plays >= 0 && { plays }) };
+      }),
+    };
     const reply = await this.clubEntrance
       .save({ uuid, club: club.club, registered, ...family })
       .catch(async (error: unknown) => {
