@@ -108,6 +108,22 @@ test('who is on no team can be found: to be given one, or to be asked for help',
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
+  test('isn’t told that a filter’s only find is the whole club', async ({ page, server }) => {
+    const { world } = server;
+    const { userAccountId, brivelSettings } = world.personNamed('Gwenllian Prys-Abercrombie');
+    const sami = world.personNamed('Sami Haddad');
+    for (const account of world.accounts.values()) if (account !== sami) account.dob = '1/1/1980';
+    const contactsFilter = { filterAge: 'Under18', sortBy: 'Name', showGuardians: true, showInvited: true };
+    Object.assign(world.accounts.get(userAccountId)!, {
+      brivelSettings: { ...brivelSettings, contactsFilter },
+    });
+    await page.goto('/app/contacts');
+    await expect(page.getByRole('button', { name: 'Show all' })).toBeVisible(synced);
+    await expect(row(page, 'Sami Haddad')).toBeVisible();
+    await expect(page.getByText('You are the first one here')).toBeHidden();
+    await expect(page.getByPlaceholder(/^Search/)).toBeVisible();
+  });
+
   test('keeps on the list whom the server refused to invite, for another try', async ({ page, server }) => {
     server.trouble('inviteUser', { refuse: 'Not now, please' });
     await page.goto('/app/dashboard');
@@ -177,22 +193,6 @@ test.describe('for an administrator', () => {
 
 test.describe('a parent on a new device', () => {
   test.use({ as: 'Noor Haddad' });
-
-  test('isn’t told that a filter’s only find is the whole club', async ({ page, server }) => {
-    const { world } = server;
-    const { userAccountId, brivelSettings } = world.personNamed('Gwenllian Prys-Abercrombie');
-    const sami = world.personNamed('Sami Haddad');
-    for (const account of world.accounts.values()) if (account !== sami) account.dob = '1/1/1980';
-    const contactsFilter = { filterAge: 'Under18', sortBy: 'Name', showGuardians: true, showInvited: true };
-    Object.assign(world.accounts.get(userAccountId)!, {
-      brivelSettings: { ...brivelSettings, contactsFilter },
-    });
-    await page.goto('/app/contacts');
-    await expect(page.getByRole('button', { name: 'Show all' })).toBeVisible(synced);
-    await expect(row(page, 'Sami Haddad')).toBeVisible();
-    await expect(page.getByText('You are the first one here')).toBeHidden();
-    await expect(page.getByPlaceholder(/^Search/)).toBeVisible();
-  });
 
   test('isn’t told that the family is all of the club while the others come', async ({ page, server }) => {
     server.trouble('syncAddressBook', { delay: 4000 });

@@ -38,7 +38,7 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await page.getByRole('button', { name: 'Yes, one person' }).click();
   await family!.last().getByRole('button', { name: 'Continue' }).click();
 
-  await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
+  await expect(page.getByText('would like to know about Ana Ruiz')).toBeVisible();
   const named = (first: string) =>
     world.members('saltmarsh').filter((one) => world.accounts.get(one.userAccountId)?.firstName === first);
   expect([named('Leo').length, named('Ana').length]).toEqual([1, 1]);

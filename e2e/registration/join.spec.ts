@@ -80,7 +80,7 @@ test('who chose an address by a mistyped postcode finds the right one', async ({
     await postcode.fill(typed);
     const again = page.getByRole('button', { name: 'Find the address by postcode' });
     if (typed === 'CM9 5AB') await again.click();
-    await page.getByRole('combobox', { name: /address/i }).click();
+    await page.locator('ion-select', { hasText: 'Select address' }).click();
     await page.getByRole('radio', { name: new RegExp(found) }).click();
     await page.getByRole('button', { name: 'OK' }).click();
     await expect(page.getByLabel('Address line 1')).toHaveValue(found);
