@@ -78,6 +78,20 @@ it('takes a month’s payment from a bank account where the club collects so', a
   expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
 });
 
+it('gives a credit back when the bank account is withdrawn before the payment is there', () => {
+  const { ask, give, kept, ledger, second, take, world } = month();
+  const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
+  for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  ask(60);
+  give(20);
+  mandatesOf(world).complete(mandatesOf(world).begin(second, 'Joint account'));
+  take();
+  expect(ledger.find(1).paidTimestamp).toBeGreaterThan(0);
+  ledger.endDebits(kept().goCardlessMandateId!);
+  expect(ledger.find(1)).toMatchObject({ amount: 20, paymentType: null, paidTimestamp: -1 });
+  expect(kept()).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
+});
+
 it('takes nothing that a bank collects already', () => {
   const { kept, ledger, second, take } = month();
   ledger.collect(kept().stripeInvoiceId, 7, second);

@@ -95,10 +95,14 @@ function debited(
     .find(({ status }) => status === 'ACTIVE');
   insist(mandate, 'There is no bank account to take it from');
   let credit = inMinor(sumOf(credits.map(({ amount }) => amount)));
+  const by = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
   const collected = bills.map(({ stripeInvoiceId, amount }) => {
     const part = Math.min(credit, inMinor(amount));
     credit -= part;
-    return ledger.collect(stripeInvoiceId, mandate.goCardlessMandateId, payerId, fromMinor(part));
+    return ledger.collect(stripeInvoiceId, mandate.goCardlessMandateId, payerId, {
+      sum: fromMinor(part),
+      by,
+    });
   });
   const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
   return [...collected, ...credits.map((one) => ledger.change(one.stripeInvoiceId, fields, session))];

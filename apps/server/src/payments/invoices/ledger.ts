@@ -18,8 +18,8 @@ export type KeptInvoice = Unseen<Invoice> & {
   paidFrom?: { invoice?: KeptInvoice; notes?: string };
   /** What credits, and the money of other invoices, took off which price. */
   takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
-  /** How much less a bank collects for it, since a credit goes with it. */
-  credited?: number;
+  /** How much less a bank collects for it, since these credits go with it. */
+  credited?: { sum: number; by: number[] };
 };
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */
@@ -164,7 +164,12 @@ export class Ledger {
   }
 
   /** From now on a bank collects it from somebody's account, which takes some days. */
-  collect(stripeInvoiceId: number, goCardlessMandateId: number, paidById: number, credited = 0): KeptInvoice {
+  collect(
+    stripeInvoiceId: number,
+    goCardlessMandateId: number,
+    paidById: number,
+    credited?: KeptInvoice['credited'],
+  ): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     this.endPayment(invoice);
     const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
@@ -176,17 +181,21 @@ export class Ledger {
   /** The money that a bank was to take is there. */
   receive(stripeInvoiceId: number, paidTimestamp: number): void {
     const invoice = this.record(stripeInvoiceId);
-    const clubIncome = sumOf([invoice.amount, -(invoice.credited ?? 0)]);
+    const clubIncome = sumOf([invoice.amount, -(invoice.credited?.sum ?? 0)]);
     const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome };
     Object.assign(invoice, paid, { editedTimestamp: this.now() });
   }
 
-  /** What a bank hasn't taken yet it never will, since its owner has withdrawn the mandate. */
+  /** What a bank hasn't taken yet it never will, since its owner has withdrawn the mandate. Credits are theirs again. */
   endDebits(goCardlessMandateId: number): void {
     for (const invoice of this.all()) {
       const isComing = isCollected(invoice) && invoice.paidTimestamp < 1;
       if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
-      const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0 } as const;
+      const { by = [] } = invoice.credited ?? {};
+      for (const credit of this.all().filter((one) => by.includes(one.stripeInvoiceId))) {
+        Object.assign(credit, { paymentType: null, paidTimestamp: -1, editedTimestamp: this.now() });
+      }
+      const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0, credited: undefined } as const;
       Object.assign(invoice, { ...before, goCardlessStatus: 'FAILED', editedTimestamp: this.now() });
     }
   }
