@@ -81,7 +81,10 @@ test('dates open at the one that is chosen', async ({ page }) => {
   const day = picker.getByRole('button', { name: inSummer, exact: true });
   await form(page).getByText('Date', { exact: true }).click();
   await day.press('Enter');
-  await picker.getByRole('button', { name: 'Done' }).press('Enter');
+  const done = picker.getByRole('button', { name: 'Done' });
+  // Before that, the key would reach the day once more.
+  await expect(done).toBeEnabled();
+  await done.press('Enter');
   await expect(picker).toBeHidden();
   await form(page).getByText('Date', { exact: true }).click();
   await expect(day).toBeInViewport();
