@@ -48,6 +48,7 @@ import { isOutbox } from '../data/conversation-display';
 import { linkTargets } from '../data/link-targets';
 import { plainText } from '../data/message-text';
 import {
+  addressee,
   disputeIdOf,
   fileOf,
   isSameRun,
@@ -248,10 +249,9 @@ export class ChatMessageComponent {
   private readonly text = computed(() => {
     const message = this.answer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
-    const [other, ...more] = this.convUsers().filter((user) => user.userAccountId !== this.senderId());
-    const partner = other && !more.length ? (this.usersMap().get(other.userAccountId) ?? other) : undefined;
-    const reader = this.fromCurrentUser() ? partner : this.currentUser();
-    return personalised(message ?? '', reader, this.clubs.getCurrentClub().title);
+    const reader = addressee(this.senderId(), this.convUsers(), this.currentUser());
+    const known = reader && this.usersMap().get(reader.userAccountId);
+    return personalised(message ?? '', known ?? reader, this.clubs.getCurrentClub().title);
   });
   /** Most messages are nothing but text. */
   protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));

@@ -38,6 +38,17 @@ export function personalised(
   );
 }
 
+/** To whom such a text speaks: to the person, or of their own texts to the only other one there. */
+export function addressee<Other extends { userAccountId: number }, Own extends { userAccountId: number }>(
+  senderId: number,
+  people: readonly Other[],
+  user: Own,
+): Other | Own | undefined {
+  if (senderId !== user.userAccountId) return user;
+  const [other, ...more] = people.filter(({ userAccountId }) => userAccountId !== senderId);
+  return more.length ? undefined : other;
+}
+
 /** What tells a file from all others: a document and a picture may have the same number. */
 export const fileOf = ({ contentType, contentId }: Attachment) => `${contentType} ${contentId}`;
 

@@ -24,7 +24,7 @@ import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
 import { isSent } from './message-merge';
 import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
-import { personalised } from './message-view';
+import { addressee, personalised } from './message-view';
 import { Messages, withLatest } from './messages';
 
 const VIEWED_PAUSE = 2000;
@@ -508,15 +508,12 @@ export abstract class Sending extends Messages {
     return attachments.length ? `${this.checkLastMessageAttachments(attachments)} ${text}`.trim() : text;
   }
 
-  /** Who wrote it sees it as the only other one does. */
   private toReader({ message, userAccountId }: ConversationMessage, conversation: Conversation): string {
     if (!message.includes('!{')) return message;
-    const user = this.user.getCurrentUser();
-    const others = conversation.conversationUsers.filter((one) => one.userAccountId !== user.userAccountId);
-    const partner = others.length === 1 ? others[0] : undefined;
+    const reader = addressee(userAccountId, conversation.conversationUsers, this.user.getCurrentUser());
     const { club } = this.clubOf(conversation);
     const title = this.clubs.getClubs().find((other) => other.club === club)?.title ?? '';
-    return personalised(message, userAccountId === user.userAccountId ? partner : user, title);
+    return personalised(message, reader, title);
   }
 
   private checkLastMessageAttachments(attachments: readonly Attachment[]): string {

@@ -2,6 +2,7 @@ import {
   afterRenderEffect,
   Component,
   computed,
+  effect,
   type ElementRef,
   inject,
   input,
@@ -137,7 +138,7 @@ export class SelectionColumnComponent {
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   /** Until somebody looks further down, those who come first are in sight, also while the club's members still come. */
-  protected readonly isMoved = signal(false);
+  private readonly isMoved = signal(false);
   protected readonly list = new LongList<Item>({
     rows: this.items,
     key: ({ key }) => key,
@@ -150,6 +151,12 @@ export class SelectionColumnComponent {
   private shownPending: ReadonlySet<number> = new Set();
 
   constructor() {
+    effect(() => {
+      for (const name of ['scroll', 'pointerdown']) {
+        const heard = () => this.isMoved.set(true);
+        this.scroller()?.nativeElement.addEventListener(name, heard, { once: true, passive: true });
+      }
+    });
     // The list stays where it was, and who was just moved here may stand above that.
     afterRenderEffect(() => {
       const pending = this.pending();

@@ -59,7 +59,8 @@ it('names who declared something for a child', () => {
     ...{ userAccountId: 1, firstName: 'Noor', lastName: 'Haddad' },
     dependants: { 7: { 2: { userAccountId: 2, relationshipType: 'Mother' } } },
   } as unknown as Contact;
-  const tools = { addressBookId: 7, day, find: (id: number) => (id === 1 ? parent : undefined) };
+  const find = (id: number) => (id === 1 ? parent : undefined);
+  const tools = { addressBookId: 7, day, find, yesOrNo: String };
   const declared = (userAccountId: number, answer: object) =>
     printedAnswer(
       { type: 'DECLARATION' } as RegistrationOption,

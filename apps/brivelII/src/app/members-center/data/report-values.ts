@@ -50,12 +50,11 @@ export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): n
   );
 }
 
-/** In the reader's words; English without them. */
+/** In the reader's words. */
 type YesOrNo = (is: boolean) => string;
-const inEnglish: YesOrNo = (is) => (is ? 'Yes' : 'No');
 
 export interface AnswerTools {
-  yesOrNo?: YesOrNo;
+  yesOrNo: YesOrNo;
   addressBookId: number;
   find: (userAccountId: number) => Contact | undefined;
   day: Day;
@@ -66,7 +65,7 @@ export function printedAnswer(
   question: RegistrationOption,
   answer: RegistrationAnswer | undefined,
   { userAccountId }: Pick<Contact, 'userAccountId'>,
-  { addressBookId, find, day, yesOrNo = inEnglish }: AnswerTools,
+  { addressBookId, find, day, yesOrNo }: AnswerTools,
 ): string {
   if (!answer) return '';
   if (question.type === 'BOOLEAN') return yesOrNo(!!answer.booleanValue);
@@ -116,7 +115,7 @@ export function labelNames(
 }
 
 export interface ProfileTools {
-  yesOrNo?: YesOrNo;
+  yesOrNo: YesOrNo;
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
   /** Those who have signed the club's forms; undefined when that couldn't be read. */
@@ -128,7 +127,7 @@ const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** What a report says of a member in a column of their profile. */
 export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
-  const { labels, seasonId, signed, day, yesOrNo = inEnglish } = tools;
+  const { labels, seasonId, signed, day, yesOrNo } = tools;
   const yes = (is: unknown) => yesOrNo(!!is);
   const { address, guardiansList, dependantsList, position } = member;
   const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
