@@ -455,16 +455,20 @@ it.each([
 ])(
   'moves the money of a paid invoice that brought %s, to the penny',
   async (_, brought, then, rest, credit) => {
-    const { charge, named, ask } = await setUp();
+    const { charge, named, ask, world } = await setUp();
     const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
     const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: brought }));
     const existingStripeInvoiceId = gift.stripeInvoiceId;
     await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
+    const paidTimestamp = Date.now() - 40 * 86_400_000;
+    ledgerOf(world)('saltmarsh').change(existingStripeInvoiceId, { paidTimestamp }, { userId: 0 });
     const move = { stripeInvoiceId, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: 'Moved' };
     const moved = await ask(treasurer, 'recordPartPayment', move);
     expect(moved.stripeInvoice).toMatchObject(then);
     expect(moved.existingStripeInvoice?.clubIncome).toBe(rest);
     expect(moved.creditStripeInvoice?.amount).toBe(credit);
+    // It stays among what came in that month.
+    expect((moved.creditStripeInvoice ?? moved.stripeInvoice).paidTimestamp).toBe(paidTimestamp);
     if (!rest) await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('not paid');
   },
 );

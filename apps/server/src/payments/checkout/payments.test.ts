@@ -96,6 +96,31 @@ it('sells the last place once, and keeps it for who still answers their bank', a
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
 });
 
+it('takes the later parts of a ticket for the place that it has already', async () => {
+  const { world, ask, id, named, save, card, pay } = await shoppers();
+  const { stripeProductId } = await named('Winter ball ticket');
+  const part = { cost: 10, costCash: 10, instalmentCost: 5, instalmentCostCash: 5 };
+  await save({ stripeProductId, ...part, instalmentCount: 2, instalmentPeriod: 1 });
+  const { events } = calendarOf(world, 'saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  const { eventFixtureId } = ball;
+  const sold = async () =>
+    (await ask(treasurer, 'getEventInvoiceSummary', { eventFixtureId, refresh: true })).summary[0]!
+      .spacesTaken!;
+  const before = await sold();
+  events.set(eventFixtureId, { ...ball, spacesAvailable: before + 1 });
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', {
+    ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId, description: '', paymentDueDate: -1 },
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId: id('Wren Ito'), notes: '' }],
+    livemode: true,
+  });
+  card('Wren Ito');
+  for (const invoice of stripeInvoices) await pay('Wren Ito', [invoice]);
+  expect(stripeInvoices).toHaveLength(2);
+  expect(await sold()).toBe(before + 1);
+});
+
 it('charges in the currency of the invoice, whatever the club has chosen since', async () => {
   const { world, charge, named, card, pay, kept } = await shoppers();
   card('Wren Ito');

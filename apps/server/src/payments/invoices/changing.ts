@@ -280,7 +280,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   ];
   const moved = Math.min(there, wanted);
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
-  const { collectedById } = existing;
+  const { collectedById, paidTimestamp } = existing;
   const stripeInvoice =
     moved === wanted
       ? ledger.change(
@@ -289,7 +289,8 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
             ...paidBy(invoice, paymentType),
             ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
             ...taxChange(invoice.amount, fromMinor(wanted), invoice),
-            ...{ collectedById, notes: noted(invoice, wish.notes) },
+            // The club has had it since then, and its payout came with that month's.
+            ...{ paidTimestamp, collectedById, notes: noted(invoice, wish.notes) },
             paidFrom: { invoice: existing, notes: invoice.notes },
           },
           session,
@@ -310,7 +311,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
   // The money is there, only its invoice is another.
-  const money = { paymentType, clubIncome: fromMinor(moved), paidFrom: { invoice: existing } };
+  const money = { paymentType, paidTimestamp, clubIncome: fromMinor(moved), paidFrom: { invoice: existing } };
   const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, money)]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }

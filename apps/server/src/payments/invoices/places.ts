@@ -15,8 +15,11 @@ type Place = Pick<Session, 'world' | 'club'>;
 const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
   stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
 
-const ticketsIn = (invoices: readonly Pick<KeptInvoice, 'stripeInvoiceItems'>[]) =>
-  invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
+/** Of a ticket that is paid in parts, the first one stands for its place. */
+const ticketsIn = (invoices: readonly KeptInvoice[]) =>
+  invoices
+    .filter(({ firstInstalmentInvoiceId }) => !firstInstalmentInvoiceId)
+    .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
 
 /** The places that are paid for with these invoices, or about to be. */
 export const placesIn = (invoices: readonly KeptInvoice[], at: Place): number =>

@@ -17,7 +17,12 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { isConcession, optionName, orderedOptions } from '@app/payments/products/data/ordered-options';
+import {
+  isConcession,
+  optionName,
+  orderedOptions,
+  termsOf,
+} from '@app/payments/products/data/ordered-options';
 import { deferredExplainer } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -28,6 +33,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { PaymentPlanService } from '@app/shared/data/payment-plan.service';
 import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -79,6 +85,7 @@ export class TicketBookingComponent {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
+  private readonly plans = inject(PaymentPlanService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
@@ -128,6 +135,16 @@ export class TicketBookingComponent {
     () => this.state().ticketProducts[0]?.currency ?? this.cps.getCurrentClub().currency,
   );
   protected readonly acceptingPayments = this.cps.isAcceptingPayments();
+
+  /** What follows after today, of tickets in instalments. */
+  protected readonly plan = computed(() => {
+    const product = this.ticketProduct();
+    const prices = this.booked().map(({ ticketProduct }) => ticketProduct);
+    if (!product || !prices.length) return '';
+    const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
+    const terms = termsOf(product, { cost: this.subTotal(), instalmentCost: sumOf(later) });
+    return this.plans.describe(terms, this.currency(), true);
+  });
 
   private readonly members = toSignal(this.book.viewAddressBook);
   private readonly typing = signal(0);

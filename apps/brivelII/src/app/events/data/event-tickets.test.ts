@@ -54,6 +54,9 @@ it('asks those of the family who have no ticket, and shows what is still to be p
   expect(both.outstandingInvoices).toEqual([open]);
   expect(both.usersNotPaid).toEqual([]);
 
+  const later = invoice(7, [me], { firstInstalmentInvoiceId: 1 });
+  expect(state([paid], [later])).toMatchObject({ held: [[1, 'PAID']], outstandingInvoices: [] });
+
   // A friend's order, and one of the other parent.
   const [friends, parents] = [[me], [child]].map((people) => invoice(6, people, { userAccountId: other }));
   expect(state([], [friends!])).toMatchObject({ outstandingInvoices: [], usersNotPaid: [me, child] });

@@ -60,8 +60,9 @@ export function ticketStateOf({
   const isOurs = (invoice: Invoice) =>
     family.has(invoice.userAccountId) ||
     invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
+  // Of a ticket in instalments the first one stands for its place; the others are paid when they are due.
   const ours = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])].filter(
-    (invoice) => isTicket(invoice) && isOurs(invoice),
+    (invoice) => isTicket(invoice) && !invoice.firstInstalmentInvoiceId && isOurs(invoice),
   );
   const usersPaid = ours.flatMap((invoice): HeldTicket[] => {
     const status = statusOf(invoice);

@@ -148,8 +148,11 @@ export class ContactInvoiceComponent {
   });
   /** Each costs this much, where the invoice is for several. */
   protected readonly quantity = computed(() => {
-    const items = this.invoice().stripeInvoiceItems;
-    return items.length > 1 && { count: items.length, cost: items[0]?.stripeInvoiceProduct.cost ?? 0 };
+    const { firstInstalmentInvoiceId, stripeInvoiceItems: items } = this.invoice();
+    const { cost = 0, instalmentCost = cost } = items[0]?.stripeInvoiceProduct ?? {};
+    return (
+      items.length > 1 && { count: items.length, cost: firstInstalmentInvoiceId ? instalmentCost : cost }
+    );
   });
   protected readonly title = computed(() => {
     const product = this.product();
