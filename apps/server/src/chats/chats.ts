@@ -179,10 +179,29 @@ export class Chats {
       const own = chat.members.find((member) => member.userAccountId === userAccountId);
       const takesPartNow = !!own && takesPart(own);
       const isOn = !!labels?.some(({ contactLabelId }) => teams.has(contactLabelId));
-      if (isOn && !takesPartNow) this.join(chat, userAccountId);
+      if (isOn && !takesPartNow) {
+        this.join(chat, userAccountId);
+        this.tellMoved(chat, userAccountId);
+      }
       const stays = isOn || creatorId === userAccountId || this.answersFor(chat, userAccountId);
-      if (!stays && takesPartNow) this.leave(chat, own);
+      if (!stays && takesPartNow) {
+        this.leave(chat, own);
+        this.tellMoved(chat, userAccountId);
+      }
     }
+  }
+
+  /** Nothing is written there of who comes and goes with a team, so an open chat hears of it by itself. */
+  private tellMoved({ club, record: { conversationId }, members }: Chat, userAccountId: number): void {
+    const moved = this.withGuardians(club, [userAccountId]);
+    const conversationUsers = members.filter((one) => moved.includes(one.userAccountId)).map(withoutOwnMarks);
+    const readers = members.filter((one) => takesPart(one) || one.userAccountId === userAccountId);
+    this.world.push(
+      'movedWithTeam',
+      club,
+      { conversationId, conversationUsers },
+      readers.map((one) => one.userAccountId),
+    );
   }
 
   /** For who doesn't answer for a child any more: out of the chats in which they were only with it. */

@@ -441,6 +441,26 @@ it('tells whether a new device has heard of all chats, and can be asked again at
   }
 });
 
+it('hears at once who comes onto a team or leaves it, also who does so themselves', async () => {
+  const { chats, list, world } = await open('Noor Haddad');
+  const chat = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
+  const teamIds = chat.labels!.map(({ contactLabelId }) => contactLabelId);
+  const move = async (name: string, isOn: boolean) => {
+    const member = world.membership('saltmarsh', world.personNamed(name).userAccountId)!;
+    member.roles = isOn
+      ? [...member.roles, { ...member.roles[0]!, teamId: teamIds[0]! }]
+      : member.roles.filter(({ teamId }) => !teamIds.includes(teamId));
+    chatsOf(world).followTeams(member, teamIds);
+    await vi.advanceTimersByTimeAsync(1000);
+    const { conversationUsers, userConversationData: own } = await known(chats, chat.conversationId);
+    return [conversationUsers.filter(isInConversation).length, own && isInConversation(own)];
+  };
+  const there = chat.conversationUsers.filter(isInConversation).length;
+  expect(await move('Tomasz Quill', true)).toEqual([there + 1, true]);
+  expect(await move('Tomasz Quill', false)).toEqual([there, true]);
+  expect(await move('Noor Haddad', false)).toEqual([there - 1, false]);
+});
+
 it('knows at once that the person has left a group', async () => {
   const { chats, list, world } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Quiz and curry night') as Conversation;

@@ -54,6 +54,17 @@ export class ChatService extends Sending {
     map((conversations) => this.updateClubConversationLastMessageUsersMap(conversations ?? [])),
   );
 
+  constructor() {
+    super();
+    this.wss
+      .pushes('movedWithTeam', { everyClub: true })
+      .subscribe(({ conversationId, conversationUsers }) => {
+        const isHere = !!this.stored.get(conversationId);
+        if (isHere) this.quietly(this.replaceUsers(conversationId, conversationUsers));
+        else if (this.stored.isLoaded && !this.adminLogin) void this.getConversationWs(conversationId);
+      });
+  }
+
   /** The chat with a member, or with the support, which begins when there is none. */
   async standardChat(userAccountId: number): Promise<Conversation | undefined> {
     return this.oneToOne(userAccountId) ?? (await this.processCreateFindSingle(userAccountId));
