@@ -8,16 +8,13 @@ import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
 import { PlatformService } from './platform/data/platform.service';
 import { SeoService } from './platform/data/seo.service';
-import { isMissingFile } from './session/data/app-error-handler';
+import { isMissingFile, mayComeAgain } from './session/data/app-error-handler';
 import { SUPPORT_CLUB } from './session/data/club.service';
 import { pendingPath } from './session/data/pending-path';
 import { renderPath } from './session/data/render-order';
 import { UserAccountService } from './session/data/user-account.service';
 import { RequestError } from './session/data/websocket.service';
 import { FirstViewService } from './shared/data/first-view.service';
-
-/** What a lost connection kept from starting is tried again after so long. */
-const AGAIN = 10_000;
 
 /** What happens when the app starts and when somebody signs in, outside any page. */
 @Injectable({ providedIn: 'root' })
@@ -143,7 +140,7 @@ export class StartService {
       if (error instanceof RequestError) console.warn(error.message);
       else if (isMissingFile(error)) {
         console.warn(error.message);
-        setTimeout(() => void this.run(job), AGAIN);
+        void mayComeAgain(error).then(() => this.run(job));
       } else console.error(error);
     }
   }

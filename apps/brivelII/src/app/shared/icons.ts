@@ -1,10 +1,8 @@
+import { mayComeAgain } from '@app/session/data/app-error-handler';
 import { addIcons } from 'ionicons';
 import * as homeIcons from './home-icons';
 
 type Icon = HTMLElement & { name?: string; icon?: unknown; src?: string; loadIcon(): void };
-
-/** Without a connection it is tried again after so long. */
-const AGAIN = 5000;
 
 let others: Promise<void> | undefined;
 
@@ -12,8 +10,8 @@ let others: Promise<void> | undefined;
 export function loadAllIcons(): Promise<void> {
   others ??= import('./all-icons').then(
     (drawings) => addIcons({ ...drawings }),
-    async () => {
-      await new Promise((later) => setTimeout(later, AGAIN));
+    async (error) => {
+      await mayComeAgain(error);
       others = undefined;
       return loadAllIcons();
     },

@@ -7,12 +7,21 @@ import { RequestError } from './request-error';
 /** So long a short message stands: the same trouble isn't told over it. */
 const TOLD = 2000;
 
+/** Without a connection, a file that nobody has asked for is tried again after so long. */
+const AGAIN = 5000;
+
 /** Whether a file of the app did not come. Each browser says so in its own words. */
 export function isMissingFile(error: unknown): error is TypeError {
   return (
     error instanceof TypeError &&
     /dynamically imported module|Importing a module script failed/.test(error.message)
   );
+}
+
+/** Ends when a file that did not come may be had: never for one of an older version, until the window is loaded anew. */
+export async function mayComeAgain(error: unknown): Promise<void> {
+  await new Promise((later) => setTimeout(later, AGAIN));
+  if (await isUpdated(String(error)).catch(() => false)) await new Promise(() => undefined);
 }
 
 /** The page that somebody wanted to open when its file was missing, and where they were. */

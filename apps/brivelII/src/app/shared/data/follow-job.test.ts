@@ -3,9 +3,11 @@ import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { followJob } from './follow-job';
 
+const missing = new TypeError('Failed to fetch dynamically imported module: http://app/chunk.js');
+
 it('asks again for files that did not come, and passes on other errors', async () => {
   vi.useFakeTimers();
-  const missing = new TypeError('Failed to fetch dynamically imported module: /chunk.js');
+  vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('No network'));
   const job = vi.fn(async () => of(3));
   job.mockRejectedValueOnce(missing).mockRejectedValueOnce(missing);
   const told = { next: vi.fn(), error: vi.fn() };
@@ -17,4 +19,13 @@ it('asks again for files that did not come, and passes on other errors', async (
   followJob(() => Promise.reject(broken), {} as Injector).subscribe(told);
   await vi.advanceTimersByTimeAsync(0);
   expect(told.error).toHaveBeenCalledExactlyOnceWith(broken);
+});
+
+it('no longer asks for files of an older version', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(undefined, { status: 404 }));
+  const job = vi.fn().mockRejectedValue(missing);
+  followJob(job, {} as Injector).subscribe();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(job).toHaveBeenCalledOnce();
 });

@@ -1,9 +1,7 @@
 import type { Injector } from '@angular/core';
 import type { Job } from '@app/area-slots';
-import { isMissingFile } from '@app/session/data/app-error-handler';
-import { defer, type Observable, retry, switchMap, throwError, timer } from 'rxjs';
-
-const TRY_AGAIN = 5000;
+import { isMissingFile, mayComeAgain } from '@app/session/data/app-error-handler';
+import { defer, type Observable, retry, switchMap, throwError } from 'rxjs';
 
 /**
  * What another area publishes. Without a connection its files may not come: then they are asked for again, since an
@@ -11,7 +9,7 @@ const TRY_AGAIN = 5000;
  */
 export function followJob<T>(job: Job<Observable<T>>, injector: Injector): Observable<T> {
   return defer(() => job(injector)).pipe(
-    retry({ delay: (error) => (isMissingFile(error) ? timer(TRY_AGAIN) : throwError(() => error)) }),
+    retry({ delay: (error) => (isMissingFile(error) ? mayComeAgain(error) : throwError(() => error)) }),
     switchMap((stream) => stream),
   );
 }
