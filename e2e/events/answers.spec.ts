@@ -84,10 +84,8 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   )!;
   const place = calendar.placesOf(event).get(noor)!;
   const weeks = 60 * 86_400_000;
-  calendar.events.set(event.eventFixtureId, {
-    ...event,
-    responseOptions: { ...event.responseOptions, availabilityDeadline: weeks },
-  });
+  const closed = { ...event, responseOptions: { ...event.responseOptions, availabilityDeadline: weeks } };
+  calendar.events.set(event.eventFixtureId, closed);
   const card = page
     .locator('app-event-item', { hasText: 'Women’s 2nds · Home' })
     .filter({ hasText: 'Hillside Rovers' });
@@ -101,6 +99,14 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   await card.getByRole('button', { name: 'Yes. Change' }).click();
   await expect(page.getByRole('heading', { name: 'It’s too late to answer here' })).toBeVisible();
   await expect(page.getByText('Maëlle Kowalczyk').last()).toBeVisible();
+
+  // Once it has begun, there is nothing to ask for.
+  const justNow = Date.now() - 60_000;
+  calendar.placesOf(event).set(noor, place);
+  calendar.events.set(event.eventFixtureId, { ...closed, startDate: justNow, matchTime: justNow });
+  await page.reload();
+  await expect(card.getByText('Ended')).toBeVisible();
+  await expect(card.getByRole('button', { name: 'Ask a manager' })).toBeHidden();
 });
 
 test('a “No” to an event that is full meanwhile stands, since nobody could give it again', async ({

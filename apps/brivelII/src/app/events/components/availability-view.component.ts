@@ -24,7 +24,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { deadlinePassed, freePlacesLeft, isCancelled, isSelected } from '@common/events';
+import { deadlinePassed, freePlacesLeft, isAhead, isCancelled, isSelected } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
@@ -137,9 +137,13 @@ export class AvailabilityViewComponent {
     () =>
       this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
   );
-  /** The person can't answer, or change what they said, any more. */
+  /** The person can't answer, or change what they said, any more. Once it has begun, no manager can help either. */
   protected readonly isLate = computed(
-    () => this.isClosed() && !this.cancelled() && !this.isOver() && !this.event().requiresPrepayment,
+    () =>
+      this.isClosed() &&
+      !this.cancelled() &&
+      isAhead(this.event(), this.dates.now()) &&
+      !this.event().requiresPrepayment,
   );
   protected readonly showsAnswers = computed(
     () =>

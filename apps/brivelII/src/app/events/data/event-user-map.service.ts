@@ -65,6 +65,10 @@ export class EventUserMapService {
     );
   }
 
+  dropClubEvents(ids: ReadonlySet<number>): void {
+    if (ids.size) this.events.next(new Map([...this.clubCalendarEvents].filter(([id]) => !ids.has(id))));
+  }
+
   clearEventMaps(): void {
     this.users.next(undefined);
     this.events.next(undefined);

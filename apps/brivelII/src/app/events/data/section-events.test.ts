@@ -3,10 +3,11 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { calendarOf } from '../../../../../server/src/events/state';
+import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { everything } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
 import { SectionEventsService } from './section-events.service';
 import { earlierStart, laterEnd } from './section-window';
 
@@ -43,20 +44,28 @@ describe('the calendar of a section', () => {
     expect(section.viewEvents()?.map(({ title }) => title)).toContain('Moved');
   });
 
-  it('leaves out what was moved elsewhere while nobody could tell, once it is asked for again', async () => {
+  it.each([
+    ['moved elsewhere', (known: KeptEvent) => ({ startDate: known.startDate + 200 * 86_400_000 })],
+    ['taken back as a draft', () => ({ publishOptions: { draftEvent: true } })],
+  ])('leaves out what was %s while nobody could tell, once it is asked for again', async (_, change) => {
     await section.load();
     const ofOthers = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team('Men’s 1sts'));
-    const [match] = section.viewEvents()!.filter(ofOthers);
+    const match = section.viewEvents()!.filter(ofOthers).at(-1)!;
     const { events } = calendarOf(device.world, 'saltmarsh');
-    const known = events.get(match!.eventFixtureId)!;
-    const startDate = known.startDate + 200 * 86_400_000;
-    events.set(known.eventFixtureId, { ...known, startDate, editedDate: Date.now() });
-    await vi.advanceTimersByTimeAsync(60_000);
-    await section.load();
-    await vi.advanceTimersByTimeAsync(1000);
+    const known = events.get(match.eventFixtureId)!;
+    events.set(known.eventFixtureId, { ...known, ...change(known), editedDate: Date.now() });
+    const asked = vi.spyOn(TestBed.inject(EventFixtureService), 'getEventFixture');
+    const look = async () => {
+      await vi.advanceTimersByTimeAsync(60_000);
+      await section.load();
+      await vi.advanceTimersByTimeAsync(1000);
+    };
+    await look();
+    await look();
     expect(section.viewEvents()?.map(({ eventFixtureId }) => eventFixtureId)).not.toContain(
       known.eventFixtureId,
     );
+    expect(asked).toHaveBeenCalledOnce();
   });
 
   it('shows what the device knows while there is no network, and all once it is back', async () => {

@@ -38,7 +38,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, fromEvent } from 'rxjs';
+import { filter, fromEvent, skip } from 'rxjs';
 import { attendanceRows, attendedEvents, membersThen } from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isMember } from '../data/team-people';
@@ -157,6 +157,8 @@ export class AttendanceReportComponent {
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(
         filter(({ target }) => (target as Element).contains(host)),
+        // The first is its own opening.
+        skip(1),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.found.reload());
