@@ -174,10 +174,12 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   return age < 0 ? 'Unknown' : age;
 }
 
+/** As it stands in the record, where some say "0/0/0" for none. */
+export const givenBirthday = (dob: string | null | undefined): string => (dob === '0/0/0' ? '' : (dob ?? ''));
+
 /** Turns a birthday as it is kept, "14/02/1998", into the day that a date field holds, "1998-02-14". */
 export const birthdayToDay = (dob: string | null | undefined) =>
-  // Some records say so that there is none.
-  !dob || dob === '0/0/0' ? '' : dob.split('/').reverse().join('-');
+  givenBirthday(dob).split('/').reverse().join('-');
 export const dayToBirthday = (day: string) => day.split('-').reverse().join('/');
 
 /** For comparing, since some write "1/2/2015" and others "01/02/2015"; empty when it isn't known. */

@@ -132,8 +132,11 @@ export class AddressBookService extends AddressBook {
     const answer = await told(this.toasts, this.wss.request('deleteContact', fields));
     if (!answer) return false;
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
-    const deleted = { ...known, deleted: Date.now() };
+    const now = Date.now();
+    // Lists of members go by the club's record of them.
+    const deleted = { ...known, deleted: now, address: { ...known.address, deleted: now } };
     await this.take([deleted]);
+    this.familyMoved.next();
     return deleted;
   }
 

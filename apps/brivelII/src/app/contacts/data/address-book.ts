@@ -18,6 +18,7 @@ import {
   asyncScheduler,
   BehaviorSubject,
   combineLatest,
+  debounceTime,
   delay,
   distinctUntilChanged,
   filter,
@@ -108,6 +109,9 @@ export abstract class AddressBook {
   /** A first whole sync failed, of the club with this name. */
   private readonly failures = new Subject<string>();
 
+  /** A member came to a team or left one, and may have taken others along. */
+  protected readonly familyMoved = new Subject<void>();
+
   private readonly askedSupport = new Set<number>();
   private loadedAdministrators = false;
 
@@ -126,6 +130,9 @@ export abstract class AddressBook {
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.quietly(this.mergeArrived()));
     this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
+    this.familyMoved
+      .pipe(debounceTime(SYNC_PAUSE))
+      .subscribe(() => this.quietly(this.wsSyncAddressBook(true)));
     this.failures
       .pipe(
         switchMap((club) => timer(TRY_AGAIN).pipe(map(() => club))),
@@ -248,11 +255,15 @@ export abstract class AddressBook {
     return this.everybody.replace(contact);
   }
 
-  /** Changes the labels on which a member is. Who isn't known yet is asked for, and comes with them. */
+  /**
+   * Changes the labels on which a member is. Who isn't known yet is asked for, and comes with them. Guardians come and
+   * go with a player, which the next sync tells.
+   */
   async changePlaces(
     userAccountId: number,
     change: (places: AddressLabel[]) => AddressLabel[],
   ): Promise<void> {
+    this.familyMoved.next();
     if (!this.getContactSync(userAccountId)) return;
     await this.everybody.edit(userAccountId, (contact) => ({
       ...contact,

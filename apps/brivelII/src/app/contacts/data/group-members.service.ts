@@ -41,9 +41,10 @@ export class GroupMembersService {
       await this.loader.withLoader(() => this.takeOff(contact, here), undefined, { spinner: 'bubbles' });
       return;
     }
-    void this.toasts.presentToastWithOptions('allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
+    void this.toasts.presentRefusal('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
     const section = byId.get(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
     if (section && isCurrent(section) && (await this.confirmMove(section))) {
+      void this.toasts.dismiss('onlyTeam');
       await this.loader.withLoader(() => this.moveTo(section, contact, here), undefined, {
         spinner: 'bubbles',
       });

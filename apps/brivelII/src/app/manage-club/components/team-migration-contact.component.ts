@@ -2,6 +2,7 @@ import { Component, computed, inject, input, output } from '@angular/core';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
+import { givenBirthday } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -28,7 +29,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <small>{{ roles.nameOf(role) }}</small>
         }
       </span>
-      <span class="born">{{ person.dob }}</span>
+      <span class="born">{{ born() }}</span>
       <span class="soft">{{ 'teamMigration.age' | translate }}: {{ calculatedAge() }}</span>
     </button>
   `,
@@ -87,5 +88,6 @@ export class TeamMigrationContactComponent {
   readonly role = input('');
   readonly selectionChange = output<true>();
 
+  protected readonly born = computed(() => givenBirthday(this.contact().dob));
   protected readonly calculatedAge = computed(() => this.utils.calculatedAge(this.contact().dob));
 }

@@ -33,7 +33,16 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { ageOf, fullName, isAdult, isDeletedMember, isLive, isWaiting, readGender } from '@common/members';
+import {
+  ageOf,
+  fullName,
+  givenBirthday,
+  isAdult,
+  isDeletedMember,
+  isLive,
+  isWaiting,
+  readGender,
+} from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -392,7 +401,7 @@ export class MembersTableComponent implements OnInit {
     switch (column) {
       case 'dob': {
         const age = ageOf(member.dob);
-        return age === 'Unknown' ? (member.dob ?? '') : `${member.dob} (${age})`;
+        return age === 'Unknown' ? givenBirthday(member.dob) : `${member.dob} (${age})`;
       }
       case 'gender': {
         const gender = readGender(member.gender);

@@ -15,6 +15,7 @@ it.each([
   ['3/4/07', true],
   ['3/4/2007', false],
   ['2007', false],
+  ['0/0/0', false],
   [null, false],
 ])('finds %s', (dob, isWrong) => {
   expect(hasShortYear({ dob, address: {} as never })).toBe(isWrong);

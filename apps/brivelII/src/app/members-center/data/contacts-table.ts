@@ -1,5 +1,5 @@
 import { plain } from '@app/payments/invoices/data/row-search';
-import { fullName } from '@common/members';
+import { birthdayOf, fullName } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
 import { hasMonthFirst, readBirthday } from './birthday';
@@ -206,15 +206,17 @@ export function knownRows(
 ): Set<number> {
   const nameOf = (person: Pick<Known, 'firstName' | 'lastName'>) =>
     plain(fullName(person)).replace(/\s+/g, ' ');
-  const birthdays = new Map<string, (string | null)[]>();
+  const birthdays = new Map<string, string[]>();
   for (const member of members) {
     const name = nameOf(member);
-    birthdays.set(name, [...(birthdays.get(name) ?? []), member.dob]);
+    birthdays.set(name, [...(birthdays.get(name) ?? []), birthdayOf(member.dob)]);
   }
   const isKnown = (row: ImportRow) => {
     const { dob, ...person } = personOf(row, columns, { sendsInvite: false, inactive: undefined });
     // A father and his son may share a name.
-    return birthdays.get(nameOf(person))?.some((known) => !known || !dob || known === dob);
+    return birthdays
+      .get(nameOf(person))
+      ?.some((known) => !known || !birthdayOf(dob) || known === birthdayOf(dob));
   };
   return new Set(rows.filter(isKnown).map(({ id }) => id));
 }

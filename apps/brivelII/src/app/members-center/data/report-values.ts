@@ -1,6 +1,6 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { amountAsked, isPaid, isReceived, isWaived } from '@common/invoices';
-import { fullName, isLive } from '@common/members';
+import { fullName, givenBirthday, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -161,10 +161,11 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     family: () =>
       [...guardiansList, ...dependantsList.map(({ contact }) => contact)].map(fullName).join(', '),
     notes: () => address.notes,
+    dob: () => givenBirthday(member.dob),
     brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
   };
   if (key in labelKinds) return labelNames(member, key as LabelKind, labels);
-  const plain = member[key as 'firstName' | 'lastName' | 'email' | 'dob' | 'gender' | 'occupation'];
+  const plain = member[key as 'firstName' | 'lastName' | 'email' | 'gender' | 'occupation'];
   return (Object.hasOwn(values, key) ? values[key]?.() : plain) ?? '';
 }
 

@@ -45,7 +45,8 @@ import { VimblyService } from '../data/vimbly.service';
           [style.--row.px]="row"
           [style.--rows.px]="posts()!.length * row"
         >
-          <div *cdkVirtualFor="let post of posts(); trackBy: byId" class="row">
+          <!-- A deleted post's row must not come back as another one: the closed question gives it the focus. -->
+          <div *cdkVirtualFor="let post of posts(); trackBy: byId; templateCacheSize: 0" class="row">
             <button type="button" class="open" (click)="list.open(post)">
               @if (service.thumbnail(post); as source) {
                 <img [src]="source" alt="" (error)="list.repair(post)" />

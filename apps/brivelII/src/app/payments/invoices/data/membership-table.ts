@@ -1,5 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
-import { fullName } from '@common/members';
+import { fullName, givenBirthday } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
 import { type CentreColumns, columnsOf } from './centre-columns';
 import type { MembershipRow, SortKey } from './membership-rows';
@@ -92,7 +92,10 @@ export function cellOf(
     requested: () => day(row.requested),
     joined: () => row.joinedDays,
     created: () => day(contact.address?.createdTimestamp ?? 0),
-    age: () => [contact.dob, age === 'unknown' ? '' : age].filter((part) => part !== '' && part).join(', '),
+    age: () =>
+      [givenBirthday(contact.dob), age === 'unknown' ? '' : age]
+        .filter((part) => part !== '' && part)
+        .join(', '),
     status: () => row.status && text(`paymentCentre.is${row.status}`),
   };
   return Object.hasOwn(cells, key) ? cells[key]?.() : undefined;
