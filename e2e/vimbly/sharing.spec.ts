@@ -116,8 +116,15 @@ test('puts the players of a line-up in order, with numbers and a captain', async
   await order.getByRole('button', { name: 'Add a player' }).click();
   await page.getByLabel('Player’s name').fill('Ann Marie Guest');
   await page.locator('app-vimbly-create-player').getByRole('button', { name: 'Create' }).click();
+  // The calendar has longer words for a position than people may type here.
+  const keeper = page.locator('app-vimbly-create-player');
+  await order.getByRole('button', { name, exact: true }).click();
+  await expect(keeper.getByLabel('Position')).toHaveValue(/.{4}/);
+  await keeper.getByLabel('After the name').fill('on loan');
+  await keeper.getByRole('button', { name: 'Update' }).click();
   await order.getByRole('button', { name: 'Done' }).click();
   await expect(poster).toContainText('GUEST');
+  await expect(poster).toContainText(`${surname} (C) ON LOAN`);
 });
 
 test('asks for the score of a result, and changes the players of a team sheet with its match', async ({

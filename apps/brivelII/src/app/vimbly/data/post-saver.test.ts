@@ -124,3 +124,17 @@ it('takes over what somebody else changed in another part', async () => {
   expect(layout()).toMatchObject({ headline: 'Full time again', alignment: 'Right' });
   expect(updater.value.format).toBe('Reel');
 });
+
+it('makes of a post what it is by now, also when only somebody else changed it', async () => {
+  const { updater, saver, answer, layout, elsewhere } = open();
+  updater.change('Layout', { headline: 'Final' });
+  const saved = saver.saveAll();
+  await answer();
+  await saved;
+  elsewhere((post) => ({ ...post, playMode: 'imagePause' }));
+  const made = saver.saveAll(true);
+  await answer();
+  expect(await made).toBe(true);
+  expect(updater.value.playMode).toBe('imagePause');
+  expect(layout()).toMatchObject({ headline: 'Final' });
+});

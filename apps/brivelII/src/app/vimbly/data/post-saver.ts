@@ -63,10 +63,10 @@ export class PostSaver {
     return !this.hasChange && !this.running;
   }
 
-  /** Saves until nothing is left. A new post that nobody touched is saved when it needs its id. */
-  async saveAll(needsId = false): Promise<boolean> {
+  /** Saves until nothing is left. What is made of a post needs its id, and shows also what was changed elsewhere. */
+  async saveAll(isMade = false): Promise<boolean> {
     await this.running;
-    while (this.hasChange || (needsId && this.updater.value.vimblyPostId < 1)) {
+    for (let isAsked = isMade; this.hasChange || isAsked; isAsked = false) {
       if (!(await this.doSave(this.savesSinceThumb > FRESH))) return false;
     }
     if (this.savesSinceThumb > FRESH) void this.renderThumbnail();
@@ -86,6 +86,7 @@ export class PostSaver {
     clearTimeout(this.timer);
     this.timer = undefined;
     const post = this.updater.value;
+    const isChanged = this.hasChange;
     this.hasChange = false;
     try {
       const { vimblyPost } = await this.helpers.posts.saveVimblyPost(post, this.base);
@@ -99,7 +100,7 @@ export class PostSaver {
     }
     this.problem.set('');
     if (!this.hasChange) this.helpers.backUp();
-    this.savesSinceThumb++;
+    if (isChanged) this.savesSinceThumb++;
     if (forceThumbnail || post.updateThumb || !this.base.thumbnailFileName) void this.renderThumbnail();
     return true;
   }
