@@ -33,7 +33,7 @@ export interface DesignField {
             />
           </ion-item>
         }
-        @if (hasOrdinals) {
+        @if (hasDate() && hasOrdinals) {
           <ion-item>
             <ion-toggle
               [checked]="dateSuffix()"
@@ -49,6 +49,7 @@ export interface DesignField {
 })
 export class DesignDetailsComponent {
   readonly fields = input.required<readonly DesignField[]>();
+  readonly hasDate = input(true);
   readonly dateSuffix = input(true);
 
   readonly changed = output<Record<string, string | boolean>>();

@@ -4,6 +4,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
+import { wouldShow } from '@common/posts/templates';
 import { hasScore } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,6 +30,9 @@ interface LastEvent {
 
 const fields = ['clubName', 'teamName', 'opposition', 'location', 'matchTime', 'sportName'] as const;
 type Field = (typeof fields)[number];
+const layerOf = (name: Field) => `${name === 'opposition' ? 'opponent' : name}.text`;
+/** A match that says all. */
+const full = { 'headline.text': 'A', 'homeScore.text': '1', 'awayScore.text': '0' };
 type Words = Record<Field | 'headline' | 'headlineResult', string> & { dateSuffix: boolean };
 
 const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' };
@@ -67,8 +71,19 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   private readonly type = computed(() => (this.isResult() ? 'result' : 'teamsheet'));
   protected readonly templates = computed(() => themesOf(this.type(), this.formatType()));
 
+  /** What the chosen theme has a place for. */
+  private readonly shown = computed(() => {
+    const template = this.templates()[this.choice().currentTemplateIndex] ?? '';
+    const isShown = (layer: string) => wouldShow(template, full, { [layer]: 'B' });
+    return { fields: fields.filter((name) => isShown(layerOf(name))), date: isShown('date.text') };
+  });
+  protected readonly hasDate = computed(() => this.shown().date);
   protected readonly fields = computed(() =>
-    fields.map((name) => ({ name, label: `Vimbly.first.fields.${name}`, text: this.words()[name] })),
+    this.shown().fields.map((name) => ({
+      name,
+      label: `Vimbly.first.fields.${name}`,
+      text: this.words()[name],
+    })),
   );
   /** As the event has them. */
   private readonly own = signal<Record<Field, string>>(none);
