@@ -95,6 +95,8 @@ export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySe
     const sections = without(post.sections, (id) => gone.has(id));
     if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
     const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
+    // What was made of it goes on showing them.
+    if (post.status === 'Generated') changed.status = 'Draft';
     // The small picture of a draft shows them, too. The app makes another one where it finds none.
     if (!post.generatedClubMedia && post.thumbnailFileName) {
       storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);

@@ -6,6 +6,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { storageOf } from '../shared/storage';
 import { World } from '../world';
+import { postsOf } from './posts';
 
 let world: World;
 let ask: <M extends Method>(name: string, method: M, fields: Request<M>) => Promise<Reply<M>>;
@@ -126,6 +127,8 @@ it('goes on without a picture that was deleted for good, also where the post was
     { type: 'Players', data: { teamsheet: [{ firstName: 'Noor', lastName: 'Haddad', clubMedia }] } },
   ] as VimblyPost['sections'];
   const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...post, sections } });
+  const made = postsOf(world).get(vimblyPost.vimblyPostId)!;
+  postsOf(world).set(vimblyPost.vimblyPostId, { ...made, status: 'Generated' });
   await ask(coach, 'deleteClubMedia', { clubMediaIds: [clubMedia!.clubMediaId] });
   const all = { authorId, dravoVoucherId: vimblyPost.dravoVoucherId, joinGallery: true } as const;
   const [stored] = (await ask(coach, 'findVimblyPosts', all)).vimblyPosts;
@@ -134,6 +137,7 @@ it('goes on without a picture that was deleted for good, also where the post was
     { type: 'Players', data: { teamsheet: [{ firstName: 'Noor', lastName: 'Haddad' }] } },
   ];
   expect(stored?.sections).toEqual(rest);
+  expect(stored?.status).toBe('Draft');
   const late = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...stored!, sections } });
   expect(late.vimblyPost.sections).toEqual(rest);
 });
