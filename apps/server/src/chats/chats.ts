@@ -89,8 +89,20 @@ export class Chats {
 
   /** Puts somebody into a conversation, or back into it, and with a child who answers for it. */
   join(chat: Chat, userAccountId: number, time = Date.now()): KeptMember {
-    const [joined] = this.withGuardians(chat.club, [userAccountId]).map((id) => this.enter(chat, id, time));
+    const family = this.withGuardians(chat.club, [userAccountId]);
+    const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && takesPart(one));
+    const isNews = !family.every(isIn);
+    const [joined] = family.map((id) => this.enter(chat, id, time));
+    if (isNews) this.tellMoved(chat, family);
     return joined as KeptMember;
+  }
+
+  /** An open chat hears at once who is in it: of who comes and goes with a team, nothing is written there. */
+  private tellMoved({ club, record: { conversationId }, members }: Chat, moved: readonly number[]): void {
+    const conversationUsers = members.filter((one) => moved.includes(one.userAccountId)).map(withoutOwnMarks);
+    const readers = members.filter((one) => takesPart(one) || moved.includes(one.userAccountId));
+    const ids = readers.map(({ userAccountId }) => userAccountId);
+    this.world.push('movedInConversation', club, { conversationId, conversationUsers }, ids);
   }
 
   /** These people, and then who answers for the children among them: a child is never alone in a conversation. */
@@ -166,6 +178,7 @@ export class Chats {
       members: chat.members.map((other) => ({ ...other })),
     });
     chat.edited = now;
+    this.tellMoved(chat, [userAccountId]);
   }
 
   /** Somebody came onto these teams, or left them, and so their chats: nobody is added there or taken out by hand. */
@@ -179,29 +192,10 @@ export class Chats {
       const own = chat.members.find((member) => member.userAccountId === userAccountId);
       const takesPartNow = !!own && takesPart(own);
       const isOn = !!labels?.some(({ contactLabelId }) => teams.has(contactLabelId));
-      if (isOn && !takesPartNow) {
-        this.join(chat, userAccountId);
-        this.tellMoved(chat, userAccountId);
-      }
+      if (isOn && !takesPartNow) this.join(chat, userAccountId);
       const stays = isOn || creatorId === userAccountId || this.answersFor(chat, userAccountId);
-      if (!stays && takesPartNow) {
-        this.leave(chat, own);
-        this.tellMoved(chat, userAccountId);
-      }
+      if (!stays && takesPartNow) this.leave(chat, own);
     }
-  }
-
-  /** Nothing is written there of who comes and goes with a team, so an open chat hears of it by itself. */
-  private tellMoved({ club, record: { conversationId }, members }: Chat, userAccountId: number): void {
-    const moved = this.withGuardians(club, [userAccountId]);
-    const conversationUsers = members.filter((one) => moved.includes(one.userAccountId)).map(withoutOwnMarks);
-    const readers = members.filter((one) => takesPart(one) || one.userAccountId === userAccountId);
-    this.world.push(
-      'movedWithTeam',
-      club,
-      { conversationId, conversationUsers },
-      readers.map((one) => one.userAccountId),
-    );
   }
 
   /** For who doesn't answer for a child any more: out of the chats in which they were only with it. */

@@ -35,18 +35,27 @@ test('a chat without a word stands by its start or since when one is in it, an a
 });
 
 test.each([
-  ['', [1, 123, 5, 6]],
-  ['  ', [1, 123, 5, 6]],
+  ['', [1, 123, 5, 6, 7]],
+  ['  ', [1, 123, 5, 6, 7]],
   ['123', [123]],
   ['SOCK', [5]],
   ['sock ', [5]],
   ['size ', []],
+  ['tea & two', [7]],
+  ['class', []],
+  ['group', []],
 ])('“%s” finds %j', (text, found) => {
   const chats = [
     chat(1),
     chat(123, { title: 'Otters' }),
     chat(5, { messages: [said('One sock found, size')] }),
     chat(6, { messages: [said('The other sock', { deleted: 7 })] }),
+    chat(7, {
+      messages: [
+        said('createdGroupChat', { statusMessage: true }),
+        said('<b>Tea</b> &amp; two cakes <img class="brivelPureImage" src="https://gifs.example/1" alt="">'),
+      ],
+    }),
   ];
   expect(ids(searchConversations(chats, text))).toEqual(found);
 });

@@ -1,3 +1,4 @@
+import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
 import { isArchived, isDeletedMessage } from '@common/conversations';
 import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
@@ -51,10 +52,19 @@ export function searchConversations(
   );
 }
 
-/** Finds messages with a text. What was deleted says nothing any more. */
-export function saying(text: string): (message: Pick<ConversationMessage, 'message' | 'deleted'>) => boolean {
+type Said = Pick<ConversationMessage, 'message' | 'deleted'> & { statusMessage?: boolean };
+
+/** Finds messages with a text. What was deleted says nothing any more, nor does what a chat notes of itself. */
+export function saying(text: string): (message: Said) => boolean {
   const wanted = foldText(text);
-  return (message) => !isDeletedMessage(message) && foldText(message.message).includes(wanted);
+  return (said) =>
+    !isDeletedMessage(said) && !said.statusMessage && foldText(read(said.message)).includes(wanted);
+}
+
+/** As people read it: no tag is a word of theirs. It is asked of each message, and cleaning one takes long. */
+function read(message: string): string {
+  if (!/[<&]/.test(message)) return message;
+  return unescapeMarkup(message.replace(/<br\s*\/?>|<\/(p|li)>/gi, ' ').replace(/<[^<>]*>/g, ''));
 }
 
 /** Whether nothing but the person's own news to many stands in it: answers come one to one. */

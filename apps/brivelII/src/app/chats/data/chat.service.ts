@@ -57,7 +57,7 @@ export class ChatService extends Sending {
   constructor() {
     super();
     this.wss
-      .pushes('movedWithTeam', { everyClub: true })
+      .pushes('movedInConversation', { everyClub: true })
       .subscribe(({ conversationId, conversationUsers }) => {
         const isHere = !!this.stored.get(conversationId);
         if (isHere) this.quietly(this.replaceUsers(conversationId, conversationUsers));
