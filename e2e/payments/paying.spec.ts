@@ -112,9 +112,9 @@ test('a card that is refused leaves the payment due, and another card pays it', 
 
   await page.goto('/app/payments');
   await payByCard(page);
-  await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
+  const refusal = page.locator('ion-toast', { hasText: 'Your card has no funds.' });
+  await expect(refusal).toBeVisible();
 
-  await page.locator('ion-toast').getByRole('button', { name: 'Ok' }).click();
   await page.getByRole('button', { name: 'Payment methods' }).click();
   await page.getByRole('button', { name: 'Add card' }).click();
   await page.getByLabel('Card number').fill('4242424242424242');
@@ -126,6 +126,7 @@ test('a card that is refused leaves the payment due, and another card pays it', 
 
   await payByCard(page);
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
+  await expect(refusal).toHaveCount(0);
 });
 
 test('what is paid in parts says so, and only its first part goes with another payment', async ({

@@ -151,7 +151,11 @@ export async function signIn(
       { provide: WebsocketService, useValue: connection },
       {
         provide: ToastService,
-        useValue: { presentToast: toasts, presentBelow: toasts, presentToastWithOptions: toasts },
+        useValue: {
+          ...{ presentToast: toasts, presentBelow: toasts, presentToastWithOptions: toasts },
+          presentRefusal: (_what: string, ...said: []) => toasts(...said),
+          dismiss: vi.fn(),
+        },
       },
       { provide: UserActionService, useValue: { record: vi.fn(), recordOnce: vi.fn() } },
       { provide: ModalService, useValue: { open: vi.fn(async () => undefined) } },

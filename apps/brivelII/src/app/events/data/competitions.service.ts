@@ -196,6 +196,7 @@ export class CompetitionsService {
     method: M,
     fields: Request<M>,
   ): Promise<Competition | false> {
+    void this.toasts.dismiss(method);
     if ((await this.offline.checkNow()).offline) return false;
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
@@ -208,7 +209,7 @@ export class CompetitionsService {
       return competition;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToastWithOptions(error.message);
+      void this.toasts.presentRefusal(method, error.message);
       return false;
     }
   }

@@ -97,8 +97,8 @@ export class ToastService {
 
   /** Takes back what was said with this id. */
   async dismiss(id: string): Promise<void> {
-    const toast = await this.controller.getTop();
-    if (toast?.id === id) await toast.dismiss();
+    const toast = document.getElementById(id) as HTMLIonToastElement | null;
+    await toast?.dismiss();
   }
 
   protected position(): Position {

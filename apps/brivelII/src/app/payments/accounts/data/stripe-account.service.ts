@@ -41,6 +41,8 @@ import { invoiceName } from './statements';
 const british = ['England', 'Wales', 'Scotland'];
 
 const DAY = 86_400_000;
+/** The message that a card was not changed. */
+const refusal = 'card-refused';
 
 const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$/;
@@ -495,11 +497,12 @@ export class StripeAccountService {
 
   /** Like `told`, but the message stays until it was read. */
   private async insistent<T>(answer: Promise<T>): Promise<T | false> {
+    void this.toasts.dismiss(refusal);
     try {
       return await answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason !== 'signedOut') void this.toasts.presentToastWithOptions(error.message);
+      if (error.reason !== 'signedOut') void this.toasts.presentRefusal(refusal, error.message);
       return false;
     }
   }

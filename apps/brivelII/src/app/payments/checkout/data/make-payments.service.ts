@@ -45,6 +45,8 @@ const settling = 3500;
 const limit = 300_000;
 /** Without a connection nobody can tell, and the person shouldn't wait for it. */
 const patience = 30_000;
+/** The message that nothing was paid. */
+const refusal = 'payment-refused';
 
 /** Pays invoices, once. */
 @Injectable({ providedIn: 'root' })
@@ -112,6 +114,7 @@ export class MakePaymentsService {
   }
 
   private async payOnce(invoices: Invoice[], way: PaymentWay): Promise<PaymentOutcome | false> {
+    void this.toasts.dismiss(refusal);
     const { club } = this.session.clubService.getCurrentClub();
     const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     const request = { stripeInvoiceIds, livemode: this.stripeKeys.checkLiveMode(), ...way };
@@ -211,7 +214,7 @@ export class MakePaymentsService {
   }
 
   private refused({ message, reason }: RequestError): false {
-    if (reason !== 'signedOut') void this.toasts.presentToastWithOptions(message, 'checkout.error');
+    if (reason !== 'signedOut') void this.toasts.presentRefusal(refusal, message, 'checkout.error');
     return false;
   }
 }
