@@ -29,3 +29,16 @@ test('the club’s notice stands by the tabs until its last day is over', async 
   await page.goto('/app/dashboard');
   await expect(page.getByText('The hall is closed today')).toBeVisible();
 });
+
+test('a phone that was held sideways when home opened has the way to the menu', async ({ page }) => {
+  const { width = 0, height = 0 } = page.viewportSize() ?? {};
+  test.skip(width >= 568, 'A wide window has it in its strip');
+  await page.goto('/app/notifications');
+  const home = page.getByRole('tab', { name: 'Home' });
+  await expect(home).toBeVisible();
+  await page.setViewportSize({ width: height, height: width });
+  await home.click();
+  await expect(page.getByRole('button', { name: 'Your profile and menu' })).toBeVisible();
+  await page.setViewportSize({ width, height });
+  await expect(page.getByRole('button', { name: 'Your profile and menu' })).toBeVisible();
+});

@@ -15,7 +15,6 @@ import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service';
-import { ResolutionService } from '@app/platform/data/resolution.service';
 import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
@@ -39,6 +38,7 @@ import { FirstStepsService } from '../data/first-steps.service';
 import { keepNews } from '../data/keep-news';
 import { loadedPanels } from '../data/read-home';
 import { RegistrationDeskService } from '../data/registration-desk.service';
+import { TabShellService } from '../data/tab-shell.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
 import { DashboardShapeComponent } from './dashboard-shape.component';
 import { NoTeamsConnectedComponent } from './no-teams-connected.component';
@@ -93,7 +93,7 @@ export class DashboardComponent {
   /** Opens with the club's band: on a phone, where no strip says the club's name. */
   readonly showHeader = input(false);
 
-  private readonly isMobile = inject(ResolutionService).isMobileResolution;
+  private readonly isMobile = inject(TabShellService).isMobile;
   /** On a phone the club's band has it. */
   protected readonly hasCover = computed(() => !this.isMobile && !!coverOf(this.currentClub()));
   protected readonly search = viewChild(MobileHeaderSearchComponent);

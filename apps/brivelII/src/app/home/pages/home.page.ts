@@ -4,7 +4,6 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ResolutionService } from '@app/platform/data/resolution.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
@@ -20,6 +19,7 @@ import { DayOneService } from '../data/day-one.service';
 import { HomeChecksService } from '../data/home-checks.service';
 import { LoginTimeOutService } from '../data/login-time-out.service';
 import { PlayCricketCheckService } from '../data/play-cricket-check.service';
+import { TabShellService } from '../data/tab-shell.service';
 import { hasPage } from '../data/tabs';
 
 /** The first thing that a signed-in person sees. */
@@ -39,8 +39,8 @@ export class HomePage implements ViewDidEnter {
   /** A link into a certain club. */
   readonly clubCode = input<string>();
 
-  /** Chosen once, like the tabs around the page. */
-  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  /** Like the tabs around the page: made while a phone is held sideways, it would lack the way to the menu. */
+  protected readonly isMobile = inject(TabShellService).isMobile;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   /** It stands beside the dashboard on a wide window, and has its place there before it is loaded. */
