@@ -108,7 +108,10 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     venues.set(addressId, saved);
     // Looking at an event finds out where its venue is on the map: nobody has to hear of that.
     const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
-    if (known && isNews && (saved.deleted ?? -1) === -1) moveEvents(session, saved);
+    if (known && isNews) {
+      if ((saved.deleted ?? -1) === -1) moveEvents(session, saved);
+      for (const follow of world.followMoving) follow(club, addressId);
+    }
     return { address: saved };
   },
 };

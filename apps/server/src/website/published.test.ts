@@ -1,3 +1,4 @@
+import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { asking } from '../testing/asking';
 import { World } from '../world';
@@ -27,8 +28,30 @@ it('draws matches and calendars again after an hour or a change, and nothing els
     'page=live&np=true',
   ]);
   expect(site.outdated('/', later + 1)).toEqual([]);
+  // It couldn't be drawn just then.
+  expect(site.outdated('/', later + 61_000)).toEqual(['partial=partials/homeResults.ejs']);
   site.outdateEvents();
   expect(site.outdated('/')).toEqual(['partial=partials/homeResults.ejs']);
+});
+
+it('tells the new address of a venue on the pages that lead there', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const { eventAddresses } = await ask('Gwenllian Prys-Abercrombie', 'eventFixtureAddresses', {});
+  const [ground, other] = eventAddresses;
+  const site = publishedSite(world, 'saltmarsh');
+  const put = (url: string, template: string, locations: number[]) => {
+    const record = { template, data: { locations } } as SitePage;
+    const content = template === 'home' ? include('home-header') : '';
+    site.put([{ outputFilename: `${url}.ejs`, content }], { since: Date.now(), people: new Set(), record });
+  };
+  put('index', 'home', []);
+  put('find-us', 'Contact', [ground!.addressId]);
+  put('tour', 'Contact', [other!.addressId]);
+  site.put([{ outputFilename: 'partials/home-header.ejs', content: '' }]);
+  await ask('Gwenllian Prys-Abercrombie', 'saveAddress', { address: { ...ground!, address1: '2 New Road' } });
+  expect(['/', 'find-us', 'tour'].filter((url) => site.isDue(url))).toEqual(['/', 'find-us']);
+  expect(site.outdated('/')).toEqual(['partial=partials/home-header.ejs']);
 });
 
 it('knows its pages by the addresses that their records have', () => {

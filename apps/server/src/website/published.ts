@@ -27,13 +27,16 @@ interface ListWish {
 /** Cards on one page of a list. */
 const onePage = 12;
 
-const hour = 3_600_000;
+const minute = 60_000;
+const hour = 60 * minute;
 const menuPath = 'partials/menu.ejs';
 
 /** What a club has published: templates, with the data of their lists and their pictures. */
 export class PublishedSite {
   private readonly files = new Map<string, string>();
   private readonly drawn = new Map<string, number>();
+  /** When visitors last had them drawn anew: what fails isn't tried again for each of them. */
+  private readonly tried = new Map<string, number>();
   /** By their paths: the page that each shows where a link to it is shared. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
   /** To which page the data belongs that its scripts read. */
@@ -64,6 +67,7 @@ export class PublishedSite {
       this.files.set(path, content);
       if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
       this.drawn.set(path, Date.now());
+      this.tried.delete(path);
       this.stale.delete(urlOf(path));
     }
     if (paths.includes(menuPath)) this.menu = origin?.menu;
@@ -153,9 +157,14 @@ export class PublishedSite {
     this.outdateEvents();
   }
 
-  /** Whether the menu shows a name that a team has no more. */
-  get isMenuStale(): boolean {
-    return this.has(menuPath) && this.stale.has(urlOf(menuPath));
+  /** A venue has another address or name: the pages that lead there tell it once they are drawn again. */
+  moveVenue(addressId: number): void {
+    for (const [url, { record }] of this.origins) {
+      // The first page names the home ground without being told to.
+      if (record?.template === 'home' || record?.data.locations?.includes(addressId)) this.outdatePage(url);
+    }
+    this.stale.add('partials/home-header');
+    this.outdateEvents();
   }
 
   /** What was deleted for good is no longer on published pages either. */
@@ -197,19 +206,24 @@ export class PublishedSite {
 
   /** An event was changed: what lists events is to be drawn again. */
   outdateEvents(): void {
-    for (const path of this.drawn.keys()) if (this.listsEvents(path)) this.drawn.set(path, 0);
+    for (const path of this.drawn.keys()) {
+      if (!this.listsEvents(path)) continue;
+      this.drawn.set(path, 0);
+      this.tried.delete(path);
+    }
   }
 
-  /** What a page shows of the club's events and was drawn too long ago. Each is named once an hour. */
+  /** What a page shows of the club's events and was drawn too long ago, and parts that aren't right any more. */
   outdated(url: string, now = Date.now()): string[] {
     const page = templateOf(url);
     const [, due = now] = /class="refreshDue"[^>]* refresh="(\d+)"/.exec(this.files.get(page) ?? '') ?? [];
     const old = [page, ...this.partsOf(url)].filter(
       (path) =>
-        (this.listsEvents(path) && now - (this.drawn.get(path) ?? now) > hour) ||
-        (path === page && Number(due) < now),
+        now - (this.tried.get(path) ?? 0) > minute &&
+        ((this.listsEvents(path) && now - (this.drawn.get(path) ?? now) > hour) ||
+          (path === page ? Number(due) < now : this.stale.has(urlOf(path)))),
     );
-    for (const path of old) this.drawn.set(path, now);
+    for (const path of old) this.tried.set(path, now);
     return old.map((path) => (path === page ? `page=${url}&np=true` : `partial=${path}`));
   }
 
@@ -262,6 +276,7 @@ const sites = areaState((world) => {
   world.followLeaving.push(withhold);
   world.followHiding.push(withhold);
   world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
+  world.followMoving.push((club, addressId) => known.get(club)?.moveVenue(addressId));
   return known;
 });
 

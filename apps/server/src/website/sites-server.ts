@@ -200,7 +200,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
 async function refresh(world: World, club: string, url: string): Promise<void> {
   const [site, published] = [siteFor(world, club), publishedSite(world, club)];
   const leadsNowhere = published.teamsInMenu.some((team) => !!site && isGone(world, club, site, team));
-  if (leadsNowhere || published.isMenuStale) await drawOnce(world, club, 'partial=partials/menu.ejs');
+  if (leadsNowhere) await drawOnce(world, club, 'partial=partials/menu.ejs');
   for (const route of together(published.outdated(url))) {
     await render(world, club, route).catch((error: unknown) =>
       complain(world, `${club} ${route} stays as it was: ${reasonOf(error)}`),

@@ -420,7 +420,8 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   const site = publishedSite(world, 'saltmarsh');
   const origin = { since: Date.now(), people: new Set<number>(), menu: JSON.stringify(menu) };
   site.put([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
-  site.put([{ outputFilename: `${page}/squad.ejs`, content: '' }], origin);
+  const content = `<%- include(viewPath + 'partials/menu.ejs' ) %>`;
+  site.put([{ outputFilename: `${page}/squad.ejs`, content }], origin);
 
   await ask(gwen, 'saveUpdateContactLabel', { contactLabelId: teamId, name: 'Women’s Reserves' });
   const [above, other] = JSON.parse(files.get('menu.json')!).mainMenu;
@@ -428,5 +429,6 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   expect(above.subMenuItems).toMatchObject([{ anchorText: 'Women’s Reserves' }]);
   expect(other).toEqual(entry('Join in'));
   expect(site.menu).toContain('Women’s Reserves');
-  expect([site.isMenuStale, site.isDue(`${page}/squad`)]).toEqual([true, true]);
+  expect(site.outdated(`${page}/squad`)).toEqual(['partial=partials/menu.ejs']);
+  expect(site.isDue(`${page}/squad`)).toBe(true);
 });
