@@ -182,8 +182,8 @@ export class World {
   readonly followHiding: ((club: string, userAccountId: number) => void)[] = [];
   /** The same when a team or section gets another name than it had `before`. */
   readonly followRenaming: ((club: string, team: RenamedTeam) => void)[] = [];
-  /** The same when a venue gets another address or name, or is deleted. */
-  readonly followMoving: ((club: string, addressId: number) => void)[] = [];
+  /** The same when one of the club's events is changed, or a venue. */
+  readonly followCalendar: ((club: string, venueId?: number) => void)[] = [];
   /** What an area ends together with the server. */
   readonly followEnd: (() => void)[] = [];
 

@@ -36,6 +36,11 @@ export function contrast(one: string, other: string): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
+/** The text colour that somebody chose, where people can read it; else the look takes black or white. */
+export function readableText(text: string | undefined, background: string | undefined): string | undefined {
+  return text && background && contrast(text, background) >= 4.5 ? toHex(text) : undefined;
+}
+
 /** Black reads better on a light colour, white on a dark one. */
 export function lightOrDark(colour: string): 'light' | 'dark' {
   const channels = parseColour(colour);

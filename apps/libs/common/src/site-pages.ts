@@ -1,4 +1,4 @@
-import { safeColour } from './colours';
+import { readableText, safeColour } from './colours';
 import type { ClubRecord } from './wire/session';
 import type { SitePage } from './wire/website';
 
@@ -41,10 +41,12 @@ export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding'
   const first = safeColour(own?.primary) ?? safeColour(branding.bgColor);
   const second = safeColour(own?.secondary) ?? safeColour(branding.highlight);
   const contrast = safeColour(own?.primaryContrast);
+  const onFirst = readableText(contrast, first);
   const values = [
     first && `--club-first: ${first}`,
     second && `--club-second: ${second}`,
     contrast && `--club-contrast: ${contrast}`,
+    onFirst && `--on-first: ${onFirst}`,
   ].filter(Boolean);
   return { first, rule: values.length ? `:root { ${values.join('; ')} }` : '' };
 }

@@ -311,6 +311,7 @@ export function announce(
   const people = concerned(view, session, event);
   if (left.length || !isLiveEvent(event) || isCancelled(event)) takeBackQuestions(view, session, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
+  for (const follow of session.world.followCalendar) follow(session.club);
   const gone = left
     .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
     .filter((id) => !people.includes(id));

@@ -276,7 +276,10 @@ const sites = areaState((world) => {
   world.followLeaving.push(withhold);
   world.followHiding.push(withhold);
   world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
-  world.followMoving.push((club, addressId) => known.get(club)?.moveVenue(addressId));
+  world.followCalendar.push((club, venueId) => {
+    if (venueId === undefined) known.get(club)?.outdateEvents();
+    else known.get(club)?.moveVenue(venueId);
+  });
   return known;
 });
 

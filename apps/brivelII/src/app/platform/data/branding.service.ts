@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { isStockImage } from '@common/branding';
-import { contrast, lightOrDark, parseColour, toHex } from '@common/colours';
+import { lightOrDark, parseColour, readableText, toHex } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 
 /** Dresses the app, or a part of it, in a club's colours. The look works all else out from these. */
@@ -22,8 +22,8 @@ export class BrandingService {
 
     set('--club-first', colour(bgColor));
     set('--club-second', colour(highlight));
-    set('--on-first', readable(textColor, bgColor));
-    set('--on-second', readable(highlightContrast, highlight));
+    set('--on-first', readableText(textColor, bgColor));
+    set('--on-second', readableText(highlightContrast, highlight));
     const cover = bannerImageVisible !== false && coverImage && !isStockImage(coverImage) && coverImage;
     set('--club-cover', cover ? `url(${JSON.stringify(cover)})` : undefined);
   }
@@ -31,9 +31,4 @@ export class BrandingService {
 
 function colour(text: string | undefined): string | undefined {
   return parseColour(text) && toHex(text ?? '');
-}
-
-/** The club's own text colour where people can read it, otherwise the black or white that the look chooses. */
-function readable(text: string | undefined, background: string | undefined): string | undefined {
-  return text && background && contrast(text, background) >= 4.5 ? colour(text) : undefined;
 }

@@ -1,7 +1,8 @@
-import { Component, input, output } from '@angular/core';
+import { Component, computed, input, output } from '@angular/core';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { readableText } from '@common/colours';
 import type { FoundClub } from '@common/wire/sign-up';
 
 /** A club that a search found, on one line of a list. */
@@ -15,7 +16,7 @@ import type { FoundClub } from '@common/wire/sign-up';
       <span
         class="go club"
         [style.--club-first]="club().branding.bgColor"
-        [style.--on-first]="club().branding.textColor"
+        [style.--on-first]="text()"
       >
         <ion-icon name="chevron-forward" size="small" />
       </span>
@@ -57,4 +58,8 @@ import type { FoundClub } from '@common/wire/sign-up';
 export class FoundClubComponent {
   readonly club = input.required<FoundClub>();
   readonly chosen = output<void>();
+  protected readonly text = computed(() => {
+    const { textColor, bgColor } = this.club().branding;
+    return readableText(textColor, bgColor);
+  });
 }

@@ -40,7 +40,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { parseColour } from '@common/colours';
+import { lightOrDark, parseColour, readableText } from '@common/colours';
 import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
@@ -105,7 +105,7 @@ const SAVES = 60_000;
     '(keydown.escape)': 'leaveField($event)',
     '[style.--club-first]': 'colours()?.primary',
     '[style.--club-second]': 'colours()?.secondary',
-    '[style.--on-first]': 'colours()?.primaryContrast',
+    '[style.--on-first]': 'textOnFirst()',
   },
 })
 export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
@@ -142,6 +142,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const colours = this.club().sitesData?.siteColours;
     return colours && Object.values(colours).every((colour) => parseColour(colour)) ? colours : undefined;
   });
+  protected readonly textOnFirst = computed(() =>
+    readableText(this.colours()?.primaryContrast, this.colours()?.primary),
+  );
   protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
@@ -161,6 +164,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly tabColour = computed(() => {
     const colour = String(this.draft.page()?.data['tabColour'] ?? '');
     return parseColour(colour) ? colour : undefined;
+  });
+  protected readonly tabText = computed(() => {
+    const colour = this.tabColour();
+    return colour && (lightOrDark(colour) === 'light' ? '#333' : '#fff');
   });
   /** Behind the title until it has one of its own. */
   protected readonly clubColour = computed(

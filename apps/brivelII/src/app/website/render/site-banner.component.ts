@@ -1,4 +1,5 @@
 import { Component, computed, input } from '@angular/core';
+import { lightOrDark, safeColour } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { cssPicture } from './site-address';
@@ -12,6 +13,14 @@ export function headerPicture(
 ): string | undefined {
   const own = page.bannerImageUrl === 'null' ? '' : page.bannerImageUrl;
   return own || defaultHeaderImage || bannerImage || undefined;
+}
+
+/** The plate of a title in a colour of its own, for `[attr.style]`. */
+export function plateStyle(tabColour: unknown): string | null {
+  const colour = typeof tabColour === 'string' && safeColour(tabColour);
+  if (!colour) return null;
+  const text = lightOrDark(colour) === 'light' ? '#333' : '#fff';
+  return `background-color: ${colour} !important; color: ${text}`;
 }
 
 /** A page's title on its plate, with the page's picture behind it. What stands inside comes beside the title. */

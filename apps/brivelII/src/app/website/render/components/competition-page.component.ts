@@ -1,5 +1,4 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { safeColour } from '@common/colours';
 import type { SitePage } from '@common/wire/website';
 import { plainAddress } from '../../data/site-links';
@@ -8,7 +7,7 @@ import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
 import { cssPicture, pageAddress } from '../site-address';
-import { headerPicture } from '../site-banner.component';
+import { headerPicture, plateStyle } from '../site-banner.component';
 import { SiteCompMatchComponent } from '../site-comp-match.component';
 import { type CompMatch, partNameOf, SiteCompetitionsService } from '../site-competitions.service';
 import { SitePageComponent } from '../site-component';
@@ -54,7 +53,6 @@ export class CompetitionPageComponent extends SitePageComponent {
   private readonly competitions = inject(SiteCompetitionsService);
   private readonly language = inject(SiteLanguageService);
   private readonly pages = inject(WebPagesService);
-  private readonly utils = inject(GeneralUtilsService);
   private readonly webDataService = inject(WebDataService);
 
   readonly bodyClass = 'team-page competition-page';
@@ -74,12 +72,7 @@ export class CompetitionPageComponent extends SitePageComponent {
   );
   protected readonly picture = computed(() => cssPicture(this.source()));
   protected readonly widePicture = computed(() => cssPicture(this.source(), 1440));
-  protected readonly plate = computed(() => {
-    const colour = safeColour(this.data().tabColour);
-    return colour
-      ? `background-color: ${colour} !important; color: ${this.utils.getTextColor(colour)}`
-      : null;
-  });
+  protected readonly plate = computed(() => plateStyle(this.data().tabColour));
   protected readonly tabs = computed(() => {
     const colour = safeColour(this.data().tabSelectedColour);
     return colour ? `--highlightColor: ${colour}` : null;

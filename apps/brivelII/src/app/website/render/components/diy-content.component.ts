@@ -5,7 +5,6 @@ import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EmailService } from '@app/shared/data/email.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { refusedToBeNamed } from '@common/members';
@@ -21,6 +20,7 @@ import { loaded, unread } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { cssPicture, outside, pageAddress, pictureSizes } from '../site-address';
+import { plateStyle } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -112,10 +112,7 @@ export class DIYContentComponent extends SitePageComponent {
   protected readonly wideImage = computed(() => cssPicture(this.source(), 1440));
   protected readonly picture = computed(() => this.source() && smallPicture(this.source(), 1440));
   protected readonly sizes = computed(() => pictureSizes(this.source()));
-  protected readonly tabColour = computed(() => {
-    const colour = safeColour(this.page().data['tabColour'] as string | undefined);
-    return colour ? `${colour} !important` : null;
-  });
+  protected readonly plate = computed(() => plateStyle(this.page().data['tabColour']));
   protected readonly isHelpCentre = computed(() => this.club().club === Environment.siteExtras.helpCentre);
   /** A form in which visitors ask for the club's letters. */
   protected readonly newsletter = computed(() => {

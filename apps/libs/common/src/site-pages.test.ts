@@ -1,0 +1,13 @@
+import { expect, it } from 'vitest';
+import { siteColours } from './site-pages';
+import type { ClubRecord } from './wire/session';
+
+it.each([
+  ['#0b234e', '#ffce00', '--on-first: #ffce00'],
+  // White on yellow is left to the style sheet, which takes black.
+  ['#ffe600', '#ffffff', undefined],
+])('writes on %s in %s where visitors can read it', (primary, primaryContrast, text) => {
+  const own = { primary, primaryContrast, secondary: '#003366' };
+  const club = { branding: {}, sitesData: { siteColours: own } } as ClubRecord;
+  expect(/--on-first: [^ ;]+/.exec(siteColours(club).rule)?.[0]).toBe(text);
+});
