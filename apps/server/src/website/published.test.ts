@@ -17,15 +17,17 @@ it('draws matches and calendars again after an hour or a change, and nothing els
     file('partials/homeResults.ejs', ''),
     file('matches.ejs', '<div class="calendar-table" caldata="/1/matches-data">'),
     file('live.ejs', `<div class="refreshDue" refresh="${later - 10}" shortcode="tern">`),
+    file('cup/compCalendar.ejs', '<li class="comp-match">'),
     file('about.ejs', 'caldata'),
   ]);
   const routes = (now?: number) =>
-    ['/', 'matches', 'live', 'about'].flatMap((url) => site.outdated(url, now));
+    ['/', 'matches', 'live', 'cup/compCalendar', 'about'].flatMap((url) => site.outdated(url, now));
   expect(routes()).toEqual([]);
   expect(routes(later)).toEqual([
     'partial=partials/homeResults.ejs',
     'page=matches&np=true',
     'page=live&np=true',
+    'page=cup/compCalendar&np=true',
   ]);
   expect(site.outdated('/', later + 1)).toEqual([]);
   // It couldn't be drawn just then.

@@ -229,7 +229,8 @@ export class PublishedSite {
 
   private listsEvents(path: string): boolean {
     const isPart = /^partials\/(promoFeed|home(Upcoming|Results)|(team|comp)\/fixtures\/.*)\.ejs$/.test(path);
-    return isPart || !!this.files.get(path)?.includes(' caldata=');
+    // A calendar, or the matches of a competition.
+    return isPart || / caldata=|class="comp-match"/.test(this.files.get(path) ?? '');
   }
 
   private partsOf(url: string): string[] {

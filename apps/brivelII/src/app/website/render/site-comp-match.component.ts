@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { startOf } from '@common/events';
+import { isCancelled, startOf } from '@common/events';
 import { hasScore, scoreText } from '@common/scores';
 import { pageAddress } from './site-address';
 import type { CompMatch } from './site-competitions.service';
@@ -29,7 +29,11 @@ import { SiteLanguageService } from './site-language.service';
               <img [attr.src]="picture(one.homeLogo)" alt="" loading="lazy" />
             }
           </div>
-          <div>{{ score() || 'VS' }}</div>
+          @if (isCancelled()) {
+            <div class="ribbonCancelled"></div>
+          } @else {
+            <div>{{ score() || 'VS' }}</div>
+          }
           <div>
             @if (one.awayLogo) {
               <img [attr.src]="picture(one.awayLogo)" alt="" loading="lazy" />
@@ -60,6 +64,7 @@ export class SiteCompMatchComponent {
     const { matchTime } = this.match().event;
     return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.language.word('time to follow');
   });
+  protected readonly isCancelled = computed(() => isCancelled(this.match().event));
   protected readonly score = computed(() => {
     const { event } = this.match();
     return hasScore(event) ? `${scoreText(event.homeScore)} - ${scoreText(event.awayScore)}` : '';
