@@ -1,4 +1,5 @@
 import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test('a coach sees who of the team is a member, and what a match has brought in', async ({ pageOf, server }, {
@@ -38,6 +39,23 @@ test('the sums of a team’s matches follow what its manager takes', async ({ pa
   await expect(page.getByText(/has paid/)).toBeVisible();
   if (project.name === 'phone') await page.goBack();
   await expect(owed).not.toHaveText(before);
+});
+
+test('who is being chosen for a reminder stays chosen when somebody pays', async ({ pageOf, server }) => {
+  const page = await pageOf('Bo Li', 'saltmarsh');
+  await page.goto('/app/teamPayments/individuals/-1');
+  await page.getByRole('button', { name: 'Remind', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'Choose all' }).click();
+  const remind = page.locator('ion-button', { hasText: /^\s*Remind \d+ members\s*$/ });
+  const before = parseInt((await remind.innerText()).replace(/\D/g, ''));
+
+  const ask = asking(server.world);
+  const { userAccountId: targetUserAccountId } = server.world.personNamed('Noor Haddad');
+  const due = await ask('Bo Li', 'getPaymentsDue', { targetUserAccountId, livemode: true });
+  for (const { stripeInvoiceId } of due.paymentsDue) {
+    await ask('Bo Li', 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
+  }
+  await expect(remind).toContainText(`Remind ${before - 1} members`);
 });
 
 test('what the monthly payment takes is known before the sum of what is owed is shown', async ({

@@ -204,21 +204,22 @@ export class TeamPaymentsIndividualsPage {
     const owed = ({ amount, autoPay }: Row) => amount + autoPay;
     return this.lastSort() === 'name' ? rows : [...rows].sort((one, other) => owed(other) - owed(one));
   });
+  /** What is listed, whoever pays meanwhile. */
+  private readonly list = computed(() =>
+    [
+      ...[this.feeType(), this.team(), this.currentFilter(), this.currentSection()],
+      ...this.productFilter(),
+    ].join(),
+  );
   /** Thousands at once would hold a phone up. */
   protected readonly count = linkedSignal({
-    source: computed(() =>
-      [
-        ...[this.feeType(), this.team(), this.currentFilter(), this.currentSection(), this.lastSort()],
-        ...this.productFilter(),
-      ].join(),
-    ),
+    source: computed(() => `${this.list()} ${this.lastSort()}`),
     computation: () => STEP,
   });
   protected readonly subTotal = computed(() => sumOf(this.rows().map(({ amount }) => amount)));
 
-  /** Who is ticked, to be reminded or given their order; undefined while rows open. */
-  protected readonly chosen = linkedSignal<Row[], ReadonlySet<number> | undefined>({
-    source: this.rows,
+  private readonly ticked = linkedSignal<string, ReadonlySet<number> | undefined>({
+    source: this.list,
     computation: () => undefined,
   });
   protected readonly canChoose = computed(
@@ -228,7 +229,12 @@ export class TeamPaymentsIndividualsPage {
         ? this.currentSection() === 'Settled'
         : this.currentSection() === 'Outstanding'),
   );
-  private readonly chosenRows = computed(() => this.rows().filter(({ key }) => this.chosen()?.has(key)));
+  private readonly chosenRows = computed(() => this.rows().filter(({ key }) => this.ticked()?.has(key)));
+  /** Who is ticked, to be reminded or given their order; undefined while rows open. */
+  protected readonly chosen = computed<ReadonlySet<number> | undefined>(
+    () =>
+      (this.ticked() && this.canChoose() && new Set(this.chosenRows().map(({ key }) => key))) || undefined,
+  );
   protected readonly titleOf = invoiceName;
   protected readonly nameOf = fullName;
   protected readonly hasLeft = isDeletedMember;
@@ -297,17 +303,17 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected startChoosing(): void {
-    this.chosen.set(this.chosen() ? undefined : new Set());
+    this.ticked.set(this.chosen() ? undefined : new Set());
   }
 
   protected choose({ key }: Row): void {
     const next = new Set(this.chosen());
     if (!next.delete(key)) next.add(key);
-    this.chosen.set(next);
+    this.ticked.set(next);
   }
 
   protected chooseAll(isChosen: boolean): void {
-    this.chosen.set(new Set(isChosen ? this.rows().map(({ key }) => key) : []));
+    this.ticked.set(new Set(isChosen ? this.rows().map(({ key }) => key) : []));
   }
 
   protected async finish(): Promise<void> {
@@ -322,7 +328,7 @@ export class TeamPaymentsIndividualsPage {
     if (way === 'notify') await this.pushNotifications();
     if (way !== 'mail') return;
     const left = await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
-    this.chosen.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
+    this.ticked.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
   }
 
   private teamName(): string {
@@ -440,7 +446,7 @@ export class TeamPaymentsIndividualsPage {
       ...{ ...inputs, recipientUserAccounts, adminSource: 'chasePayments' },
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
-    if (isSent) this.chosen.set(undefined);
+    if (isSent) this.ticked.set(undefined);
   }
 
   private async markFulfilled(): Promise<void> {
@@ -456,6 +462,6 @@ export class TeamPaymentsIndividualsPage {
     await this.progress.each('teamPayments.updating', orders, ({ stripeInvoiceId }) =>
       this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId),
     );
-    this.chosen.set(undefined);
+    this.ticked.set(undefined);
   }
 }
