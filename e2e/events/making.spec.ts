@@ -15,16 +15,19 @@ const form = (page: Page) => page.locator('app-edit-event');
 const done = (page: Page) => form(page).getByRole('button', { name: 'Done', exact: true });
 const shown = (page: Page, text: string) => page.locator('app-open-event').getByText(text).first();
 
+function nextMatch(world: World) {
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;
+  return [...eventsOf(world)('saltmarsh').values()].find(
+    ({ opponent, startDate, contactLabelIds }) =>
+      opponent === 'Hillside Rovers' && startDate > Date.now() && contactLabelIds.includes(team),
+  )!;
+}
+
 async function editMatch(page: Page, world: World) {
   // Who has seen the tip isn't held up by it.
   const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
   for (const actions of marksOf(world).actions.values()) actions.set(seen.name, seen);
-  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;
-  const match = [...eventsOf(world)('saltmarsh').values()].find(
-    ({ opponent, startDate, contactLabelIds }) =>
-      opponent === 'Hillside Rovers' && startDate > Date.now() && contactLabelIds.includes(team),
-  );
-  await page.goto(`/app/events/open/${match?.eventFixtureId}`);
+  await page.goto(`/app/events/open/${nextMatch(world).eventFixtureId}`);
   await page.getByRole('button', { name: 'More options' }).click();
   await page.getByText('Edit event', { exact: true }).click();
   await expect(form(page).getByLabel('Opponent')).toHaveValue('Hillside Rovers');
@@ -168,6 +171,22 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   await expect(form(page)).toBeHidden();
   await expect(shown(page, 'Frozen pitch')).toBeHidden();
   await expect(shown(page, 'Pitch 9')).toBeVisible();
+
+  // Called off again, it is moved, and takes place then.
+  const match = nextMatch(server.world);
+  const events = eventsOf(server.world)('saltmarsh');
+  events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now(), editedDate: Date.now() });
+  await editMatch(page, server.world);
+  await form(page).getByText('Date', { exact: true }).click();
+  const nextDay = DateTime.fromMillis(match.matchTime).plus({ days: 1 });
+  const dates = page.locator('app-select-dates');
+  await dates.getByRole('button', { name: nextDay.toFormat('cccc d MMMM'), exact: true }).click();
+  await dates.getByRole('button', { name: 'Done' }).press('Enter');
+  await done(page).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(form(page)).toBeHidden();
+  const { cancelledDate, matchTime } = nextMatch(server.world);
+  expect([cancelledDate, matchTime]).toEqual([-1, nextDay.toMillis()]);
 });
 
 test.describe('who keeps the club’s fixtures', () => {

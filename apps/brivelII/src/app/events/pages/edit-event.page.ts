@@ -239,6 +239,9 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
     if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
+    // Whoever gives it another day mostly means that it takes place then.
+    const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
+    if (isMoved && (await this.askToRestore(event, true))) return this.bringBack(event);
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
     const others = await this.changes.chooseBatch(event, this.edits());
     if (!others) return;
@@ -613,17 +616,21 @@ export class EditEventComponent extends ModalScreen<void> {
   private async unCancelEvent(): Promise<void> {
     const event = this.event();
     if (!event || (this.eventChanges() && !this.isComplete(event))) return;
-    const { eventType, title, startDate } = event;
-    const message = eventType === 'Fixture' ? title : this.dates.toFormat(startDate, 'DDDD');
-    const isSure = await this.alerts.confirm(
+    if (await this.askToRestore(event, event.eventType !== 'Fixture')) await this.bringBack(event);
+  }
+
+  private askToRestore({ eventType, title, startDate }: EventFixture, byDay: boolean): Promise<boolean> {
+    return this.alerts.confirm(
       `events.editEvent.restore${eventType}`,
-      message,
+      byDay ? this.dates.toFormat(startDate, 'DDDD') : title,
       'events.newEvent.multipleFixtures.yes',
       'events.newEvent.multipleFixtures.no',
     );
-    if (!isSure) return;
+  }
+
+  private async bringBack(event: EventFixture): Promise<void> {
     if (await this.loader.withLoader(() => this.restore(event))) {
-      void this.toasts.presentToast(`events.editEvent.${eventType}Restored`);
+      void this.toasts.presentToast(`events.editEvent.${event.eventType}Restored`);
       await this.close();
     }
   }
