@@ -18,6 +18,8 @@ test('a member gives themselves a face, and takes it away again', async ({ page,
   const choose = page.getByRole('button', { name: 'Choose a picture' });
   if ((page.viewportSize()?.width ?? 0) < 568) await choose.click();
   await (await chosen).setFiles({ name: 'me.png', mimeType: 'image/png', buffer: picture });
+  // As it will be shown, so that nobody loses a corner of their face.
+  await expect(page.locator('app-crop-surface .frame.round')).toBeVisible();
   await page.getByRole('button', { name: 'Done' }).first().click();
   await expect.poll(() => jo.hasProfileImage).toBe(true);
   await expect(page.locator('app-side-menu app-user-image img')).toBeVisible();

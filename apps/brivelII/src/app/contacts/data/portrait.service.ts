@@ -26,7 +26,7 @@ export class PortraitService {
       300,
       300,
       'profile',
-      false,
+      true,
       false,
       undefined,
       undefined,
