@@ -18,6 +18,10 @@ const parts: (keyof Words)[][] = [
   ['competition'],
 ];
 
+/** Some matches have only a title, such as a tournament. */
+export const opponentOf = ({ opponent, title }: Pick<EventFixture, 'opponent' | 'title'>): string =>
+  opponent || title.replace(/^vs /, '');
+
 /** Tells a match of the club as a graphic shows it. */
 @Injectable({ providedIn: 'root' })
 export class EventModificationsService {
@@ -42,7 +46,7 @@ export class EventModificationsService {
       homeScore: event.homeScore,
       awayScore: event.awayScore,
       statistics: event.statistics,
-      opponent: event.opponent,
+      opponent: opponentOf(event),
       startDate: event.startDate,
       matchTime: event.matchTime,
       homeFixture: event.homeFixture,

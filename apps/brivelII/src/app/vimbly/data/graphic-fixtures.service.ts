@@ -13,6 +13,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import type { VimblyFixture } from '@common/wire/vimbly';
+import { opponentOf } from './event-modifications.service';
 
 export interface FoundFixtures {
   /** In calendar order. */
@@ -144,7 +145,7 @@ export class GraphicFixturesService {
       return {
         ...event,
         eventUsersData: undefined,
-        opponent: event.opponent || event.title.replace(/^vs /, ''),
+        opponent: opponentOf(event),
         showScore: hasResult && !isCricket,
         hasScore: hasResult && !isCricket,
         result: sentence ? (isCricket ? outcome : sentence) : null,

@@ -13,6 +13,16 @@ it.each([
   expect(nameText(noor, settings, 'C').trim()).toBe(name);
 });
 
+it.each(['fullNames', 'forenames', 'surnames'] as const)('names who has one name with %s', (nameFormat) => {
+  const settings = { nameFormat, highlightSurname: true };
+  for (const one of [
+    { firstName: 'Pelé', lastName: '' },
+    { firstName: '', lastName: 'Pelé' },
+  ]) {
+    expect(nameText(one, settings, 'C').trim()).toBe('Pelé');
+  }
+});
+
 it('marks a captain, in light letters when the surname stands out', () => {
   const settings = { nameFormat: 'surnames', highlightSurname: true } as const;
   expect(nameText({ ...noor, isCaptain: true }, settings, 'C').trim()).toBe(

@@ -38,12 +38,14 @@ export function nameText(
 ): string {
   const { firstName, lastName, isCaptain, afters = '' } = person;
   const isForenames = nameFormat === 'forenames';
+  // Who is known by one name stands there with it.
+  const isWhole = nameFormat === 'fullNames' || !firstName || !lastName;
   const short = (name: string) => (showInitials ? initials(name) : '');
-  const first = isForenames || nameFormat === 'fullNames' ? firstName : short(firstName);
-  const last = isForenames ? short(lastName) : lastName;
+  const first = isWhole || isForenames ? firstName : short(firstName);
+  const last = isForenames && !isWhole ? short(lastName) : lastName;
   const mark = isCaptain ? light(`(${captain})`, highlightSurname) : '';
   const between = mark && afters ? ' ' : '';
-  const isLight = nameFormat === 'fullNames' && highlightSurname;
+  const isLight = nameFormat === 'fullNames' && highlightSurname && !!lastName;
   return `${light(first, isLight)} ${last} ${mark}${between}${light(afters, highlightSurname)}`;
 }
 

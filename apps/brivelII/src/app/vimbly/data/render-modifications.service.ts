@@ -173,10 +173,11 @@ export class RenderModificationsService {
   private profile(post: VimblyPost, forPreview: boolean): Changes {
     const player = sectionOf(post, 'Profile')?.data.modifications;
     if (!player) return {};
-    const { clubMedia, mediaSettings } = player;
+    const { clubMedia, mediaSettings, firstName, lastName } = player;
     return {
-      'firstName.text': player.firstName,
-      'lastName.text': player.lastName,
+      // Who is known by one name has that in the large letters.
+      'firstName.text': lastName && firstName,
+      'lastName.text': lastName || firstName,
       'shirtNumber.text': player.shirtNumber ?? '',
       'tagLine.text': player.tagLine ?? '',
       ...(clubMedia && {

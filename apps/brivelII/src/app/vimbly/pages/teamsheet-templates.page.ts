@@ -130,11 +130,11 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
 
   async ngOnInit(): Promise<void> {
     const event = this.event();
-    const { teamName } = await this.matches.getEventModifications(event);
+    const { teamName, opponent: opposition } = await this.matches.getEventModifications(event);
     const { venueName = '' } = event.locationAddress ?? {};
     const isShort = venueName.length < 12 && !!event.matchLocation && event.matchLocation.length < 10;
     const own = {
-      ...{ clubName: this.currentClub().title, teamName, opposition: event.opponent },
+      ...{ clubName: this.currentClub().title, teamName, opposition },
       location: venueName ? (isShort ? `${venueName}, ${event.matchLocation}` : `${venueName} `) : ' ',
       matchTime: event.matchTime > -1 ? this.dates.toFormat(event.matchTime, 'HH:mm') : ' ',
       sportName: this.sport(),
