@@ -18,6 +18,9 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ProviderPagesService } from './provider-pages.service';
 import { StripeAccountService } from './stripe-account.service';
 
+/** The message that something about bank accounts failed. */
+const refusal = 'debit-refused';
+
 /** Direct debits: the mandates of members, the clubs' accounts for them, and paying with them. */
 @Injectable({ providedIn: 'root' })
 export class GoCardlessService {
@@ -196,11 +199,12 @@ export class GoCardlessService {
   }
 
   private async told<T>(answer: Promise<T>): Promise<T | false> {
+    void this.toasts.dismiss(refusal);
     try {
       return await answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason !== 'signedOut') void this.toasts.presentToastWithOptions(error.message);
+      if (error.reason !== 'signedOut') void this.toasts.presentRefusal(refusal, error.message);
       return false;
     }
   }

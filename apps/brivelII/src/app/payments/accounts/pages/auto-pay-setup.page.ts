@@ -132,7 +132,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   );
   protected readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
   protected readonly selectedHandler = computed(() =>
-    this.members()?.find((member) => member.userAccountId === this.handlerId() && !isDeletedMember(member)),
+    this.candidates().find(({ userAccountId }) => userAccountId === this.handlerId()),
   );
   protected readonly monthlyLimit = linkedSignal(() => this.currentClub().autoPayLimit ?? 0);
   protected readonly displayClubSections = computed(() =>

@@ -15,6 +15,8 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { isDeletedMember } from '@common/members';
+import { keepsMoney } from '@common/rights';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -86,8 +88,14 @@ export class ManageAccountsPage {
   });
   protected readonly loadingAutoPay = this.account.isLoading;
   protected readonly hasAutoPay = computed(() => this.account.hasValue() && !!this.account.value());
+  /** Who has handed the club's money over answers for it no more. */
   protected readonly autoPayHandler = computed(() =>
-    this.members()?.find(({ userAccountId }) => userAccountId === this.currentClub().autoPayManagerId),
+    this.members()?.find(
+      (member) =>
+        member.userAccountId === this.currentClub().autoPayManagerId &&
+        !isDeletedMember(member) &&
+        keepsMoney(member),
+    ),
   );
   protected readonly monthlyLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
 
