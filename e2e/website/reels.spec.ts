@@ -64,3 +64,23 @@ test('a webmaster declines, and tells the member why', async ({ page, server }) 
   await page.getByText('Denied requests').click();
   await expect(page.getByText('Cake sale')).toBeVisible();
 });
+
+test.describe('a member', () => {
+  test.use({ as: 'Noor Haddad' });
+
+  test('writes the text of what she would like to see there anew', async ({ page, server }) => {
+    test.slow();
+    await page.goto('/app/club', late);
+    await page.getByText('New floodlights go on this Friday').click(late);
+    await page.getByRole('button', { name: 'Request to be featured' }).first().click();
+    const text = page.getByRole('textbox', { name: 'Item Subtext' });
+    await text.click();
+    await page.keyboard.press('ControlOrMeta+A');
+    await page.keyboard.press('Delete');
+    await page.keyboard.type('Bring a torch');
+    await page.getByRole('button', { name: 'Send request' }).click();
+    await expect(page.getByText('Thanks for your message!')).toBeVisible();
+    const [sent] = server.received('requestFeature');
+    expect(sent?.fields).toMatchObject({ websiteFeature: { subtext: 'Bring a torch' } });
+  });
+});

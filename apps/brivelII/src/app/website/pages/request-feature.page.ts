@@ -50,6 +50,8 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   protected readonly subtext = linkedSignal(() => (this.event() ? '' : (this.page()?.description ?? '')));
   protected readonly cta = linkedSignal<string>(() => (this.event() ? '' : 'Read more'));
   protected readonly message = signal('');
+  /** An emptied field goes only when it is left: whoever writes the text anew begins with nothing. */
+  protected readonly writing = signal<'' | 'subtext' | 'cta'>('');
   protected readonly success = signal(false);
   private readonly about = computed(() => {
     const [event, page] = [this.event(), this.page()];
