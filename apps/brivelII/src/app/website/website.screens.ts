@@ -141,7 +141,7 @@ export const pageFinder: Modal<
 
 /** Where a link of the site may lead. */
 export const linkOptions: Modal<
-  { canBeSubMenu: boolean; noTarget: string; hidesTeams: boolean },
+  { canBeSubMenu: boolean; noTarget: string; hidesTeams: boolean; hidesOutside: boolean },
   LinkTarget
 > = () => import('./pages/link-options.page').then((m) => m.SelectOptionsComponent);
 

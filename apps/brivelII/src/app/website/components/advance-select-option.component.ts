@@ -80,6 +80,8 @@ export class AdvanceSelectOptionComponent {
   /** What it means when the link names no page, where it needn't. */
   readonly noTarget = input('');
   readonly hidesTeams = input(false);
+  /** It can only lead to a page of the site. */
+  readonly hidesOutside = input(false);
   readonly disabled = input(false);
 
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
@@ -112,6 +114,7 @@ export class AdvanceSelectOptionComponent {
       canBeSubMenu: this.canBeSubMenu(),
       noTarget: this.noTarget(),
       hidesTeams: this.hidesTeams(),
+      hidesOutside: this.hidesOutside(),
     };
     const chosen = await this.modals.open(linkOptions, inputs, { at: tap });
     if (chosen) this.target.set(chosen);

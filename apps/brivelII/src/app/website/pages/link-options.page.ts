@@ -31,6 +31,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   readonly canBeSubMenu = input(false);
   readonly noTarget = input('');
   readonly hidesTeams = input(false);
+  readonly hidesOutside = input(false);
 
   private readonly all = toSignal(this.sitePages.getViewAllPages());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);

@@ -34,7 +34,11 @@ import { createPage } from '../website.screens';
             [value]="link.oldLink"
             (ionInput)="edited.set({ oldLink: ($event.detail.value ?? '').trim(), newLink: link.newLink })"
           />
-          <app-advance-select-option [target]="target()" (targetChange)="setTarget($event)" />
+          <app-advance-select-option
+            [hidesOutside]="true"
+            [target]="target()"
+            (targetChange)="setTarget($event)"
+          />
           <div class="buttons">
             <ion-button size="small" [disabled]="!isWhole() || save.running()" (click)="save.run()">{{
               'Save' | translate
@@ -148,7 +152,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
   protected readonly target = signal<LinkTarget>(nowhere);
   protected readonly isWhole = computed(() => {
     const link = this.edited();
-    return !!link?.oldLink && !!link.newLink && !this.target().externalDestination;
+    return !!link?.oldLink && !!link.newLink;
   });
 
   constructor() {

@@ -4,6 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
+import { inParts } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { SitePage } from '@common/wire/website';
@@ -23,7 +24,7 @@ import { createPage } from '../website.screens';
       @if (!pages()) {
         <app-known [of]="sitePages.missing()" (again)="sitePages.again()" />
       }
-      @for (row of rows(); track row.pageObj.uuid) {
+      @for (row of list.drawn(); track row.pageObj.uuid) {
         <article class="card">
           <div class="head">
             <h2>{{ 'website.seo.page' | translate: { name: row.pageName } }}</h2>
@@ -61,6 +62,9 @@ import { createPage } from '../website.screens';
           </dl>
         </article>
       }
+      <ion-infinite-scroll [disabled]="list.isWhole()" (ionInfinite)="list.more($event)">
+        <ion-infinite-scroll-content />
+      </ion-infinite-scroll>
     </ion-content>
     <ion-footer>
       <ion-toolbar>
@@ -96,11 +100,13 @@ export class SeoReviewComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly menu = toSignal(this.menus.getViewMenu());
   protected readonly pages = toSignal(this.sitePages.getViewAllPages());
-  protected readonly rows = computed(() =>
+  private readonly rows = computed(() =>
     reviewPages(this.pages() ?? [], this.menu()?.header.header || this.club().title, (title) =>
       this.menus.pageTitle(title),
     ),
   );
+  /** A club of some seasons has hundreds of reports. */
+  protected readonly list = inParts(this.rows, () => 0);
 
   constructor() {
     super();
