@@ -56,6 +56,16 @@ test('a coach finds members, puts them on the team, changes a role and takes one
   expect(rolesOf('Wren Ito')).toEqual([]);
 });
 
+test('a child leaves a team with its mother, and the list stays where it was', async ({ page }) => {
+  await page.goto('/app/contacts/8');
+  await expect(page.getByPlaceholder('Search 24 members')).toBeVisible(synced);
+  await page.getByRole('button', { name: 'More about Callum Vega' }).click();
+  await page.getByRole('button', { name: 'Remove' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Remove' }).click();
+  await expect(page.getByPlaceholder('Search 22 members')).toBeVisible();
+  await expect(row(page, 'Bilal Quigley')).toBeInViewport();
+});
+
 test('the list is there at once after a restart, with what changed meanwhile', async ({ page, server }) => {
   await page.goto('/app/contacts');
   await expect(row(page, 'Ade Abara')).toBeVisible(synced);

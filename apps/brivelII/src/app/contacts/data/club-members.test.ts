@@ -72,3 +72,19 @@ it('keeps who was let in elsewhere out of an address book that doesn’t hold th
   await members.change(newcomer);
   expect([isThere(book.getViewAddressBook()), isThere(members.list)]).toEqual([true, true]);
 });
+
+it('takes the parents off a team with their child, and who was deleted out of the lists', async () => {
+  const { world, book, members } = await open();
+  const [mother, child] = ['Noor Haddad', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const placesOf = (id = 0) => book.getContactSync(id)?.addressLabels ?? [];
+  const team = placesOf(child)[0]!;
+  const isThere = () => placesOf(mother).some(({ contactLabelId }) => contactLabelId === team.contactLabelId);
+  expect(isThere()).toBe(true);
+  await TestBed.inject(ClubRolesService).unLabelUser(child!, team.contactLabelId, team.addressLabelId);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(isThere()).toBe(false);
+
+  await book.markAsDeleted(child!);
+  const gone = members.list?.find(({ userAccountId }) => userAccountId === child);
+  expect(gone?.address.deleted).toBeGreaterThan(0);
+});

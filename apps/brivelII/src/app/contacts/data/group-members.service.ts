@@ -6,7 +6,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { isCurrent, isLive, labelsById } from '@common/members';
+import { fullName, isCurrent, isLive, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { ClubRolesService } from './club-roles.service';
 import { ContactLabelService } from './contact-label.service';
@@ -57,9 +57,14 @@ export class GroupMembersService {
       ? (await this.roles.known()).find(({ name }) => name === roleName)
       : await this.roles.playerRole();
     if (!role) return this.toasts.presentToast('contacts.noSuchRole');
-    await this.progress.each('contacts.adding', contacts, ({ userAccountId }) =>
-      this.roles.addMember(userAccountId, contactLabelId, role.clubRoleId),
-    );
+    const missed: string[] = [];
+    await this.progress.each('contacts.adding', contacts, async (contact) => {
+      const added = await this.roles.addMember(contact.userAccountId, contactLabelId, role.clubRoleId);
+      if (!added) missed.push(fullName(contact));
+    });
+    if (!missed.length || contacts.length < 2) return;
+    const names = missed.join(', ');
+    void this.toasts.presentToastWithOptions(this.language.text('contacts.notAdded', { names }));
   }
 
   private confirmMove({ name }: ContactLabel): Promise<boolean> {

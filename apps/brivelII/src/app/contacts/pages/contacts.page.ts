@@ -129,7 +129,7 @@ export class ContactsPage {
     const group = this.group();
     return (
       !!group &&
-      !!this.labels() &&
+      isLive(group) &&
       this.labelService.isContactLabelManager(addressLabels, [group.contactLabelId], this.currentUser())
     );
   });

@@ -151,10 +151,12 @@ test('finds who is in the club already, whatever their address, but not a namesa
     ['maelle  kowalczyk', 'new@list.example', ''],
     ['Sami Haddad', 'sami@list.example', '01/02/1980'],
     ['Ada Lund', 'ada@list.example', ''],
+    ['Bo Li', 'bo@list.example', '05/03/2010'],
   ]);
   const members = [
+    { firstName: 'Bo', lastName: 'Li', dob: '5/3/2010' },
     { firstName: 'Maëlle', lastName: 'Kowalczyk', dob: '03/04/1990' },
     { firstName: 'Sami', lastName: 'Haddad', dob: '05/06/2014' },
   ];
-  expect([...knownRows(rows, columns, members)]).toEqual([0]);
+  expect([...knownRows(rows, columns, members)]).toEqual([0, 3]);
 });
