@@ -9,6 +9,10 @@ export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
 /** A member wrote it, and the server knows it by its id. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
 
+/** The last one to which the feed goes back without a gap. */
+export const oldestOf = (posts: readonly NewsfeedPost[]) =>
+  posts.filter((post) => isMembersPost(post) && !post.isApart).at(-1);
+
 /** How a post opens on a wide window: its pictures beside what is said about it, or a text above that. */
 export function besideComments({ postItems, eventFixtureId }: NewsfeedPost): { cssClass: string } {
   const hasMedia = postItems.some(
@@ -57,6 +61,7 @@ function withKept(post: NewsfeedPost, twin: NewsfeedPost | undefined): NewsfeedP
     // What goes to everybody has none.
     discussions: post.discussions ?? twin.discussions,
     calculatedHeight: twin.calculatedHeight,
+    isApart: post.isApart ?? twin.isApart,
     postItems: post.postItems.map((item) => {
       const known = item.postItemId ? twins.get(item.postItemId) : undefined;
       if (!known) return item;

@@ -38,6 +38,7 @@ import {
   KEPT,
   mergePosts,
   newestFirst,
+  oldestOf,
   withCards,
 } from './newsfeed-posts';
 import { convertInstagramPost, convertTwitterPost, instagramName } from './social-posts';
@@ -151,7 +152,7 @@ export abstract class NewsfeedSync {
     return this.viewNewsfeed;
   }
 
-  /** The club's posts as the device has them, those of blocked members included. */
+  /** The club's posts as the device has them, those of blocked members and from long ago included. */
   get posts(): readonly NewsfeedPost[] {
     return this.held.value ?? [];
   }
@@ -189,7 +190,8 @@ export abstract class NewsfeedSync {
       { newsfeedPostId },
       { noDuplicates: true },
     );
-    if (newsfeedPosts.length) await this.mergeNew(newsfeedPosts, { reactions, older: true });
+    const next = newsfeedPosts.map((post) => ({ ...post, isApart: false }));
+    if (next.length) await this.mergeNew(next, { reactions, older: true });
     return newsfeedPosts.length > 0;
   }
 
@@ -269,7 +271,7 @@ export abstract class NewsfeedSync {
     const blocked = new Set(blockedBy(user));
     const hidesInstagram = user.userAccountId === Environment.instagramHiddenUserAccountId;
     const shown = posts?.filter(
-      (post) => !blocked.has(post.userAccountId) && !(hidesInstagram && post.isInstaFeed),
+      (post) => !post.isApart && !blocked.has(post.userAccountId) && !(hidesInstagram && post.isInstaFeed),
     );
     const cards = {
       clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
@@ -328,7 +330,10 @@ export abstract class NewsfeedSync {
       this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
       this.heard.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
-      await this.mergeNew(newsfeedPosts ?? [], { reactions, older });
+      // A comment brings a post from long ago. In the feed it would hide that others are missing before it.
+      const { posted: oldest = 0 } = oldestOf(this.posts) ?? {};
+      const news = newsfeedPosts?.map((post) => (post.posted < oldest ? { ...post, isApart: true } : post));
+      await this.mergeNew(news ?? [], { reactions, older });
       await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, asked);
     });
   }

@@ -130,6 +130,27 @@ it('keeps fifty posts, but all that were scrolled for', async () => {
   expect(members().length).toBeLessThanOrEqual(50);
 });
 
+it('leaves no gap when somebody comments on a post from long ago, and opens it all the same', async () => {
+  const device = await signIn('Noor Haddad');
+  const feed = feedOf(device.world);
+  const [template] = [...feed.values()].filter(({ post }) => post.posted > 0);
+  const { addressBookId } = device.world.clubs.get('saltmarsh')!;
+  for (let id = 1000; id < 1050; id++) {
+    const post = { ...template!.post, addressBookId, newsfeedPostId: id, posted: id, deleted: -1 };
+    feed.set(id, { post, reactions: [], edited: 1 });
+  }
+  const { service, shown } = await open(device);
+  const ids = () =>
+    shown().flatMap(({ userAccountId, newsfeedPostId }) => (userAccountId > 0 ? newsfeedPostId : []));
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  feed.get(1000)!.edited = Date.now();
+  await service.refreshNewsFeed();
+  expect(ids()).not.toContain(1000);
+  expect(service.posts.map(({ newsfeedPostId }) => newsfeedPostId)).toContain(1000);
+  while (await service.getOlder(ids().at(-1)!));
+  expect(ids().filter((id) => id >= 1000 && id < 1050)).toHaveLength(50);
+});
+
 it('greets nobody before the posts came, and says when they can’t be had', async () => {
   const device = await signIn('Noor Haddad');
   feedOf(device.world).clear();

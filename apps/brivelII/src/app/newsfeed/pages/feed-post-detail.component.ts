@@ -116,7 +116,8 @@ export class FeedPostDetailComponent extends FormScreen<void> {
   /** As it is now: others write, too. */
   protected readonly post = computed(() => {
     const { newsfeedPostId } = this.cardData();
-    const known = this.feed().feedPosts.find((post) => post.newsfeedPostId === newsfeedPostId);
+    this.feed();
+    const known = this.newsfeed.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
     return known ?? this.said() ?? this.cardData();
   });
 
