@@ -95,6 +95,27 @@ test('a post of another network that comes late moves nothing that somebody look
   await expect.poll(unseen).toEqual([]);
 });
 
+test('a photo that a weak network didn’t bring comes once it is back', async ({
+  page,
+  context,
+  announced,
+}) => {
+  announced.push(/Failed to load resource|WebSocket/);
+  const photos = /thumbnails/;
+  await page.route(photos, (route) => route.abort());
+  await page.goto('/app/dashboard');
+  const photo = page
+    .locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' })
+    .locator('lazy-image');
+  await photo.evaluate((tile) => tile.scrollIntoView({ block: 'center' }), undefined, { timeout: 60_000 });
+  await expect(photo.locator('.none')).toBeVisible();
+  await page.unroute(photos);
+  await context.setOffline(true);
+  await context.setOffline(false);
+  await expect(photo.locator('img')).toHaveJSProperty('complete', true);
+  await expect(photo.locator('.none')).toHaveCount(0);
+});
+
 test('more posts come with scrolling, and a post with many pictures opens for all of them', async ({
   page,
 }) => {

@@ -6,11 +6,13 @@ import {
   ElementRef,
   inject,
   input,
+  linkedSignal,
   output,
   signal,
   viewChild,
 } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { NetworkService } from '@app/platform/data/network.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { thumbnailFor } from '@app/shared/data/files/thumbnails';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
@@ -24,6 +26,8 @@ import { VideoUtilsService } from '../data/video-utils.service';
 
 /** So much of a film has to be in sight for it to start, and to go on. */
 const SEEN = 0.5;
+/** Neither the size that fits nor the picture without one could be had. */
+const GIVEN_UP = 2;
 
 /**
  * One photo or film of a post. Nothing is loaded before it comes into sight. A film that is alone in its post starts by
@@ -42,6 +46,7 @@ const SEEN = 0.5;
 export class LazyImageComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly media = inject(ClubMediaService);
+  private readonly network = inject(NetworkService);
   private readonly videos = inject(VideoUtilsService);
 
   readonly clubMedia = input<ClubMedia>();
@@ -58,14 +63,20 @@ export class LazyImageComponent {
   private readonly width = signal(0);
   protected readonly inView = signal(false);
   protected readonly wasInViewport = signal(false);
-  protected readonly errorOccurred = signal(false);
-  /** Older pictures have a single thumbnail. */
-  private readonly lacksSizes = signal(false);
+  /** How often it came into sight. */
+  private readonly looks = signal(0);
+  /** What a weak network didn't bring is tried again once it is back, and when somebody scrolls here again. */
+  private readonly failures = linkedSignal<string, number>({
+    source: () => `${this.looks()} ${this.network.returns()}`,
+    computation: (_, before) => (before && before.value < GIVEN_UP ? before.value : 0),
+  });
+  protected readonly errorOccurred = computed(() => this.failures() === GIVEN_UP);
   protected readonly sources = signal<readonly string[]>([]);
   protected readonly paused = signal(true);
   protected readonly muted = signal(true);
   protected readonly buffering = signal(false);
   protected readonly isPortrait = signal(false);
+  private isNear = false;
 
   protected readonly isVideo = computed(
     () => !!(this.clubMedia() ?? this.sketchData())?.mimeType.includes('video'),
@@ -82,7 +93,8 @@ export class LazyImageComponent {
       : sketch?.videoThumbnail
         ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
         : mediaAddress(sketch?.imageSource ?? '');
-    return this.lacksSizes() ? stored : thumbnailFor(stored, this.width() * devicePixelRatio);
+    // Older pictures have a single thumbnail.
+    return this.failures() ? stored : thumbnailFor(stored, this.width() * devicePixelRatio);
   });
 
   constructor() {
@@ -103,10 +115,9 @@ export class LazyImageComponent {
   }
 
   protected failed(): void {
-    if (this.lacksSizes()) return this.errorOccurred.set(true);
     const asked = this.picture();
-    this.lacksSizes.set(true);
-    if (this.picture() === asked) this.errorOccurred.set(true);
+    this.failures.set(1);
+    if (this.picture() === asked) this.failures.set(GIVEN_UP);
   }
 
   protected togglePlay(event: Event): void {
@@ -138,6 +149,8 @@ export class LazyImageComponent {
 
   private seen({ isIntersecting, intersectionRatio, boundingClientRect }: IntersectionObserverEntry): void {
     const isFirst = isIntersecting && !this.wasInViewport();
+    if (isIntersecting && !this.isNear) this.looks.update((looks) => looks + 1);
+    this.isNear = isIntersecting;
     if (isIntersecting) {
       this.width.set(boundingClientRect.width);
       this.wasInViewport.set(true);

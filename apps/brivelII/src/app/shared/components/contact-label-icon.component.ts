@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { NetworkService } from '@app/platform/data/network.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { initials } from '../data/person';
 import { GetInitialsPipe } from '../pipes/get-initials.pipe';
@@ -19,12 +20,15 @@ import { GetInitialsPipe } from '../pipes/get-initials.pipe';
   providers: [GetInitialsPipe],
 })
 export class ContactLabelIconComponent {
+  private readonly network = inject(NetworkService);
   private readonly pipe = inject(GetInitialsPipe);
 
   readonly contactLabel =
     input.required<Pick<ContactLabel, 'contactLabelId' | 'name' | 'initials' | 'imageUrl'>>();
 
   protected readonly picture = linkedSignal(() => {
+    // One that failed without a network is worth another try.
+    this.network.returns();
     const { imageUrl } = this.contactLabel();
     return typeof imageUrl === 'string' && imageUrl ? mediaAddress(imageUrl) : '';
   });

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { mediaAddress, proxyAddress, shownPicture } from '@app/platform/data/addresses';
 import { shieldOutline } from '@app/platform/data/first-icons';
+import { NetworkService } from '@app/platform/data/network.service';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
 import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';
@@ -48,6 +49,7 @@ interface Picture {
 })
 export class StoreImageComponent {
   private readonly fss = inject(FileStoreService);
+  private readonly network = inject(NetworkService);
 
   readonly contact = input<Partial<Contact>>();
   readonly club = input<Partial<ClubRecord>>();
@@ -116,7 +118,11 @@ export class StoreImageComponent {
     if (copies.includes(undefined)) return undefined;
     return [...new Set([...copies, ...remote])].filter((address) => !!address);
   });
-  private readonly attempt = linkedSignal({ source: this.liveSource, computation: () => 0 });
+  /** What couldn't be had without a network is tried again once it is back. */
+  private readonly attempt = linkedSignal({
+    source: () => `${this.liveSource()} ${this.network.returns()}`,
+    computation: () => 0,
+  });
 
   /** Stays as long as the picture does: it would blink if the device's copy took its place once that is there. */
   protected readonly loaded = linkedSignal({

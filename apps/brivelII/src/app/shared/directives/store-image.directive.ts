@@ -1,5 +1,6 @@
-import { DestroyRef, Directive, effect, ElementRef, inject, input } from '@angular/core';
+import { DestroyRef, Directive, effect, ElementRef, inject, input, untracked } from '@angular/core';
 import { mediaAddress, shownPicture } from '@app/platform/data/addresses';
+import { NetworkService } from '@app/platform/data/network.service';
 import { FileStoreService } from '../data/files/file-store.service';
 import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 
@@ -13,18 +14,24 @@ import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 export class StoreImageDirective {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly fss = inject(FileStoreService);
+  private readonly network = inject(NetworkService);
 
   readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
   /** Counts the addresses, so that a slow picture doesn't take the place of a later one. */
   private turn = 0;
+  private hasFailed = false;
 
   constructor() {
     effect(() => void this.show(this.url()));
+    effect(() => {
+      if (this.network.returns() && this.hasFailed) void this.show(untracked(this.url));
+    });
     inject(DestroyRef).onDestroy(() => this.turn++);
   }
 
   private async show(url = ''): Promise<void> {
     const turn = ++this.turn;
+    this.hasFailed = false;
     if (!url && turn > 1) this.clear();
     if (!url || url.includes('data:image')) return;
     const address = shownPicture(url);
@@ -38,7 +45,9 @@ export class StoreImageDirective {
       if (source !== copy) this.fss.storeImageQueue(source);
       return;
     }
-    if (turn === this.turn) this.set(larger);
+    if (turn !== this.turn) return;
+    this.hasFailed = true;
+    this.set(larger);
   }
 
   private clear(): void {

@@ -9,6 +9,7 @@ import {
   inject,
   Injector,
   input,
+  linkedSignal,
   model,
   output,
   signal,
@@ -18,6 +19,7 @@ import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-i
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { isGivenUp } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -80,7 +82,10 @@ export class MediaLibraryComponent {
   protected readonly media = computed(() => this.all()?.filter(isInLibrary));
   protected readonly selectMultiple = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
-  protected readonly failedPictures = signal<ReadonlySet<number>>(new Set());
+  protected readonly failedPictures = linkedSignal<number, ReadonlySet<number>>({
+    source: inject(NetworkService).returns,
+    computation: () => new Set(),
+  });
   protected readonly isVideo = isVideoItem;
 
   private readonly currentClub = toSignal(this.clubs.currentClub, { requireSync: true });
