@@ -38,8 +38,11 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
       gap: var(--space-2);
       padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
     }
+    /* The longer word gets more room. */
     ion-button {
-      flex: 1;
+      --padding-start: var(--space-2);
+      --padding-end: var(--space-2);
+      flex: 1 1 auto;
       min-inline-size: 0;
       margin: 0;
     }
