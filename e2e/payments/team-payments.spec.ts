@@ -58,6 +58,23 @@ test('who is being chosen for a reminder stays chosen when somebody pays', async
   await expect(remind).toContainText(`Remind ${before - 1} members`);
 });
 
+test('an amount that is changed holds for cash, too, unless another one is typed', async ({
+  pageOf,
+  server,
+}) => {
+  const page = await pageOf('Bo Li', 'saltmarsh');
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  await page.goto(`/app/teamPayments/individuals/-1/${userAccountId}`);
+  await page.getByRole('button', { name: 'Take payment: Match fee' }).first().click();
+  await page.getByRole('button', { name: 'Change the amount' }).click();
+  await page.getByRole('textbox', { name: 'Online price' }).fill('4.50');
+  await expect(page.getByRole('textbox', { name: 'Cash price' })).toHaveValue('4.50');
+  await page.getByRole('textbox', { name: 'Cash price' }).fill('4');
+  await page.getByRole('textbox', { name: 'Online price' }).fill('5');
+  await page.getByRole('button', { name: 'Confirm' }).click();
+  await expect(page.getByText('£5.00 by card, or in cash £4.00')).toBeVisible();
+});
+
 test('what the monthly payment takes is known before the sum of what is owed is shown', async ({
   pageOf,
   server,

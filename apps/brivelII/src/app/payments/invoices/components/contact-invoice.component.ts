@@ -211,12 +211,13 @@ export class ContactInvoiceComponent {
     return creatorId === userAccountId ? undefined : this.find(creatorId);
   });
 
-  /** Nothing was paid for it yet, and nothing is on its way. */
-  private readonly isPayable = computed(() => {
-    const { paidTimestamp, goCardlessStatus: status, failNotes, firstInvoiceNotPaid } = this.invoice();
+  /** Nothing was paid for it yet, and nothing is on its way. Nobody pays what the club owes. */
+  private readonly isOwed = computed(() => {
+    const { paidTimestamp, goCardlessStatus: status, failNotes } = this.invoice();
     const isUnderWay = /PENDING|PAID/.test(status ?? '') || (status === 'DEFERRED' && !failNotes);
-    return paidTimestamp === -1 && !isUnderWay && !firstInvoiceNotPaid && this.kind() !== ProductType.Credit;
+    return paidTimestamp === -1 && !isUnderWay && this.kind() !== ProductType.Credit;
   });
+  private readonly isPayable = computed(() => this.isOwed() && !this.invoice().firstInvoiceNotPaid);
   private readonly isForPayer = computed(
     () =>
       this.isPayable() &&
@@ -240,13 +241,9 @@ export class ContactInvoiceComponent {
     const hasFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
     return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
   });
-  protected readonly showsEdit = computed(() => {
-    const { paidTimestamp, goCardlessStatus, failNotes } = this.invoice();
-    const isOpen = paidTimestamp === -1 && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
-    // Nobody takes a payment for what the club owes.
-    const isBill = this.kind() !== ProductType.Credit;
-    return isOpen && isBill && (this.showEdit() || this.adminView()) && !this.selectable();
-  });
+  protected readonly showsEdit = computed(
+    () => this.isOwed() && (this.showEdit() || this.adminView()) && !this.selectable(),
+  );
   private readonly canDelete = computed(
     () => this.isPayable() && !this.isOther() && isOwnWish(this.invoice(), this.currentUser().userAccountId),
   );

@@ -93,8 +93,16 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     return { cardCost: complete(cardCost, currency), cashCost: complete(cashCost, currency) };
   });
 
+  /** Where both prices are the same they stay so, until the person types another one for cash. */
+  private readonly isOnePrice = linkedSignal(() => {
+    const { cardCost, cashCost } = this.before().amounts;
+    return cardCost === cashCost;
+  });
+
   protected type(field: Field, value: string | number): void {
-    this.typed.update((typed) => ({ ...typed, [field]: String(value) }));
+    if (field === 'cashCost') this.isOnePrice.set(false);
+    const cash = this.isOnePrice() && { cashCost: String(value) };
+    this.typed.update((typed) => ({ ...typed, [field]: String(value), ...cash }));
   }
 
   protected readonly confirm = new Task(async () => {
