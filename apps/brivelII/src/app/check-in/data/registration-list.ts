@@ -1,4 +1,5 @@
 import { plain } from '@app/payments/invoices/data/row-search';
+import { givenBirthday } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** One person on the governing body's list, and who that is in the club. */
@@ -126,13 +127,15 @@ function personIn(row: readonly string[], byEmail: Groups, byName: Groups, heade
   });
   const people = [...new Set([...named, ...(byName.get(headed) ?? [])])];
   const birthday = row.find(isDate);
-  const sameName = people.filter(({ dob }) => !birthday || !dob || sameDay(dob, birthday));
+  const isBornThen = ({ dob }: Contact) =>
+    !birthday || !givenBirthday(dob) || sameDay(givenBirthday(dob), birthday);
+  const sameName = people.filter(isBornThen);
   // A family may share one address.
   const both = mailed.find((member) => people.includes(member));
   if (both) return both;
   if (sameName.length === 1) return sameName[0];
   const [alone, ...more] = people.length ? [] : mailed;
-  if (!alone || more.length || (birthday && alone.dob && !sameDay(alone.dob, birthday))) return undefined;
+  if (!alone || more.length || !isBornThen(alone)) return undefined;
   // The address may be a parent's.
   const initial = plain(alone.firstName).charAt(0);
   const words = row.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
