@@ -67,6 +67,7 @@ const headings = {
 const PHOTO_FOR = 'photoFor';
 /** The page that explains the app. */
 const HELP = 'features';
+const pollRefusal = 'poll-refused';
 
 type Choice = ActionSheetButton & { handler: () => void };
 
@@ -153,10 +154,11 @@ export class AttachmentSheetService {
   /** False when it isn't in the chat, which the person was told. */
   private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
     if ((await this.offline.checkNow()).offline) return false;
+    void this.toasts.dismiss(pollRefusal);
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);
     if (!sent?.conversationMessageId) {
-      void this.toasts.presentToastWithOptions('chat.pollFailed');
+      void this.toasts.presentRefusal(pollRefusal, 'chat.pollFailed');
       return false;
     }
     const { conversationMessageId } = sent;

@@ -40,6 +40,7 @@ const RESOURCES_HOLD = 60_000;
 const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
 /** Who has named a group waits for it. Another try finds the one that was made in vain. */
 const CREATING = 15_000;
+const notCreated = 'chat-refused';
 
 /** The chats of the signed-in person, in all their clubs. What the server refuses, the person is told. */
 @Injectable({ providedIn: 'root' })
@@ -344,6 +345,7 @@ export class ChatService extends Sending {
     imageData?: string,
   ): Promise<Conversation | undefined> {
     if ((await this.offline.checkNow()).offline) return undefined;
+    void this.toasts.dismiss(notCreated);
     const localId = 1 + Math.floor(Math.random() * 100_000);
     const request: NewConversation = {
       localId,
@@ -454,7 +456,7 @@ export class ChatService extends Sending {
     const isTooLarge = (error.data as { message?: string } | undefined)?.message?.includes('256 users');
     if (!isTooLarge) {
       if (description !== DEFAULT_TEAM_CHAT && error.reason !== 'signedOut') {
-        void this.toasts.presentToastWithOptions(error.message, 'chatView.errorCreating');
+        void this.toasts.presentRefusal(notCreated, error.message, 'chatView.errorCreating');
       }
       return undefined;
     }

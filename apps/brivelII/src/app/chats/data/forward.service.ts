@@ -84,7 +84,7 @@ export class ForwardService {
       return false;
     }
     const refused = await this.sendInto(chats, message);
-    if (refused) void this.toasts.presentToastWithOptions(refused.text);
+    if (refused) void this.toasts.presentRefusal(refusal, refused.text);
     return people.length > 0 || !refused?.byAll;
   }
 
