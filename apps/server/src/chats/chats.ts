@@ -98,10 +98,15 @@ export class Chats {
   }
 
   /** An open chat hears at once who is in it: of who comes and goes with a team, nothing is written there. */
-  private tellMoved({ club, record: { conversationId }, members }: Chat, moved: readonly number[]): void {
+  private tellMoved(chat: Chat, moved: readonly number[]): void {
+    const { club, members, record } = chat;
     const conversationUsers = members.filter((one) => moved.includes(one.userAccountId)).map(withoutOwnMarks);
     const readers = members.filter((one) => takesPart(one) || moved.includes(one.userAccountId));
-    const ids = readers.map(({ userAccountId }) => userAccountId);
+    // Nobody is shown a chat that is shut to them.
+    const ids = readers
+      .map(({ userAccountId }) => userAccountId)
+      .filter((id) => !this.isBlocked(chat, id) && !this.isShut(chat, id));
+    const { conversationId } = record;
     this.world.push('movedInConversation', club, { conversationId, conversationUsers }, ids);
   }
 
