@@ -461,6 +461,26 @@ it('hears at once who comes onto a team or leaves it, also who does so themselve
   expect(await move('Noor Haddad', false)).toEqual([there - 1, false]);
 });
 
+it('sends the message of a poll once, though the first try heard no answer', async () => {
+  const { chats, list, world, trouble } = await open('Noor Haddad');
+  const { conversationId } = list().find(({ title }) => title === 'Quiz and curry night')!;
+  const polls = () =>
+    chatsOf(world)
+      .all.get(conversationId)!
+      .messages.filter(({ message }) => message === chats.POLL_TIME_MESSAGE).length;
+  const ask = async () => {
+    const sent = chats.sendPollMessage(conversationId);
+    await vi.advanceTimersByTimeAsync(30_000);
+    return sent;
+  };
+  const before = polls();
+  for (let times = 0; times < 2; times++) trouble('sendMessage', { drop: true });
+  expect([await ask(), polls()]).toEqual([undefined, before + 1]);
+  expect([(await ask())?.conversationId, polls()]).toEqual([conversationId, before + 1]);
+  // The next poll is another one.
+  expect([(await ask())?.conversationId, polls()]).toEqual([conversationId, before + 2]);
+});
+
 it('knows at once that the person has left a group', async () => {
   const { chats, list, world } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Quiz and curry night') as Conversation;

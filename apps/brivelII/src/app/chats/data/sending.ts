@@ -63,6 +63,7 @@ export abstract class Sending extends Messages {
   protected readonly keptUnread = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
   private lastWritten = 0;
+  private readonly unansweredPolls = new Map<number, ConversationMessage>();
   private messageQueuedThisSession = false;
   private readonly drafted = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
@@ -216,11 +217,15 @@ export abstract class Sending extends Messages {
   /** The message that will hold a poll. It goes out now or not at all: the poll has to follow. */
   async sendPollMessage(conversationId: number): Promise<SentMessage | undefined> {
     const conversation = this.stored.get(conversationId);
-    const message = conversation && this.newMessage(POLL_TIME_MESSAGE, conversation);
-    return (
-      message &&
-      this.sendMessage({ ...message, quotedMessageId: -1 }, conversation, { timeLimit: POLL_PATIENCE })
-    );
+    if (!conversation) return undefined;
+    // One whose answer got lost may stand there already, without its question: another try is the same message.
+    const message =
+      this.unansweredPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
+    this.unansweredPolls.set(conversationId, message);
+    const poll = { ...message, quotedMessageId: -1 };
+    const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_PATIENCE });
+    if (sent) this.unansweredPolls.delete(conversationId);
+    return sent;
   }
 
   /** A word of the app's own to new members, once while the app runs. */
