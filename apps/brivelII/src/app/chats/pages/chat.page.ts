@@ -371,6 +371,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected showOwn(): void {
+    this.goOwnWay();
     // What comes from now on is an answer, and nothing that waited for the person.
     this.viewedBefore = Infinity;
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
@@ -532,7 +533,9 @@ export class ChatPage extends NoAlertBannerPage {
     if (!id) return void this.scrolled();
     // The person is on the way there.
     if (this.sought() === id) return;
-    for (let tries = 0; !this.blocks().some((block) => this.holds(block, id)) && tries < 20; tries++) {
+    // However far back it is, unless the person begins to look round.
+    const isFurtherBack = () => (this.viewMessages().find(isSent)?.conversationMessageId ?? 0) > id;
+    while (isFurtherBack() && !this.goesOwnWay && !this.destroyed.destroyed) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
     }
     if (this.goesOwnWay) return this.scrolled();
