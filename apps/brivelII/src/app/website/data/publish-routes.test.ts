@@ -28,6 +28,12 @@ it('publishes an article before the lists that lead to it', () => {
   expect(lists).not.toHaveLength(0);
 });
 
+it('brings the matches and the news of a competition online with its page', () => {
+  const page = { ...article('cup', 7), template: 'Competition' };
+  const routes = ['cup', 'cup/compCalendar', 'cup/compNews'].map((url) => `page=${url}&np=true`);
+  expect(pageTask(page).pages).toEqual(routes);
+});
+
 it('brings an article to the pages of the section above its team', () => {
   const section = { ...team, contactLabelId: 3, name: 'Juniors', parentContactLabelId: 0 };
   const routes = relatedTasks(article('one', 7), [], [section, { ...team, parentContactLabelId: 3 }]);

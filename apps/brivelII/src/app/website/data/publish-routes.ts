@@ -89,10 +89,20 @@ export const sharedParts = (): PublishTask => ({
   genericPartials: true,
 });
 
+/** The matches and the news of a competition are pages of their own, made of the same record. */
+const belowCompetition = ({ template, url }: SitePage) =>
+  ['Competition', 'NVPlay'].includes(template)
+    ? ['compCalendar', 'compNews'].map((part) => pageRoute(`${url}/${part}`))
+    : [];
+
 export const pageTask = (page: SitePage): PublishTask => ({
   taskTitle: page.template === '404' ? 'website.publish.notFound' : page.title || page.pageName,
-  // What the first page opens with is a part of its own, made of the same record.
-  pages: [pageRoute(page.url), ...(page.url === '/' ? partials('home-header') : [])],
+  pages: [
+    pageRoute(page.url),
+    // What the first page opens with is a part of its own, made of the same record.
+    ...(page.url === '/' ? partials('home-header') : []),
+    ...belowCompetition(page),
+  ],
   path: page.url,
   page,
 });
