@@ -954,3 +954,18 @@ it('pushes an event without anybody’s place, so that each device keeps its own
   expect(pushed[0]).not.toHaveProperty('eventFixture.eventUserStatus');
   expect(pushed[0]).not.toHaveProperty('eventFixture.unseen');
 });
+
+it('takes an event from the calendars of a family whose child is invited no more', async () => {
+  const { ask, id, next, world } = setUp();
+  const training = next('Under 14 Herons', 'Training');
+  const guest = answer(training, id(son));
+  const admin = 'Gwenllian Prys-Abercrombie';
+  await ask(admin, 'addEventFixtureUser', { ...guest, sendPrompts: false });
+  const told = new Map<number, EventFixture>();
+  world.deliver = ({ data, userIds = [] }) => {
+    for (const who of userIds) told.set(who, (data as { eventFixture: EventFixture }).eventFixture);
+  };
+  await ask(admin, 'removeEventFixtureUser', guest);
+  const isGone = (name: string) => (told.get(id(name))?.deletedDate ?? -1) > 0;
+  expect([player, son, admin].map(isGone)).toEqual([true, true, false]);
+});

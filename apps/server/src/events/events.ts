@@ -312,13 +312,24 @@ export function announce(
   if (left.length || !isLiveEvent(event) || isCancelled(event)) takeBackQuestions(view, session, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
   for (const follow of session.world.followCalendar) follow(session.club);
+  hideFrom(left, people, view, session, event);
+  if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
+  const knew = concerned(view, session, before).filter((id) => !people.includes(id));
+  session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
+}
+
+/** Those who were invited, and their parents, lose it from their calendars, unless it is among `people`'s. */
+export function hideFrom(
+  left: readonly number[],
+  people: readonly number[],
+  view: EventView,
+  session: Session,
+  event: KeptEvent,
+): void {
   const gone = left
     .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
     .filter((id) => !people.includes(id));
   if (gone.length) session.push('saveEvent', { eventFixture: view.hidden(event) }, gone);
-  if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
-  const knew = concerned(view, session, before).filter((id) => !people.includes(id));
-  session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
 }
 
 /** From who isn't asked to come any more. */

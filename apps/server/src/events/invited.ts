@@ -6,7 +6,7 @@ import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
-import { concerned, now, takeBackQuestions } from './events';
+import { concerned, hideFrom, now, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
 import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
 import { tell, tellOfPick } from './tell';
@@ -197,16 +197,12 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
   return said;
 }
 
-/** Open apps ask anew who is invited. Those who aren't any more would go on being asked to come. */
+/** Open apps ask anew who is invited. It leaves the calendars of those who aren't any more. */
 function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
   if (left.length) takeBackQuestions(view, session, event);
-  const knew = view.calendar.isAnnounced(event) ? left : [];
-  const families = knew.flatMap((id) => [
-    id,
-    ...(session.world.membership(session.club, id)?.guardianIds ?? []),
-  ]);
-  const people = new Set([...concerned(view, session, event), ...families]);
-  session.push('pushEventUpdate', { eventFixture: told(event) }, [...people]);
+  const people = concerned(view, session, event);
+  session.push('pushEventUpdate', { eventFixture: told(event) }, people);
+  hideFrom(left, people, view, session, event);
 }
 
 interface Who {
