@@ -1,4 +1,5 @@
-import { Directive, ElementRef, inject, input } from '@angular/core';
+import { Directive, effect, ElementRef, inject, input, untracked } from '@angular/core';
+import { NetworkService } from '@app/platform/data/network.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Environment } from '@common/environment';
 
@@ -7,10 +8,23 @@ import { Environment } from '@common/environment';
 export class ExpiryStoreDirective {
   private readonly clubs = inject(ClubService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly network = inject(NetworkService);
+  private isMissing = false;
 
   readonly mediaUrl = input<string | undefined>(undefined, { alias: 'appExpiryStore' });
 
+  constructor() {
+    effect(() => {
+      const mediaUrl = untracked(this.mediaUrl);
+      // It may only have been the device's own network.
+      if (!this.network.returns() || !this.isMissing || !mediaUrl) return;
+      this.isMissing = false;
+      this.element.setAttribute('src', mediaUrl);
+    });
+  }
+
   async updateDom(): Promise<void> {
+    this.isMissing = true;
     const { host } = Environment.expiryStore;
     const mediaUrl = this.mediaUrl();
     if (!mediaUrl || !host) return;
@@ -44,6 +58,7 @@ export class ExpiryStoreDirective {
   private show(copy: string): void {
     // The copy itself can't be shown: it would fail without end.
     if (this.element.getAttribute('src') === copy) return;
+    this.isMissing = false;
     if (this.element.hasAttribute('src')) this.element.setAttribute('src', copy);
     else if (this.element.style.backgroundImage) {
       this.element.style.backgroundImage = `url("${copy.replace(/["\\\n]/g, encodeURIComponent)}")`;
