@@ -224,14 +224,11 @@ export class NewsfeedListComponent {
     const size = this.windowSize();
     const { club } = this.currentClub();
     if (size < known) this.window.set({ club, size: Math.min(size + MORE, known) });
-    else {
-      const oldest = this.brivelNewsFeed().filter(isMembersPost).at(-1);
-      if (oldest) {
-        this.window.set({ club, size: size + MORE });
-        await this.newsfeedService.getOlder(oldest.newsfeedPostId).catch((error: unknown) => {
-          if (!(error instanceof RequestError)) throw error;
-        });
-      }
+    else if (this.newsfeedService.posts.length) {
+      this.window.set({ club, size: size + MORE });
+      await this.newsfeedService.getOlder().catch((error: unknown) => {
+        if (!(error instanceof RequestError)) throw error;
+      });
     }
     setTimeout(() => void target.complete(), 500);
   }

@@ -183,8 +183,9 @@ export abstract class NewsfeedSync {
     ]);
   }
 
-  /** Asks for posts before this one. False when there are none. */
-  async getOlder(newsfeedPostId: number): Promise<boolean> {
+  /** Asks for posts before this one, else before all that are here, those of blocked members too. False when there are none. */
+  async getOlder(newsfeedPostId = oldestOf(this.posts)?.newsfeedPostId): Promise<boolean> {
+    if (!newsfeedPostId) return false;
     const { newsfeedPosts = [], userReactions: reactions } = await this.wss.request(
       'olderNewsfeedPosts',
       { newsfeedPostId },

@@ -147,8 +147,32 @@ it('leaves no gap when somebody comments on a post from long ago, and opens it a
   await service.refreshNewsFeed();
   expect(ids()).not.toContain(1000);
   expect(service.posts.map(({ newsfeedPostId }) => newsfeedPostId)).toContain(1000);
-  while (await service.getOlder(ids().at(-1)!));
+  while (await service.getOlder());
   expect(ids().filter((id) => id >= 1000 && id < 1050)).toHaveLength(50);
+});
+
+it('goes back beyond all that a hidden member wrote', async () => {
+  const device = await signIn('Noor Haddad');
+  const feed = feedOf(device.world);
+  const [template] = [...feed.values()].filter(({ post }) => post.posted > 0);
+  const { addressBookId } = device.world.clubs.get('saltmarsh')!;
+  const { userAccountId } = device.world.personNamed('Gwenllian Prys-Abercrombie');
+  for (let id = 1000; id < 1050; id++) {
+    const author = id === 1000 ? device.world.personNamed('Wren Ito').userAccountId : userAccountId;
+    const post = { ...template!.post, addressBookId, newsfeedPostId: id, posted: id, userAccountId: author };
+    feed.set(id, { post, reactions: [], edited: 1 });
+  }
+  const { service, shown } = await open(device);
+  device.user.next({
+    ...device.user.value,
+    brivelSettings: { contactsFilter: { blockedUserAccountIds: [userAccountId] } as never },
+  });
+  while (await service.getOlder());
+  expect(
+    shown()
+      .filter(({ posted }) => posted < 2000)
+      .map(({ posted }) => posted),
+  ).toEqual([1000]);
 });
 
 it('greets nobody before the posts came, and says when they can’t be had', async () => {

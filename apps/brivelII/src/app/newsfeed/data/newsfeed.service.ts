@@ -17,7 +17,7 @@ import { filter, firstValueFrom, map } from 'rxjs';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type Change, changeComment, withAnswer } from './comments';
 import { linkDataFrom, linkIn } from './link-data';
-import { besideComments, exists, oldestOf } from './newsfeed-posts';
+import { besideComments, exists } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
 
 export type { Author, FeedView } from './newsfeed-sync';
@@ -205,8 +205,7 @@ export class NewsfeedService extends NewsfeedSync {
   private async lookFor(find: () => NewsfeedPost | undefined): Promise<void> {
     await this.refreshNewsFeed();
     for (let page = 0; page < OLDER_PAGES && !find(); page++) {
-      const oldest = oldestOf(this.posts);
-      if (!oldest || !(await this.getOlder(oldest.newsfeedPostId))) return;
+      if (!(await this.getOlder())) return;
     }
   }
 
