@@ -1,6 +1,8 @@
 import { Component, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { isShown } from '@app/platform/data/is-shown';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
@@ -82,6 +84,7 @@ const BEFORE_FILTER = 500;
 export class SelectionManagerRightComponent {
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly filters = inject(MatchFilterService);
+  private readonly router = inject(Router);
   private readonly tutorials = inject(TutorialOpenerService);
 
   protected readonly steps = [
@@ -107,7 +110,11 @@ export class SelectionManagerRightComponent {
   private openItself(): void {
     if (this.openOnce || this.matches().length < 2) return;
     this.openOnce = true;
-    this.timer = setTimeout(() => this.filter()?.nativeElement.click(), BEFORE_FILTER);
+    this.timer = setTimeout(() => {
+      const filter = this.filter()?.nativeElement;
+      // Over the page to which somebody has gone on meanwhile it would be in the way.
+      if (filter && isShown(filter) && !this.router.currentNavigation()) filter.click();
+    }, BEFORE_FILTER);
   }
 
   protected async checkFilter(tap: Event): Promise<void> {
