@@ -2,7 +2,14 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { missingPeople, reviewRows, reviewTotals, spacesSold, treasurerSummary } from './event-review';
+import {
+  missingPeople,
+  reviewRows,
+  reviewTotals,
+  spacesSold,
+  ticketsByTeam,
+  treasurerSummary,
+} from './event-review';
 
 const people = new Map<number, Contact>(
   (
@@ -64,4 +71,19 @@ it('misses who has paid and is not invited any more', () => {
   const forTwo = { paidTimestamp: 5, stripeInvoiceItems: [{ userAccountId: 1 }, { userAccountId: 3 }] };
   const rows = reviewRows(summary([invoice(2)], [invoice(1, forTwo as never)]), find, () => false);
   expect(missingPeople(rows, [{ userAccountId: 1 } as EventUser], find)).toEqual([find(3)]);
+});
+
+it('finds the ticket of who also owes a fine, or got the money for another ticket back', () => {
+  const paid = invoice(1, { paidTimestamp: 5 });
+  const returned = invoice(1, { paidTimestamp: 5, refundedTimestamp: 9 });
+  const rows = reviewRows(
+    summary([invoice(1, {}, fine), invoice(2, {}, fine)], [paid, returned]),
+    find,
+    () => false,
+  );
+  const invited = [1, 2].map((userAccountId) => ({ userAccountId }) as EventUser);
+  const known = (id: number) => ({ ...find(id)!, addressLabels: [] });
+  const [others] = ticketsByTeam({ contactLabelIds: [] }, invited, rows, [], known);
+  expect(others).toMatchObject({ attendeesPaidLength: 1, attendeesNotPaidLength: 1 });
+  expect(others?.attendees[0]?.ticketInfo?.invoice).toBe(paid);
 });

@@ -176,7 +176,11 @@ export function ticketsByTeam(
     .filter((label) => contactLabelIds.includes(label.contactLabelId))
     .map((label) => group(label.contactLabelId, label.name, idsBelow(label)));
   const others = group(OTHERS, '');
-  const tickets = new Map(rows.map((row) => [row.invoice.userAccountId, row]));
+  // Who has paid for a ticket has it, whatever they owe besides, such as a fine, or got back.
+  const rank = ({ isFine, eventStatus }: PaymentReviewRow) =>
+    (isFine ? 2 : 0) + (eventStatus === 'paid' ? 0 : 1);
+  const ranked = [...rows].sort((a, b) => rank(b) - rank(a));
+  const tickets = new Map(ranked.map((row) => [row.invoice.userAccountId, row]));
   for (const { userAccountId } of invited) {
     const contact = find(userAccountId);
     if (!contact) continue;
