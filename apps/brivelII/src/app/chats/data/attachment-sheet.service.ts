@@ -149,6 +149,7 @@ export class AttachmentSheetService {
       return isSent;
     };
     await this.modals.open(newPoll, { send }, { ...sheet, cssClass: 'poll-form' });
+    await this.chats.takeBackPoll(conversationId);
   }
 
   /** False when it isn't in the chat, which the person was told. */

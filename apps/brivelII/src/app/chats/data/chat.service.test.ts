@@ -477,8 +477,13 @@ it('sends the message of a poll once, though the first try heard no answer', asy
   for (let times = 0; times < 2; times++) trouble('sendMessage', { drop: true });
   expect([await ask(), polls()]).toEqual([undefined, before + 1]);
   expect([(await ask())?.conversationId, polls()]).toEqual([conversationId, before + 1]);
-  // The next poll is another one.
-  expect([(await ask())?.conversationId, polls()]).toEqual([conversationId, before + 2]);
+  // The next poll is another one. Who gives it up leaves no question mark behind.
+  for (let times = 0; times < 2; times++) trouble('sendMessage', { drop: true });
+  expect([await ask(), polls()]).toEqual([undefined, before + 2]);
+  void chats.takeBackPoll(conversationId);
+  await vi.advanceTimersByTimeAsync(1000);
+  const isDeleted = chatsOf(world).all.get(conversationId)!.messages.slice(-2).map(isDeletedMessage);
+  expect(isDeleted).toEqual([false, true]);
 });
 
 it('knows at once that the person has left a group', async () => {

@@ -23,6 +23,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
 import { partnerIn } from './conversation-display';
 import { keyOf } from './conversations';
+import { isSent } from './message-merge';
 import { Sending } from './sending';
 
 /** What a new chat is made of, or found by. */
@@ -254,6 +255,18 @@ export class ChatService extends Sending {
       : show({ deleted: -1, deletorId: undefined }));
     if (changed) this.quietly(this.complete(changed));
     return !!answer;
+  }
+
+  /** Who gives up asking a poll leaves no message without a question: it may have arrived after all. */
+  async takeBackPoll(conversationId: number): Promise<void> {
+    const asked = this.unansweredPolls.get(conversationId);
+    if (!this.unansweredPolls.delete(conversationId)) return;
+    await this.catchUp(conversationId).catch((error: unknown) => this.giveUp(error));
+    const chat = this.stored.get(conversationId);
+    const arrived = chat?.messages.find(
+      (message) => isSent(message) && message.sentLocal === asked?.sentLocal && !message.poll,
+    );
+    if (chat && arrived) await this.markAsDeleted(arrived, chat);
   }
 
   /** What is tied to a record. An answer of the last minute holds unless `noCache` is set. */

@@ -63,7 +63,7 @@ export abstract class Sending extends Messages {
   protected readonly keptUnread = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
   private lastWritten = 0;
-  private readonly unansweredPolls = new Map<number, ConversationMessage>();
+  protected readonly unansweredPolls = new Map<number, ConversationMessage>();
   private messageQueuedThisSession = false;
   private readonly drafted = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
