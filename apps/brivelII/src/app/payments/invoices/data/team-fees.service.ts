@@ -14,6 +14,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { DeferredService } from '../../accounts/data/deferred.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { Holder } from './holders';
@@ -49,6 +50,7 @@ export class TeamFeesService {
   private readonly clubs = inject(ClubService);
   private readonly cls = inject(ContactLabelService);
   private readonly cps = inject(ClubProductsService);
+  private readonly deferred = inject(DeferredService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
@@ -118,9 +120,11 @@ export class TeamFeesService {
     const listed = new Set(ids);
     // Each of a family holds what was bought together, but only one of them owes it.
     const byPerson = (invoices: Invoice[]) => invoicesByDebtor(invoices, (id) => listed.has(id));
-    const open = byPerson(
-      due.filter((invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now())),
-    );
+    // Nobody is chased for what the club lets them put off.
+    const isPutOff = (invoice: Invoice) =>
+      this.deferred.isDeferred(invoice, club) && !this.autoPay.isInvoiceAutoPayAble(club, invoice);
+    const isDue = (invoice: Invoice) => invoice.paymentDueTimestamp <= Date.now() && !isPutOff(invoice);
+    const open = byPerson(due.filter((invoice) => fits(invoice) && (!!kind || isDue(invoice))));
     const paid = byPerson(history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)));
     const isAll = this.isWholeClub(contactLabelId) && !kind;
     const left = isAll ? await this.owedByOthers(new Set(due.map((one) => one.stripeInvoiceId))) : [];

@@ -8,12 +8,15 @@ import { OutstandingFeesService } from './outstanding-fees.service';
 import { TeamFeesService } from './team-fees.service';
 import { WHOLE_CLUB } from './team-payments.service';
 
-it('has a club owed the same by its list as by its sum, with who has left and without credits', async () => {
+it('has a club owed the same by its list as by its sum, with who has left, without credits and what may wait', async () => {
   const { enter, world } = await signIn('Bo Li');
   const ledger = ledgerOf(world)('saltmarsh');
   const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: KeptInvoice) =>
     paidTimestamp === -1 && paymentDueTimestamp <= Date.now() && !goCardlessStatus;
-  const [one, other] = ledger.live(isOwed) as [KeptInvoice, KeptInvoice];
+  const [one, other, later] = ledger.live(isOwed) as [KeptInvoice, KeptInvoice, KeptInvoice];
+  const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: later.userAccountId };
+  const invoiceProducts = later.invoiceProducts.map((product) => ({ ...product, autoPay: false }));
+  ledger.change(later.stripeInvoiceId, { ...putOff, invoiceProducts }, { userId: 0 });
   const gone = world.members('saltmarsh').findIndex((member) => member.userAccountId === one.userAccountId);
   world.members('saltmarsh').splice(gone, 1);
   const line = { ...other.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
@@ -25,7 +28,9 @@ it('has a club owed the same by its list as by its sum, with who has left and wi
   await summary.getPayments();
   const due = sumOf(fees.flatMap(({ amountDue, autoPay }) => [amountDue, autoPay]));
   expect(due).toBeGreaterThan(one.amount);
-  expect(due).toBe((summary.paymentDataObs.value || undefined)?.due);
+  const { due: asked = 0, caughtByDeferred = 0 } = summary.paymentDataObs.value || {};
+  expect(caughtByDeferred).toBe(later.amount);
+  expect(due).toBe(sumOf([asked, -caughtByDeferred]));
   const creditor = fees.find(({ contact }) => contact.userAccountId === other.userAccountId);
   expect(creditor).toMatchObject({ credit: 500 });
 });
