@@ -395,11 +395,6 @@ export abstract class EventInvitees extends EventSync {
     if (events.length) await this.mergeEvents(events, { knownOnly: true });
   }
 
-  /** The event without the answers that are on their way: those are never stored. */
-  protected known(eventFixtureId: number): EventFixture | undefined {
-    return this.stored.get(eventFixtureId) ?? this.eums.clubCalendarEvents.get(eventFixtureId);
-  }
-
   /** "Hillside R v Under 12 Otters,  @ 3:00 PM" */
   private sameDayText({ opponent, title, contactLabelIds, matchTime }: EventFixture, labels: ContactLabel[]) {
     const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name;

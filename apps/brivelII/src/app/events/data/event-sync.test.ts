@@ -1,8 +1,10 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoreCollection } from '@app/session/data/store/schema';
+import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
+import { filter, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Answering } from '../../../../../server/src/answering';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
@@ -434,4 +436,25 @@ it('adds a new event to the calendar of who makes it, unless it is only for othe
   });
   const gone = service.events.find((event) => saved && event.eventFixtureId === saved.eventFixtureId);
   expect(gone?.deletedDate).toBeGreaterThan(0);
+});
+
+it('opens a match that is another team’s now, which leaves the own calendar', async () => {
+  const device = await signIn('Noor Haddad');
+  const service = await open(device);
+  const { eventFixtureId } = nextMatch(service);
+  const { world } = device;
+  const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
+  const change = { eventFixtureId, localId: 1, sendPrompts: false, contactLabelIds: [other.teamId] };
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const request = { method: 'saveEvent', club: 'saltmarsh', metadata: { uuid: 'another device' }, ...change };
+  await new Answering(world).answer(request, { userId: userAccountId });
+  await vi.advanceTimersByTimeAsync(100);
+  const isOwn = () =>
+    service.events.some((event) => event.eventFixtureId === eventFixtureId && isLiveEvent(event));
+  expect(isOwn()).toBe(false);
+
+  const found = firstValueFrom(service.getEvent(eventFixtureId).pipe(filter((event) => event !== undefined)));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await found).toMatchObject({ contactLabelIds: [other.teamId], deletedDate: -1 });
+  expect(isOwn()).toBe(false);
 });

@@ -38,6 +38,7 @@ import {
 } from 'rxjs';
 import { ConfirmedPlacesService } from './confirmed-places.service';
 import { EventUserMapService } from './event-user-map.service';
+import { isWithheld } from './merge-events';
 import { PendingAnswersService } from './pending-answers.service';
 import { NEAR, REACH } from './reach';
 import { type Merge, StoredEventsService } from './stored-events.service';
@@ -199,14 +200,20 @@ export abstract class EventSync {
     const asked = this.eventsLoadedReady.pipe(
       first(Boolean),
       switchMap(async () => {
-        const isKnown = !force && !this.headless && !!this.find(eventFixtureId);
-        return isKnown || elsewhere ? undefined : this.getEventFixture(eventFixtureId);
+        const known = !force && !this.headless && this.find(eventFixtureId);
+        const isShown = !!known && !isWithheld(known);
+        return isShown || elsewhere ? null : this.getEventFixture(eventFixtureId);
       }),
       startWith(undefined),
     );
     const { answers } = this.pending;
     return combineLatest([this.eums.getClubCalendarEvents(), asked, this.viewEvents, answers]).pipe(
-      map(([events, answer]) => this.find(eventFixtureId, events) ?? answer),
+      map(([events, answer]) => {
+        const event = this.find(eventFixtureId, events);
+        // Others may still show it to the person.
+        if (event && !(answer === undefined && isWithheld(event))) return event;
+        return answer ?? undefined;
+      }),
       distinctUntilChanged(),
     );
   }
@@ -239,8 +246,14 @@ export abstract class EventSync {
 
   /** The event as it is known now. */
   find(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
-    const event = this.stored.get(eventFixtureId) ?? others.get(eventFixtureId);
+    const event = this.known(eventFixtureId, others);
     return event && this.pending.inEvent(event);
+  }
+
+  /** The event without the answers that are on their way: those are never stored. */
+  protected known(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
+    const own = this.stored.get(eventFixtureId);
+    return own && !isWithheld(own) ? own : (others.get(eventFixtureId) ?? own);
   }
 
   /** The members go before the events, which name them. */

@@ -26,6 +26,7 @@ import { EventRightsService } from './event-rights.service';
 import { invitedAmong } from './invited';
 import { inviteeLists } from './invitee-lists';
 import { sortInvitees, type SortChoice } from './invitee-order';
+import { isWithheld } from './merge-events';
 
 /** One event as its pages show it, and what the reader is there. Each page provides its own. */
 @Injectable()
@@ -224,9 +225,4 @@ export class EventViewService {
   private async lookElsewhere(id: number, address: string): Promise<void> {
     if (!(await this.elsewhere.open(id, address))) this.soughtElsewhere.set(id);
   }
-}
-
-/** The server says only that the person may not know it, such as a draft. */
-function isWithheld(event: EventFixture): boolean {
-  return !isLiveEvent(event) && event.creatorId === -1;
 }

@@ -1,5 +1,9 @@
 import type { Stored } from '@app/session/data/store/schema';
+import { isLiveEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
+
+/** The server says only that it is in the person's calendar no more, such as a draft, or another team's. */
+export const isWithheld = (event: EventFixture) => !isLiveEvent(event) && event.creatorId === -1;
 
 /** The merged list, what is new or different in it, and with `knownOnly` what was left out of it. */
 export function mergeEvents(
@@ -11,6 +15,8 @@ export function mergeEvents(
   const changed: EventFixture[] = [];
   const merged = known.map((event) => {
     const fresh = arriving.get(event.eventFixtureId);
+    // Whoever looks at it in a team's calendar hasn't got it back in their own.
+    if (knownOnly && isWithheld(event)) return event;
     arriving.delete(event.eventFixtureId);
     const replacing = fresh ? inPlaceOf(event, fresh) : event;
     if (replacing !== event) changed.push(replacing);
