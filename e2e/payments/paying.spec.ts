@@ -114,7 +114,13 @@ test('a card that is refused leaves the payment due, and another card pays it', 
   await payByCard(page);
   const refusal = page.locator('ion-toast', { hasText: 'Your card has no funds.' });
   await expect(refusal).toBeVisible();
+  // Trying again takes it back.
+  server.trouble('makePayments', { delay: 1500 });
+  await payByCard(page);
+  await expect(refusal).toHaveCount(0);
+  await expect(refusal).toBeVisible();
 
+  await refusal.getByRole('button', { name: 'Ok' }).click();
   await page.getByRole('button', { name: 'Payment methods' }).click();
   await page.getByRole('button', { name: 'Add card' }).click();
   await page.getByLabel('Card number').fill('4242424242424242');
@@ -126,7 +132,6 @@ test('a card that is refused leaves the payment due, and another card pays it', 
 
   await payByCard(page);
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
-  await expect(refusal).toHaveCount(0);
 });
 
 test('what is paid in parts says so, and only its first part goes with another payment', async ({

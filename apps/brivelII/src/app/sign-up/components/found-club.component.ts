@@ -13,11 +13,7 @@ import type { FoundClub } from '@common/wire/sign-up';
     <button type="button" (click)="chosen.emit()">
       <app-club-crest [club]="club()" />
       <b>{{ club().title }}</b>
-      <span
-        class="go club"
-        [style.--club-first]="club().branding.bgColor"
-        [style.--on-first]="text()"
-      >
+      <span class="go club" [style.--club-first]="club().branding.bgColor" [style.--on-first]="text()">
         <ion-icon name="chevron-forward" size="small" />
       </span>
     </button>
