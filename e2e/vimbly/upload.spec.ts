@@ -117,6 +117,34 @@ test('forty photos and two films with captions and tags become one post', async 
   expect(shown).toEqual([['CONTACT_LABEL'], ['USER_ACCOUNT', 'CONTACT_LABEL']]);
 });
 
+test('a caption that is deleted after a failed try isn’t on the post', async ({ page, server }) => {
+  await open(page);
+  await upload(page)
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles(await photos(2));
+  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await tag(page, 'Under 12 Otters');
+  const edit = async () => {
+    if (test.info().project.name === 'phone')
+      await upload(page).getByRole('button', { name: 'Edit 2' }).click();
+  };
+  await edit();
+  const caption = upload(page).getByRole('textbox', { name: 'Caption of match-1.jpg' });
+  await caption.fill('Sami, aged ten');
+  server.trouble('publishNewsfeedPost', { refuse: 'Not today' });
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  const alert = page.getByRole('alertdialog');
+  await expect(alert).toContainText('Error Saving Post');
+  await alert.getByRole('button', { name: 'Open Post' }).click();
+  await edit();
+  await caption.fill('');
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await expect(alert).toContainText('Media uploaded');
+  const { postItems = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
+  expect(postItems.map((item) => item.caption)).toEqual(['', '']);
+});
+
 test('an upload that breaks goes on after a reload, and what got lost is named', async ({
   page,
   server,

@@ -463,10 +463,12 @@ export class MediaService {
     if (tags.length || gone.length) this.made(batch, { ...post, resourceTags: [...kept, ...tags] });
   }
 
-  private async updatePostItems({ data }: PostUpload, post: NewsfeedPost): Promise<void> {
+  private async updatePostItems({ data, newsfeedPost }: PostUpload, post: NewsfeedPost): Promise<void> {
+    // An earlier try may have left a caption there that was deleted since.
+    const isNew = newsfeedPost?.newsfeedPostId !== post.newsfeedPostId;
     await Promise.all(
       data.tempPostItems.map(async ({ clubMediaId = 0, caption }) => {
-        if (!caption.trim()) return;
+        if (isNew && !caption.trim()) return;
         const { postItemId } = post.postItems.find((item) => item.clubMediaId === clubMediaId) ?? {};
         answered(postItemId && (await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId)));
       }),
