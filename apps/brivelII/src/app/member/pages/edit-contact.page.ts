@@ -166,6 +166,8 @@ export class EditContactComponent extends FormScreen<void> {
     this.theForm.controls.email.setValidators(
       signsIn ? [Validators.required, ...mailValidators] : mailValidators,
     );
+    // Some people have one name only.
+    this.theForm.controls.lastName.setValidators(contact.lastName ? required : []);
     const values = this.valuesOf(contact);
     this.theForm.reset(values);
     this.country.set(values.country);
