@@ -31,6 +31,7 @@ interface Extras {
 
 /** The folder of files whose messages are on their way. */
 const UNSENT = 'unsent';
+const fileRefusal = 'file-refused';
 
 /** Messages with files: they show at once, and leave when their files have arrived. */
 @Injectable({ providedIn: 'root' })
@@ -74,6 +75,7 @@ export class ChatAttachmentsService {
 
   /** Tries a failed message once more, with its files. */
   async resend(message: ConversationMessage, chat: Conversation): Promise<void> {
+    void this.toasts.dismiss(fileRefusal);
     if (this.picker.taken(message.sentLocal).length) {
       await this.chats.preSendMessage({ ...message, sendFailed: undefined }, chat);
       return this.upload(message, chat);
@@ -163,7 +165,7 @@ export class ChatAttachmentsService {
     } catch (error) {
       if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
       await this.chats.messageFailed(message);
-      void this.toasts.presentToastWithOptions('chat.fileFailed', 'chat.cantSendTitle');
+      void this.toasts.presentRefusal(fileRefusal, 'chat.fileFailed', 'chat.cantSendTitle');
       return;
     }
     const attachments = [...message.attachments, ...uploaded.map(shownFromStorage)];

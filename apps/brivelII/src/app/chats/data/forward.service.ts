@@ -65,6 +65,7 @@ export class ForwardService {
 
   /** To people one to one, and into each of the chats. False when nobody got it, which the person was told. */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
+    void this.toasts.dismiss(refusal);
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
     // Else only those would get it who were chosen by name. Why the members didn't come, the person was told.
     if (recipients.some(isLabel) && !this.allClubsMembers.value) return false;
@@ -72,10 +73,9 @@ export class ForwardService {
     const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
     if (!people.length && !chats.length) {
-      void this.toasts.presentToastWithOptions('recipients.nobody');
+      void this.toasts.presentRefusal(refusal, 'recipients.nobody');
       return false;
     }
-    void this.toasts.dismiss(refusal);
     try {
       if (people.length) await this.chats.sendMessageMkII(message, undefined, false, true, people);
     } catch (error) {
