@@ -171,6 +171,8 @@ test.describe('an administrator', () => {
     const beatriz = server.world.personNamed('Beatriz Kaur-Quist');
     expect(beatriz).toMatchObject({ occupation: 'Boat builder' });
 
+    // Some people have one name only.
+    beatriz.lastName = '';
     await detail(page).getByRole('button', { name: 'More about this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     await forms[0]!.getByLabel('Occupation').fill('Sailmaker');
