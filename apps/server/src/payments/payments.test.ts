@@ -784,6 +784,22 @@ it('counts the tax in what was paid in cash, and the usual one again when it was
   expect([markedPaid.amountVat, stripeInvoice.amountVat]).toEqual([1, 2]);
 });
 
+it('counts the tax in money that was moved where the money is', async () => {
+  const { ask, charge, save, world } = await setUp();
+  const price = { cost: 12, costCash: 12, vat: 0.2 };
+  const scarf = await save({ title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, ...price });
+  const [from, to] = [one(await charge(scarf, 'Wren Ito')), one(await charge(scarf, 'Wren Ito'))];
+  const { stripeInvoiceId } = to;
+  const existingStripeInvoiceId = from.stripeInvoiceId;
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
+  const move = { stripeInvoiceId, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: 'Moved' };
+  await ask(treasurer, 'recordPartPayment', move);
+  const tax = () => ledgerOf(world)('saltmarsh').find(existingStripeInvoiceId).amountVat;
+  expect(tax()).toBe(0);
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect(tax()).toBe(2);
+});
+
 it('tells a team what its members paid for an evening of their whole section, without what a credit settled', async () => {
   const { ask, clubSeasonId, id, named, world } = await setUp();
   empty(world);

@@ -306,7 +306,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
         }
-      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0 },
+      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0 },
     session,
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };

@@ -18,6 +18,7 @@ import { paths as checkoutPaths } from '../../../../../../server/src/payments/ch
 import { providerOf } from '../../../../../../server/src/payments/checkout/provider';
 import { ownWallet } from '../../../../../../server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
+import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -364,6 +365,19 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(await pay(second)).toMatchObject({ paymentsMade: [{ amount: 25 }, { amount: 25 }] });
   expect(ways.said.at(-1)).toContain('stripeService.takenWith');
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
+});
+
+it('says so, too, of what is sold for less', async () => {
+  const { world, ways, order, pay, enter } = await person('Noor Haddad');
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  const { products } = shopOf(world)('saltmarsh');
+  const evening = [...products.values()].find(({ title }) => title === 'Social evening')!;
+  products.set(evening.stripeProductId, { ...evening, canDefer: true });
+  enter('saltmarsh');
+  const [lower] = evening.concessionaryProducts;
+  const ordered = await order(lower!.currentStripeInvoiceProductId);
+  expect(await pay(ordered)).toMatchObject({ deferredBalances: [{ balance: 6 }] });
+  expect(ways.said.at(-1)).toContain('stripeService.putOff');
 });
 
 it('sets up a direct debit outside the app, and collects with it afterwards', async () => {

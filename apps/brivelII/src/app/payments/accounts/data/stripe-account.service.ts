@@ -32,6 +32,7 @@ import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { soldIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
 import { CurrencyUtilsService } from './currency-utils.service';
 import { availabilityIn, type PaymentAvailability } from './payment-availability';
@@ -350,7 +351,7 @@ export class StripeAccountService {
     if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
     const products = await this.products.getProducts(-1, false, true);
     if (!products) return false;
-    const ids = new Set(products.flatMap((one) => (one.canDefer ? one.stripeProductId : [])));
+    const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
     const waiting = invoices.filter(
       (one) => !isPutOff(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
     );

@@ -7,6 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
+import { soldIds } from '../../products/data/ordered-options';
 
 /** An invoice with whom it concerns, as far as they are known. */
 export interface ReportInvoice extends Invoice {
@@ -64,12 +65,7 @@ export interface ReportFilter {
 export function filteredInvoices<One extends Invoice>(invoices: readonly One[], filter: ReportFilter): One[] {
   const { payment, accountId, products, productTypeIds } = filter;
   if (payment === 'refunded') return invoices.filter(passes.refunded);
-  const ids = new Set(
-    products.flatMap(({ stripeProductId, concessionaryProducts }) => [
-      stripeProductId,
-      ...concessionaryProducts.map((row) => row.stripeProductId),
-    ]),
-  );
+  const ids = new Set(products.flatMap(soldIds));
   return invoices.filter((invoice) => {
     const kinds = kindsOf(invoice);
     const account = payment === 'stripe' ? invoice.stripeConnectedAccountId : invoice.goCardlessAccountId;

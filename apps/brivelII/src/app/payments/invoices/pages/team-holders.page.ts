@@ -35,6 +35,7 @@ import type { InfiniteScrollCustomEvent, SearchbarCustomEvent } from '@ionic/ang
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { soldIds } from '../../products/data/ordered-options';
 import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
@@ -172,7 +173,7 @@ export class TeamHoldersPage {
     // Who is looked for by name is shown, too, when they have none.
     const listsAll = this.listsAll() || !!typed;
     if (!this.isPasses()) return membershipGroups(holders, listsAll);
-    const wanted = new Set(this.chosenPasses().map(({ stripeProductId }) => stripeProductId));
+    const wanted = new Set(this.chosenPasses().flatMap(soldIds));
     const fits = ({ invoiceProducts: [line] }: Invoice) =>
       !wanted.size || wanted.has(line?.stripeProductId ?? 0);
     const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));

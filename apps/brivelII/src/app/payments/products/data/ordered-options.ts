@@ -15,6 +15,15 @@ export function orderedOptions(product: Product | undefined): Price[] {
   return [...listed, ...rows.filter((row) => !order.includes(row.stripeProductId))];
 }
 
+/** What was bought of it is known by one of these: each lower price has an id of its own. */
+export const soldIds = ({
+  stripeProductId,
+  concessionaryProducts,
+}: Pick<Product, 'stripeProductId' | 'concessionaryProducts'>): number[] => [
+  stripeProductId,
+  ...concessionaryProducts.map((row) => row.stripeProductId),
+];
+
 export const isConcession = (option: Price): option is Concession => 'concession' in option;
 
 /** What is paid when for so many pieces at one of the product's prices. */
