@@ -11,3 +11,8 @@ it.each([
   const club = { branding: {}, sitesData: { siteColours: own } } as ClubRecord;
   expect(/--on-first: [^ ;]+/.exec(siteColours(club).rule)?.[0]).toBe(text);
 });
+
+it('takes the club’s own text colour while the site has no colours', () => {
+  const club = { branding: { bgColor: '#0b234e', textColor: '#ffce00' } } as ClubRecord;
+  expect(siteColours(club).rule).toContain('--on-first: #ffce00');
+});

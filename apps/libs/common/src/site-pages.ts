@@ -40,7 +40,7 @@ export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding'
   const own = sitesData?.siteColours;
   const first = safeColour(own?.primary) ?? safeColour(branding.bgColor);
   const second = safeColour(own?.secondary) ?? safeColour(branding.highlight);
-  const contrast = safeColour(own?.primaryContrast);
+  const contrast = safeColour(own ? own.primaryContrast : branding.textColor);
   const onFirst = readableText(contrast, first);
   const values = [
     first && `--club-first: ${first}`,

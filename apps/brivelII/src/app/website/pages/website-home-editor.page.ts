@@ -44,6 +44,7 @@ import {
   arranged,
   beginning,
   type HomePageData,
+  inKnownOrder,
   liveSections,
   liveTeams,
   venueLabel,
@@ -348,7 +349,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const { sections = [] } = this.data().fixturesResults ?? {};
     const look = { cssClass: 'edit-contacts', backdropDismiss: false };
     const chosen = await this.modals.open(homeSections, { sections }, look);
-    if (chosen) this.changeMatches({ sections: chosen });
+    if (chosen) this.changeMatches({ sections: inKnownOrder(chosen, sections) });
   }
 
   protected showDropDownList(slot: number, { target }: Event): void {
