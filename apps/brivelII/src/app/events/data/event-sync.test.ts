@@ -4,7 +4,6 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
-import { filter, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Answering } from '../../../../../server/src/answering';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
@@ -438,10 +437,16 @@ it('adds a new event to the calendar of who makes it, unless it is only for othe
   expect(gone?.deletedDate).toBeGreaterThan(0);
 });
 
-it('opens a match that is another team’s now, which leaves the own calendar', async () => {
+it.each([
+  ['goes on showing', true],
+  ['opens', false],
+])('%s a match that is another team’s now, which leaves the own calendar', async (_, isOpen) => {
   const device = await signIn('Noor Haddad');
   const service = await open(device);
   const { eventFixtureId } = nextMatch(service);
+  const shown = vi.fn();
+  const look = () => service.getEvent(eventFixtureId).subscribe(shown);
+  if (isOpen) look();
   const { world } = device;
   const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
   const change = { eventFixtureId, localId: 1, sendPrompts: false, contactLabelIds: [other.teamId] };
@@ -449,12 +454,10 @@ it('opens a match that is another team’s now, which leaves the own calendar', 
   const request = { method: 'saveEvent', club: 'saltmarsh', metadata: { uuid: 'another device' }, ...change };
   await new Answering(world).answer(request, { userId: userAccountId });
   await vi.advanceTimersByTimeAsync(100);
-  const isOwn = () =>
-    service.events.some((event) => event.eventFixtureId === eventFixtureId && isLiveEvent(event));
-  expect(isOwn()).toBe(false);
-
-  const found = firstValueFrom(service.getEvent(eventFixtureId).pipe(filter((event) => event !== undefined)));
+  if (!isOpen) look();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(await found).toMatchObject({ contactLabelIds: [other.teamId], deletedDate: -1 });
-  expect(isOwn()).toBe(false);
+  const event = { eventFixtureId, contactLabelIds: [other.teamId], deletedDate: -1 };
+  expect(shown).toHaveBeenLastCalledWith(expect.objectContaining(event));
+  const own = service.events.filter(isLiveEvent).map((one) => one.eventFixtureId);
+  expect(own).not.toContain(eventFixtureId);
 });

@@ -25,6 +25,7 @@ import {
   filter,
   first,
   firstValueFrom,
+  from,
   map,
   merge,
   type Observable,
@@ -197,12 +198,20 @@ export abstract class EventSync {
   ): Observable<EventFixture | false | undefined> {
     if (!eventFixtureId || eventFixtureId === -1) return of(undefined);
     const elsewhere = !!addressBookId && addressBookId !== this.clubs.getCurrentClub().addressBookId;
+    const isHidden = () => {
+      const event = this.find(eventFixtureId);
+      return !!event && isWithheld(event);
+    };
+    const calendars = merge(this.eums.getClubCalendarEvents(), this.viewEvents);
     const asked = this.eventsLoadedReady.pipe(
       first(Boolean),
-      switchMap(async () => {
-        const known = !force && !this.headless && this.find(eventFixtureId);
-        const isShown = !!known && !isWithheld(known);
-        return isShown || elsewhere ? null : this.getEventFixture(eventFixtureId);
+      switchMap(() => calendars.pipe(map(isHidden), distinctUntilChanged())),
+      switchMap((isGone, times) => {
+        const isKnown = times > 0 || (!force && !this.headless && !!this.find(eventFixtureId));
+        if (elsewhere || (isKnown && !isGone)) return of(null);
+        // What has left their calendar may still be the person's to see.
+        const holds = isGone ? 0 : EVENT_HOLDS;
+        return from(this.getEventFixture(eventFixtureId, holds)).pipe(startWith(undefined));
       }),
       startWith(undefined),
     );
@@ -210,7 +219,6 @@ export abstract class EventSync {
     return combineLatest([this.eums.getClubCalendarEvents(), asked, this.viewEvents, answers]).pipe(
       map(([events, answer]) => {
         const event = this.find(eventFixtureId, events);
-        // Others may still show it to the person.
         if (event && !(answer === undefined && isWithheld(event))) return event;
         return answer ?? undefined;
       }),

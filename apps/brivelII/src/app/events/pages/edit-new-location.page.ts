@@ -22,6 +22,8 @@ import type { ImportedCell } from '../events.screens';
 
 /** A shorter name finds too much. */
 const SHORTEST = 3;
+/** Why it wasn't saved. */
+const refusal = 'venue-refused';
 
 type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'postCode';
 
@@ -92,13 +94,14 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   );
 
   protected readonly save = new Task(async () => {
+    void this.toasts.dismiss(refusal);
     const venueName = this.venue().venueName.trim();
     const saved = await this.events.saveAddress(this.location(), {
       ...this.changes(),
       ...(venueName !== this.location().venueName && { venueName }),
     });
     if (!saved) {
-      return void this.toasts.presentToastWithOptions('events.editEvent.editNewlocation.errorSavingVenue');
+      return void this.toasts.presentRefusal(refusal, 'events.editEvent.editNewlocation.errorSavingVenue');
     }
     void this.toasts.presentToast('events.editEvent.editNewlocation.venueSaved');
     await this.close({ venue: saved });
