@@ -219,6 +219,30 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await expect(composer.getByPlaceholder('What is new')).toHaveValue('');
 });
 
+test('a post written without a network goes out though the app is closed', async ({
+  page,
+  context,
+  announced,
+}) => {
+  announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource|imported module|worker/);
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'New post' }).click({ timeout: 60_000 });
+  const composer = page.locator('app-new-post');
+  await composer.getByPlaceholder('What is new').fill('Bring a mug');
+  await page.waitForLoadState('networkidle');
+  await context.setOffline(true);
+  await composer.getByRole('button', { name: 'Post', exact: true }).click();
+  await expect(composer.getByText('you can close this')).toBeVisible();
+  await composer.getByRole('button', { name: 'Close' }).click();
+  await expect(page.locator('app-off-line').getByText('Not sent yet: 1')).toBeVisible();
+  await page.goto('about:blank');
+  await context.setOffline(false);
+  await page.goto('/app/dashboard');
+  await expect(page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' })).toHaveCount(1, {
+    timeout: 60_000,
+  });
+});
+
 test('a film starts by itself without its sound, and rests when it is scrolled away', async ({ page }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });

@@ -143,6 +143,10 @@ export abstract class NewsfeedSync {
     this.followHandles();
     this.subToCommentUpdated();
     this.subToLost();
+    // It waited on the device while the app was closed.
+    this.wss.arrivedAlone
+      .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
+      .subscribe(({ club }) => this.lookForPost(club));
     combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(
       ([{ feedPosts }]) => this.makeUserArray(feedPosts),
     );
@@ -165,6 +169,12 @@ export abstract class NewsfeedSync {
   /** For who has a post open: the server tells by itself only what was taken away. */
   lookForComments(): void {
     if (this.held.value) this.quietly(this.wsBrivelNewsFeed(false, true));
+  }
+
+  /** The person has posted something in that club, whose feed here lacks it. */
+  protected lookForPost(club: string): void {
+    this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
+    if (club === this.clubs.getCurrentClub().club) this.quietly(this.doFetchChecks());
   }
 
   /** Fetches what was not fetched for a while. */
@@ -357,8 +367,8 @@ export abstract class NewsfeedSync {
     this.socialChecks.set(this.markOf(kind), Date.now() + lasts);
   }
 
-  private markOf(kind: FeedSourceKind): string {
-    return `${this.clubs.getCurrentClub().club} ${kind}`;
+  private markOf(kind: FeedSourceKind, club = this.clubs.getCurrentClub().club): string {
+    return `${club} ${kind}`;
   }
 
   /** Whoever moderates a comment changes the whole post. */

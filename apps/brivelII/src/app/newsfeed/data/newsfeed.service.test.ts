@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -173,6 +174,25 @@ it('goes back beyond all that a hidden member wrote', async () => {
       .filter(({ posted }) => posted < 2000)
       .map(({ posted }) => posted),
   ).toEqual([1000]);
+});
+
+it('posts in the club for which it was written, wherever the person is by then', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, shown } = await open(device);
+  const has = () => shown().some(({ postItems }) => postItems[0]?.caption === 'Bring a mug');
+  const post = service.emptyPost(device.userAccountId);
+  post.postItems[0]!.caption = 'Bring a mug';
+  device.trouble('createNewsfeedPost', { delay: 3000 });
+  const posted = service.doPost(TestBed.inject(ClubService).getCurrentClub(), post, () => undefined);
+  await vi.advanceTimersByTimeAsync(1000);
+  device.enter('tern');
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(await posted).toBe('success');
+  expect(device.toasts).not.toHaveBeenCalled();
+  expect(has()).toBe(false);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(has()).toBe(true);
 });
 
 it('greets nobody before the posts came, and says when they can’t be had', async () => {

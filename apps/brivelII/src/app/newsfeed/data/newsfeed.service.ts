@@ -213,7 +213,9 @@ export class NewsfeedService extends NewsfeedSync {
   getSavedPost(userAccountId: number): NewsfeedPost {
     if (!this.saved.value) {
       const post = this.emptyPost(userAccountId);
-      const draft = JSON.parse(sessionStorage.getItem(this.draftKey()) ?? 'null') as Draft | null;
+      // Phones drop the page while somebody takes a photo for a post.
+      const { club } = this.clubs.getCurrentClub();
+      const draft = JSON.parse(sessionStorage.getItem(`post ${club}`) ?? 'null') as Draft | null;
       const caption = draft?.posterId === userAccountId ? draft.caption : '';
       this.saved.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
     }
@@ -221,19 +223,14 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** Without a post, the next one starts empty. */
-  setSavedPost(post?: NewsfeedPost): void {
-    this.saved.next(post);
+  setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club): void {
+    if (club === this.clubs.getCurrentClub().club) this.saved.next(post);
     const draft: Draft = { posterId: post?.posterId ?? 0, caption: post?.postItems[0]?.caption ?? '' };
     try {
-      sessionStorage.setItem(this.draftKey(), JSON.stringify(draft));
+      sessionStorage.setItem(`post ${club}`, JSON.stringify(draft));
     } catch {
       // On a full device it lasts as long as the page.
     }
-  }
-
-  /** Phones drop the page while somebody takes a photo for a post. */
-  private draftKey(): string {
-    return `post ${this.clubs.getCurrentClub().club}`;
   }
 
   emptyPost(userAccountId: number): NewsfeedPost {
@@ -279,8 +276,12 @@ export class NewsfeedService extends NewsfeedSync {
       uploaded(ready);
       // Who takes a film out on its way has more to say first.
       if (files.length < chosen.length) return false;
-      const { newsfeedPost } = await this.wss.request('createNewsfeedPost', ready);
-      await this.mergeNew([newsfeedPost], { older: true });
+      // It goes out though the person turns to another club meanwhile, or closes the app.
+      const options = { club: club.club, persisted: true };
+      const { newsfeedPost } = await this.wss.request('createNewsfeedPost', ready, options);
+      const isHere = club.club === this.clubs.getCurrentClub().club;
+      if (isHere) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
+      else this.lookForPost(club.club);
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
       void this.toasts.presentRefusal(postRefusal, error.message);

@@ -175,11 +175,10 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private isLeft = false;
 
   protected readonly posting = new Task(async () => {
-    this.isPosted = !!(await this.newsfeed.doPost(this.currentClub(), this.written(), (post) =>
-      this.post.set(post),
-    ));
+    const club = this.currentClub();
+    this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), (post) => this.post.set(post)));
     if (!this.isLeft) return this.isPosted ? this.close() : undefined;
-    if (!this.isPosted && !this.isApart) this.newsfeed.setSavedPost(this.written());
+    if (!this.isPosted && !this.isApart) this.newsfeed.setSavedPost(this.written(), club.club);
   });
 
   constructor() {

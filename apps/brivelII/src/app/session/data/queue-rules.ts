@@ -109,6 +109,7 @@ export const queueRules = {
     answerPoll: withoutWords,
     answerRegistrationOption: ({ registrationOption }) =>
       (registrationOption as { title?: string } | undefined)?.title,
+    createNewsfeedPost: ({ postItems }) => (postItems as { caption: string }[] | undefined)?.[0]?.caption,
     deleteComment: withoutWords,
     deleteMessage: withoutWords,
     draftForEvent: withoutWords,
