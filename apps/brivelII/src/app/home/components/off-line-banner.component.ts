@@ -43,14 +43,10 @@ export class OffLineBannerComponent {
   /** Nobody has to wait for a page that doesn't come. */
   protected readonly mayLeave = computed(() => this.timeOut.waitsLong() && !(this.user().userAccountId > 0));
 
-  private readonly found = toSignal(this.banner.status, { initialValue: '' as const });
+  protected readonly status = toSignal(this.banner.status, { initialValue: '' as const });
   private readonly restartWarning = toSignal(this.banner.restartWarning);
-  private readonly dismissed = signal(false);
   protected readonly lowMemoryWarning = signal(false);
 
-  protected readonly status = computed(() =>
-    this.found() === 'scheduled' && this.dismissed() ? '' : this.found(),
-  );
   protected readonly lost = computed(() => ['noNet', 'noWs', '501'].includes(this.status()));
   protected readonly outage = computed(() => {
     const warning = this.restartWarning();
@@ -80,7 +76,7 @@ export class OffLineBannerComponent {
 
   protected dismiss(): void {
     this.lowMemoryWarning.set(false);
-    if (this.status() === 'scheduled') this.dismissed.set(true);
+    if (this.status() === 'scheduled') this.banner.notedOutage.next(this.restartWarning()?.startTime);
   }
 
   protected async endVisit(): Promise<void> {

@@ -5,6 +5,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { RestartWarning } from '@common/wire/contacts';
 import {
+  BehaviorSubject,
   combineLatest,
   distinctUntilChanged,
   interval,
@@ -51,9 +52,14 @@ export class ConnectionBannerService {
     startWith('' as const),
   );
 
-  private readonly outage: Observable<boolean> = combineLatest([this.restartWarning, timer(0, minute)]).pipe(
-    map(([warning]) => !!warning && announces(warning)),
-  );
+  /** When the outage begins of which the person has taken note. From then on only its effects are told. */
+  readonly notedOutage = new BehaviorSubject<number | undefined>(undefined);
+
+  private readonly outage: Observable<boolean> = combineLatest([
+    this.restartWarning,
+    this.notedOutage,
+    timer(0, minute),
+  ]).pipe(map(([warning, noted]) => !!warning && warning.startTime !== noted && announces(warning)));
 
   /** A page may wait for it, or leave out what belongs to it. */
   private readonly missing: Observable<boolean> = inject(ClubBasicsService).hasFailed.pipe(
