@@ -35,6 +35,22 @@ test.describe('a club that has everything', () => {
     await expect(matches.getByText('Under 12 Otters · Away').first()).toBeVisible();
   });
 
+  test.describe('for who is on no team', () => {
+    test.use({ as: 'Tomasz Quill' });
+
+    test('says that the matches could not be had, and asks once more', async ({ page, server }) => {
+      server.trouble('clubEvents', { refuse: 'Not today' });
+      const club = await openClub(page);
+      await club.getByRole('button', { name: 'Try again' }).click({ timeout: 15_000 });
+      await expect(
+        club
+          .locator('app-results-fixtures')
+          .getByText(/Men’s 1sts · /)
+          .first(),
+      ).toBeVisible();
+    });
+  });
+
   test('loads it anew for another club, without a trace of the first', async ({ page }) => {
     const club = await openClub(page);
     await expect(club.getByText('New floodlights')).toBeVisible();

@@ -56,7 +56,8 @@ export class NewClubHomeComponent {
 
   protected readonly reports = signal<SitePage[] | undefined>(undefined);
   protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
-  protected readonly fixSections = toSignal(inject(ClubFixturesService).sections);
+  protected readonly fixtures = inject(ClubFixturesService);
+  protected readonly fixSections = toSignal(this.fixtures.sections);
   protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
   /** Without the club's teams nobody knows whose matches to show. */
   protected readonly lacksTeams = toSignal(this.basics.labels.pipe(map((known) => known === false)));
@@ -64,9 +65,10 @@ export class NewClubHomeComponent {
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
   /** Whether there is any news, nobody could tell. */
   protected readonly failed = signal(false);
-  readonly isEmpty = computed(
-    () => !this.failed() && this.reports()?.length === 0 && this.fixSections()?.length === 0,
-  );
+  readonly isEmpty = computed(() => {
+    const sections = this.fixSections();
+    return !this.failed() && this.reports()?.length === 0 && !!sections && !sections.length;
+  });
 
   constructor() {
     void this.loadReports();
@@ -84,7 +86,7 @@ export class NewClubHomeComponent {
   }
 
   protected goToCalendar(): void {
-    this.calendar.emit((this.fixSections() ?? []).map(({ contactLabel }) => contactLabel.contactLabelId));
+    this.calendar.emit((this.fixSections() || []).map(({ contactLabel }) => contactLabel.contactLabelId));
   }
 
   protected async loadAgain(): Promise<void> {

@@ -1,7 +1,18 @@
 import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
-import { combineLatest, distinctUntilChanged, from, map, type Observable, startWith, switchMap } from 'rxjs';
+import type { Known } from '@common/first-known';
+import type { EventFixture } from '@common/wire/events';
+import {
+  BehaviorSubject,
+  combineLatest,
+  distinctUntilChanged,
+  from,
+  map,
+  type Observable,
+  startWith,
+  switchMap,
+} from 'rxjs';
 import { ClubTeamsService } from './club-teams.service';
 import { type FixSection, fixSections } from './fix-sections';
 
@@ -16,10 +27,15 @@ export class ClubFixturesService {
   private readonly known = inject(EventUserMapService);
   private readonly teams = inject(ClubTeamsService);
 
-  /** Undefined while nothing is known; then what the device has, and each change. Asks the server anew each time. */
-  readonly sections: Observable<FixSection[] | undefined> = this.teams.followed.pipe(
-    distinctUntilChanged((one, other) => idsOf(one).join() === idsOf(other).join()),
-    switchMap((teams) =>
+  /** Asks once more for what the server didn't tell. */
+  readonly again = new BehaviorSubject<void>(undefined);
+
+  /** What the device has, and each change. Asks the server anew each time. */
+  readonly sections: Observable<Known<FixSection[]>> = combineLatest([
+    this.teams.followed.pipe(distinctUntilChanged((one, other) => idsOf(one).join() === idsOf(other).join())),
+    this.again,
+  ]).pipe(
+    switchMap(([teams]) =>
       combineLatest([
         this.load(idsOf(teams)),
         this.known.getClubCalendarEvents(),
@@ -30,21 +46,18 @@ export class ClubFixturesService {
           const events = new Map(own.map((event) => [event.eventFixtureId, event]));
           for (const [id, event] of club) events.set(id, event);
           const sections = fixSections(teams, events.values());
-          return sections.length || loaded ? sections : undefined;
+          return sections.length || loaded ? sections : loaded;
         }),
       ),
     ),
   );
 
-  private load(contactLabelIds: number[]): Observable<boolean> {
+  private load(contactLabelIds: number[]): Observable<Known<EventFixture[]>> {
     const now = Date.now();
     const asked = contactLabelIds.length
-      ? this.events.getClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)
+      ? this.events.findClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)
       : Promise.resolve([]);
-    return from(asked).pipe(
-      map(() => true),
-      startWith(false),
-    );
+    return from(asked).pipe(startWith(undefined));
   }
 }
 
