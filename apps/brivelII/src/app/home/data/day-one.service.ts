@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { isShown } from '@app/platform/data/is-shown';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalController } from '@ionic/angular/modal-controller';
 
@@ -23,7 +24,8 @@ export class DayOneService {
       await wait(1000);
     }
     const button = document.getElementById('quickLinksBut');
-    if (!button) return;
+    // Who has gone on to another page meanwhile is shown them the next time.
+    if (!button || !isShown(button)) return;
     this.actions.record('openedQuickLinksDayOne');
     button.click();
   }
