@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { expect, test } from 'vitest';
-import { beginning, everySection, type HomePageData, inKnownOrder, venueLabel } from './home-page';
+import { beginning, everySection, type HomePageData, venueLabel } from './home-page';
 
 const label = (contactLabelId: number, more: Partial<ContactLabel>) =>
   ({ contactLabelId, deletedDate: -1, archiveSeasonId: -1, ...more }) as ContactLabel;
@@ -33,16 +33,6 @@ test('teams that stand in no section yet are there by themselves', () => {
   expect(everySection(teams)).toEqual([
     { sectionContactLabelId: 11, teamContactLabelIds: [11] },
     { sectionContactLabelId: 12, teamContactLabelIds: [12] },
-  ]);
-});
-
-test('sections keep the order that they were given when others are chosen', () => {
-  const section = (sectionContactLabelId: number) => ({ sectionContactLabelId, teamContactLabelIds: [] });
-  const [juniors, seniors, veterans] = [section(3), section(1), section(2)] as const;
-  expect(inKnownOrder([seniors, veterans, juniors], [juniors, seniors])).toEqual([
-    juniors,
-    seniors,
-    veterans,
   ]);
 });
 

@@ -77,14 +77,6 @@ export const everySection = (labels: readonly ContactLabel[]): HomeSections =>
     teamContactLabelIds: liveTeams(labels, contactLabelId).map((team) => team.contactLabelId),
   }));
 
-/** Sections that were chosen anew, in the order that the webmaster had given them; those that are new stand last. */
-export function inKnownOrder(chosen: HomeSections, before: HomeSections): HomeSections {
-  const known = before.map(({ sectionContactLabelId }) => sectionContactLabelId);
-  const place = ({ sectionContactLabelId }: HomeSections[number]) =>
-    known.includes(sectionContactLabelId) ? known.indexOf(sectionContactLabelId) : known.length;
-  return [...chosen].sort((one, other) => place(one) - place(other));
-}
-
 /** Whether the website shows a page of the team to everybody. */
 export const isPublicTeam = ({ sitesData }: ContactLabel) => !!sitesData?.public;
 

@@ -44,7 +44,6 @@ import {
   arranged,
   beginning,
   type HomePageData,
-  inKnownOrder,
   liveSections,
   liveTeams,
   venueLabel,
@@ -349,7 +348,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const { sections = [] } = this.data().fixturesResults ?? {};
     const look = { cssClass: 'edit-contacts', backdropDismiss: false };
     const chosen = await this.modals.open(homeSections, { sections }, look);
-    if (chosen) this.changeMatches({ sections: inKnownOrder(chosen, sections) });
+    if (chosen) this.changeMatches({ sections: chosen });
   }
 
   protected showDropDownList(slot: number, { target }: Event): void {
