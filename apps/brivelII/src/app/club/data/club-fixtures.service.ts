@@ -55,7 +55,7 @@ export class ClubFixturesService {
   private load(contactLabelIds: number[]): Observable<Known<EventFixture[]>> {
     const now = Date.now();
     const asked = contactLabelIds.length
-      ? this.events.findClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)
+      ? this.events.getClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)
       : Promise.resolve([]);
     return from(asked).pipe(startWith(undefined));
   }

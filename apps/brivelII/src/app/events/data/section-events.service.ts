@@ -127,7 +127,7 @@ export class SectionEventsService {
     const { club } = this.clubs.getCurrentClub();
     const [types, teams] = [this.eventTypes(), this.contactLabelIds()];
     const isHere = () => club === this.clubs.getCurrentClub().club && teams === this.contactLabelIds();
-    const asked = this.events.findClubEvents(from, to, [...types], [...teams]);
+    const asked = this.events.getClubEvents(from, to, [...types], [...teams]);
     const found = await orWaits(asked, () => this.loader.isConnected());
     if (!found || !isHere()) return false;
     this.isPartial.set(found === 'waits');

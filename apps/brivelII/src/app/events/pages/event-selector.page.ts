@@ -87,7 +87,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
       const user = this.account.getCurrentUser();
       const isManager = this.labelService.isContactLabelManager(user.addressLabels, [id], user);
       if (!isFine || isManager) return [];
-      return this.events.findClubEvents(Date.now() - LOOKS_BACK, Date.now(), [], [id]);
+      return this.events.getClubEvents(Date.now() - LOOKS_BACK, Date.now(), [], [id]);
     },
   });
 

@@ -702,7 +702,7 @@ export class ImportFixturesPage {
   /** The club's matches of these days. Nothing when that can't be known. */
   private async calendarIn({ from, to, teams }: Reach): Promise<EventFixture[] | undefined> {
     const ids = teams.split(' ').filter(Boolean).map(Number);
-    return (await this.events.findClubEvents(from, to, ['Fixture'], ids)) || undefined;
+    return (await this.events.getClubEvents(from, to, ['Fixture'], ids)) || undefined;
   }
 
   /** By what makes two matches the same. */

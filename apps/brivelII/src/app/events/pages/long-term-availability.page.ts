@@ -189,12 +189,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const look = ++this.looks;
     this.loading.set(true);
     const { start, end } = this.range();
-    const found = await this.events.findClubEvents(
-      start,
-      end,
-      ['Fixture', 'Training'],
-      event.contactLabelIds,
-    );
+    const found = await this.events.getClubEvents(start, end, ['Fixture', 'Training'], event.contactLabelIds);
     const others = (found || []).filter(
       (other) => !isCancelled(other) && other.eventFixtureId !== event.eventFixtureId,
     );

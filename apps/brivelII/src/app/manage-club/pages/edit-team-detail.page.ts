@@ -277,7 +277,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   /** Coming events that are for this team only: they end with it. False when the server didn't tell. */
   private async plannedAlone(): Promise<number | false> {
     const [now, id] = [Date.now(), this.id()];
-    const events = await this.events.findClubEvents(now, now + YEAR, [], [id]);
+    const events = await this.events.getClubEvents(now, now + YEAR, [], [id]);
     return events && events.filter((event) => event.contactLabelIds.every((other) => other === id)).length;
   }
 

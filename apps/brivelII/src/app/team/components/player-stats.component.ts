@@ -67,7 +67,7 @@ export class PlayerStatsComponent {
       );
       const [picked, events] = await Promise.all([
         this.events.getUsersSelectedEvents(start, end, userAccountId),
-        this.events.findClubEvents(start, end, ['Fixture'], ids),
+        this.events.getClubEvents(start, end, ['Fixture'], ids),
       ]);
       if (!events || !picked) throw new Error('The matches are not known');
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));

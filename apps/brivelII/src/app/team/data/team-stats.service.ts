@@ -66,12 +66,7 @@ export class TeamStatsService {
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
     }),
     loader: ({ params: { team, start, end } }) =>
-      this.events.findClubEvents(
-        start,
-        end,
-        ['Fixture'],
-        this.labels.allSeasonMatchingContactLabelsIds(team),
-      ),
+      this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
   });
   /** False when the server refused. */
   private readonly known = computed(() => (this.found.hasValue() ? this.found.value() : undefined));

@@ -102,7 +102,7 @@ export class AttendanceReportComponent {
     }),
     loader: async ({ params: { team, start, end } }) => {
       const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
-      const events = await this.events.findClubEvents(start, end, ['Training', 'Fixture'], ids);
+      const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], ids);
       if (!events) throw new Error('The events are not known');
       const past = this.utils.eventSort(attendedEvents(events, true));
       // Without them everybody would seem to have stayed away.

@@ -363,6 +363,6 @@ export class TeamPage extends ModalScreen<void> {
     const now = this.dates.getLocal();
     const start = now.startOf('week').minus({ days: 9 }).toMillis();
     const end = now.plus({ weeks: 3 }).endOf('week').toMillis();
-    return this.events.findClubEvents(start, end, ['Fixture'], [contactLabelId]);
+    return this.events.getClubEvents(start, end, ['Fixture'], [contactLabelId]);
   }
 }

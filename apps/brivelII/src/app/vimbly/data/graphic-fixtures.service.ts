@@ -44,7 +44,7 @@ export class GraphicFixturesService {
   async between(startDate: string, endDate: string): Promise<FoundFixtures | false> {
     const from = this.dates.fromISO(startDate).startOf('day').toMillis();
     const to = this.dates.fromISO(endDate).endOf('day').toMillis();
-    const found = await this.events.findClubEvents(from, to, ['Fixture'], []);
+    const found = await this.events.getClubEvents(from, to, ['Fixture'], []);
     return found && this.shape(found.filter(isReal));
   }
 

@@ -104,7 +104,7 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
 
   // The sample match of a new club is played nowhere.
   const sample = { ...next, eventFixtureId: 1, locationAddress: Environment.demoFixture.europeanVenue };
-  vi.spyOn(calendar, 'findClubEvents').mockResolvedValue([sample, next] as (typeof next)[]);
+  vi.spyOn(calendar, 'getClubEvents').mockResolvedValue([sample, next] as (typeof next)[]);
   const offered = await fixtures.between('2026-06-13', '2026-06-14');
   expect(offered && offered.fixtures.map(({ eventFixtureId }) => eventFixtureId)).toEqual([
     next.eventFixtureId,

@@ -34,7 +34,7 @@ export class SiteEventsService {
     types: EventType[],
     contactLabelIds: number[],
   ): Promise<EventFixture[]> {
-    const found = await this.events.findClubEvents(start, end, types, contactLabelIds);
+    const found = await this.events.getClubEvents(start, end, types, contactLabelIds);
     if (!found) throw unread('The events');
     // The sample match of a new club is played nowhere.
     const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);

@@ -52,10 +52,10 @@ it('keeps to the club what its managers still plan, and what was deleted', () =>
 it('keeps the sample match of a new club from visitors', async () => {
   const { europeanVenue } = Environment.demoFixture;
   const real = { eventFixtureId: 1, deletedDate: -1, locationAddress: null };
-  const findClubEvents = async () => [real, { ...real, eventFixtureId: 2, locationAddress: europeanVenue }];
+  const getClubEvents = async () => [real, { ...real, eventFixtureId: 2, locationAddress: europeanVenue }];
   TestBed.configureTestingModule({
     providers: [
-      { provide: EventFixtureService, useValue: { findClubEvents } },
+      { provide: EventFixtureService, useValue: { getClubEvents } },
       { provide: EventFixtureUtilsService, useValue: { eventSort: (events: unknown) => events } },
       { provide: ContactLabelService, useValue: {} },
     ],
