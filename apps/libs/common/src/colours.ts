@@ -41,6 +41,9 @@ export function readableText(text: string | undefined, background: string | unde
   return text && background && contrast(text, background) >= 4.5 ? toHex(text) : undefined;
 }
 
+/** What reads on the colour. */
+export const textOn = (colour: string) => (lightOrDark(colour) === 'light' ? '#333' : '#fff');
+
 /** Black reads better on a light colour, white on a dark one. */
 export function lightOrDark(colour: string): 'light' | 'dark' {
   const channels = parseColour(colour);

@@ -3,7 +3,7 @@ import type { ActivatedRouteSnapshot } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
-import { lightOrDark } from '@common/colours';
+import { textOn } from '@common/colours';
 import { calcEvContactLabels } from '@common/events';
 import { isCurrent, isLive } from '@common/members';
 import { sports } from '@common/sports';
@@ -123,7 +123,7 @@ export class GeneralUtilsService {
 
   /** What reads on the colour: "#333" or white. */
   getTextColor(colour: string): string {
-    return lightOrDark(colour) === 'light' ? '#333' : '#fff';
+    return textOn(colour);
   }
 
   /** The parameters of every level of the route. */

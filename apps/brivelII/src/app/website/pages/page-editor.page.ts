@@ -40,7 +40,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { lightOrDark, parseColour, readableText } from '@common/colours';
+import { parseColour, readableText, textOn } from '@common/colours';
 import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
@@ -167,7 +167,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly tabText = computed(() => {
     const colour = this.tabColour();
-    return colour && (lightOrDark(colour) === 'light' ? '#333' : '#fff');
+    return colour && textOn(colour);
   });
   /** Behind the title until it has one of its own. */
   protected readonly clubColour = computed(
