@@ -37,6 +37,7 @@ export class PublishedSite {
   private readonly drawn = new Map<string, number>();
   /** When visitors last had them drawn anew: what fails isn't tried again for each of them. */
   private readonly tried = new Map<string, number>();
+  private eventsChanged = 0;
   /** By their paths: the page that each shows where a link to it is shared. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
   /** To which page the data belongs that its scripts read. */
@@ -206,22 +207,22 @@ export class PublishedSite {
 
   /** An event was changed: what lists events is to be drawn again. */
   outdateEvents(): void {
-    for (const path of this.drawn.keys()) {
-      if (!this.listsEvents(path)) continue;
-      this.drawn.set(path, 0);
-      this.tried.delete(path);
-    }
+    this.eventsChanged = Date.now();
+    this.tried.clear();
   }
 
   /** What a page shows of the club's events and was drawn too long ago, and parts that aren't right any more. */
   outdated(url: string, now = Date.now()): string[] {
     const page = templateOf(url);
     const [, due = now] = /class="refreshDue"[^>]* refresh="(\d+)"/.exec(this.files.get(page) ?? '') ?? [];
+    const isOldList = (path: string) => {
+      const drawn = this.drawn.get(path) ?? Infinity;
+      return (drawn <= this.eventsChanged || now - drawn > hour) && this.listsEvents(path);
+    };
     const old = [page, ...this.partsOf(url)].filter(
       (path) =>
         now - (this.tried.get(path) ?? 0) > minute &&
-        ((this.listsEvents(path) && now - (this.drawn.get(path) ?? now) > hour) ||
-          (path === page ? Number(due) < now : this.stale.has(urlOf(path)))),
+        (isOldList(path) || (path === page ? Number(due) < now : this.stale.has(urlOf(path)))),
     );
     for (const path of old) this.tried.set(path, now);
     return old.map((path) => (path === page ? `page=${url}&np=true` : `partial=${path}`));
