@@ -30,8 +30,7 @@ test.describe('an administrator', () => {
     // Else the list of all members would tell, which is asked for more than once.
     for (let time = 0; time < 9; time++) server.trouble('syncAddressBook', { refuse: 'Not today' });
     await page.goto('/app/notifications');
-    // The notifications wait for their people, and each refusal takes its time.
-    await expect(page.getByText(/in the waiting room/)).toBeVisible({ timeout: 60_000 });
+    await expect(page.getByText(/in the waiting room/)).toBeVisible();
     // The menu asks now and then, too.
     for (let time = 0; time < 3; time++) server.trouble('waitingUsers', { refuse: 'Not today' });
     await page.getByText(/in the waiting room/).click();
