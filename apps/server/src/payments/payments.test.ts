@@ -427,7 +427,9 @@ it('takes no payment twice, and lets nobody undo what was paid online', async ()
   await expect(ask('Wren Ito', 'markCashPayment', asked)).rejects.toThrow('Only those who collect');
   const administrator = 'Gwenllian Prys-Abercrombie';
   await ask(administrator, 'editInvoice', { stripeInvoiceId, amount: 5, amountCash: 5, notes: 'Scratched' });
-  const { markedPaid } = await ask(treasurer, 'markCashPayment', asked);
+  const before = ask(treasurer, 'markCashPayment', { ...asked, amount: 8 });
+  await expect(before).rejects.toThrow('has just changed this amount');
+  const { markedPaid } = await ask(treasurer, 'markCashPayment', { ...asked, amount: 5 });
   const [amendById, collectedById] = [id(administrator), id(treasurer)];
   expect(markedPaid).toMatchObject({ paymentType: 'CASH', amendById, collectedById });
   for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {

@@ -153,12 +153,14 @@ function paidBy(
 }
 
 function take(
-  { stripeInvoiceId }: { stripeInvoiceId: Named },
+  { stripeInvoiceId, amount }: { stripeInvoiceId: Named; amount?: number },
   paymentType: 'CASH' | 'POS' | 'BACS',
   session: Session,
 ): KeptInvoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
+  const isAsked = amount === undefined || amount === amountAsked({ ...invoice, paymentType });
+  insist(isAsked, 'Somebody has just changed this amount. Please look at it again.');
   return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
 }
 

@@ -159,27 +159,18 @@ export class ClubInvoicesService {
     return answer && answer.stripeInvoice;
   }
 
-  async markCashPayment(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
-    const fields = { stripeInvoiceId, collectorId };
-    const answer = await this.write('markCashPayment', fields, this.requests.after(noRequired));
+  async markCashPayment(taken: Request<'markCashPayment'>): Promise<Invoice | false> {
+    const answer = await this.write('markCashPayment', taken, this.requests.after(noRequired));
     return answer && answer.markedPaid;
   }
 
-  async paidByPOS(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
-    const answer = await this.write(
-      'paidByPOS',
-      { stripeInvoiceId, collectorId },
-      this.requests.after(noRequired),
-    );
+  async paidByPOS(taken: Request<'paidByPOS'>): Promise<Invoice | false> {
+    const answer = await this.write('paidByPOS', taken, this.requests.after(noRequired));
     return answer && answer.stripeInvoice;
   }
 
-  async paidByBACS(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
-    const answer = await this.write(
-      'paidByBACS',
-      { stripeInvoiceId, collectorId },
-      this.requests.after(noRequired),
-    );
+  async paidByBACS(taken: Request<'paidByBACS'>): Promise<Invoice | false> {
+    const answer = await this.write('paidByBACS', taken, this.requests.after(noRequired));
     return answer && answer.stripeInvoice;
   }
 

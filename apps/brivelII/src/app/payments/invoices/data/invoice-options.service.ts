@@ -377,14 +377,12 @@ export class InvoiceOptionsService {
     });
   }
 
-  private note(
-    { stripeInvoiceId }: Invoice,
-    { userAccountId }: Collector,
-    kind: TakenAs,
-  ): Promise<Invoice | false> {
-    if (kind === 'cash') return this.invoices.markCashPayment(stripeInvoiceId, userAccountId);
-    if (kind === 'bacs') return this.invoices.paidByBACS(stripeInvoiceId, userAccountId);
-    return this.invoices.paidByPOS(stripeInvoiceId, userAccountId);
+  private note(invoice: Invoice, collector: Collector, kind: TakenAs): Promise<Invoice | false> {
+    const { stripeInvoiceId } = invoice;
+    const amount = amountAsked({ ...invoice, paymentType: ways[kind].type });
+    const taken = { stripeInvoiceId, collectorId: collector.userAccountId, amount };
+    if (kind === 'cash') return this.invoices.markCashPayment(taken);
+    return kind === 'bacs' ? this.invoices.paidByBACS(taken) : this.invoices.paidByPOS(taken);
   }
 
   private async working<T>({ stripeInvoiceId }: Invoice, work: () => Promise<T>): Promise<T | undefined> {
