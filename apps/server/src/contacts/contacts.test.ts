@@ -560,3 +560,26 @@ it('has who is added without a team stand with the new members, with the number 
   expect(places).toEqual([['New members', false]]);
   expect(contact!.address.position).toEqual(position);
 });
+
+it('asks who comes into another section for what only that one wants to know', async () => {
+  const { ask, id, otters, world } = setUp();
+  const wren = id('Wren Ito');
+  const checked = async () => {
+    const { contacts } = await ask('Wren Ito', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+    return contacts.find(({ userAccountId }) => userAccountId === wren)?.regData?.checked;
+  };
+  const questions = questionsOf(world).questions.get('saltmarsh')!;
+  const juniors = world.teams.get(otters)!.parentId;
+  const put = (contactLabelId: number) =>
+    ask(administrator, 'labelUser', {
+      ...{ targetUserId: wren, contactLabelId, clubRoleId: 1, sendNotifications: false },
+    });
+  const [first] = questions;
+  const clubOption = { ...first!.clubOption!, clubRegistrationOptionId: 9001, contactLabelIds: [juniors] };
+  questions.push({ ...first!, registrationOptionId: 9001, clubOption });
+  const seniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Veterans')!;
+  await put(seniors.teamId);
+  expect(await checked()).toBeGreaterThan(0);
+  await put(otters);
+  expect(await checked()).toBe(-1);
+});

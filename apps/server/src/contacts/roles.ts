@@ -7,6 +7,7 @@ import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { allow, type Handlers, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
+import { askAnewAfter } from '../registration/questions';
 import type { Member, World } from '../world';
 import { member, place, team } from './doors';
 import { Contacts, labelsOf, tellOf } from './records';
@@ -223,9 +224,8 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
   const role = { name, isManager, isPlayer };
   const known = member.roles.find((place) => place.teamId === teamId);
   const place = known ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...role };
-  if (known) Object.assign(known, role);
-  else {
-    member.roles.push(place);
+  askAnewAfter(world, member, () => (known ? Object.assign(known, role) : member.roles.push(place)));
+  if (!known) {
     note(world, member, teamId, name, true);
     inviteToPlanned(world, member, [teamId]);
     chatsOf(world).followTeams(member, [teamId]);

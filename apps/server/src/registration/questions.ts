@@ -1,18 +1,19 @@
 import { MEDICAL } from '@common/registration-options';
-import { isMedical } from '@common/registration-questions';
+import { isMedical, isOpen, questionsFor } from '@common/registration-questions';
 import { languageOf } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
   RegistrationAnswer,
   RegistrationOption,
 } from '@common/wire/registration';
+import { Contacts, labelsOf } from '../contacts/records';
 import { demoAddress, directoryOf } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
 import { isIt } from '../doors';
 import type { Named, Session } from '../handlers';
 import type { Language } from '../letters';
 import { areaState, type Member, type World } from '../world';
-import { answersNothing } from './checked';
+import { answersNothing, checkedOf } from './checked';
 
 interface Registration {
   /** What the product suggests to every club. */
@@ -228,6 +229,31 @@ export const questionsOf = areaState((world: World): Registration => {
   }
   return { product, questions, answers };
 });
+
+/** What a club has yet to hear of a member. That depends on their teams, too, and on what they are there. */
+export function openQuestions(world: World, member: Member): RegistrationOption[] {
+  const { club, userAccountId } = member;
+  const { questions, answers } = questionsOf(world);
+  const asked = questions.get(club) ?? [];
+  if (!asked.length) return [];
+  const answered = asked.map((question) => ({
+    ...question,
+    value: answers.get(`${question.registrationOptionId} ${userAccountId}`) ?? null,
+  }));
+  const contact = new Contacts(world, club).contact(member);
+  const filter = { club: world.clubs.get(club), live: true, noStatements: true };
+  return questionsFor(contact, answered, { ...filter, labels: labelsOf(world, club) }).questions.filter(
+    isOpen,
+  );
+}
+
+/** Who had answered everything may be asked more after a change of their places. */
+export function askAnewAfter(world: World, member: Member, change: () => unknown): void {
+  const before = openQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
+  change();
+  const isNew = ({ registrationOptionId }: RegistrationOption) => !before.includes(registrationOptionId);
+  if (openQuestions(world, member).some(isNew)) checkedOf(world).set(member.addressId, -1);
+}
 
 /** Keeps an answer that came in words, such as one from a club's own list. */
 export function keepText(

@@ -6,7 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { fullName, isDeletedMember, relativeIds } from '@common/members';
+import { fullName, isDeletedMember, isLive, relativeIds } from '@common/members';
 import { filterQuestions, isOpen, questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
@@ -52,8 +52,8 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   /** Who has to answer, as the last check found it; undefined before. */
   readonly regFormRequired = this.clubs.hold<RegFormRequirement[]>();
-  /** Whose answers were complete; they aren't asked for again as long as the questions stay the same. */
-  private readonly complete = this.clubs.hold<{ since: number; ids: Set<number> }>();
+  /** Whose answers were complete, and where; they aren't asked for again as long as the questions stay the same. */
+  private readonly complete = this.clubs.hold<{ since: number; places: Map<number, string> }>();
   private running?: { key: string; answer: Promise<boolean | undefined> };
   private lastOpenForm?: RegistrationFormVariables;
   /** Where a form was opened, and where it leads back to. */
@@ -115,14 +115,16 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const [member] = await this.book.getMissingContact(userAccountId);
     if (!member) return [];
     const edited = club.editedRegistrationOptions ?? -1;
-    if (this.complete.value?.since !== edited) this.complete.next({ since: edited, ids: new Set() });
-    const ids = this.complete.value?.ids ?? new Set();
+    if (this.complete.value?.since !== edited) this.complete.next({ since: edited, places: new Map() });
+    const places = this.complete.value?.places ?? new Map<number, string>();
     const children = await Promise.all(
       relativeIds(member.dependants, club.addressBookId).map((id) => this.book.getMissingContact(id)),
     );
     const family = [member, ...children.flat()].filter(
       (one) =>
-        !isDeletedMember(one) && !ids.has(one.userAccountId) && !((one.regData?.checked ?? -1) > edited),
+        !isDeletedMember(one) &&
+        places.get(one.userAccountId) !== placesOf(one) &&
+        !((one.regData?.checked ?? -1) > edited),
     );
     const due: RegFormRequirement[] = [];
     for (const one of family) {
@@ -130,7 +132,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
       if (!questions) return undefined;
       const found = await this.judge(one, questions, club);
       if (found) due.push(found);
-      else ids.add(one.userAccountId);
+      else places.set(one.userAccountId, placesOf(one));
     }
     return due;
   }
@@ -232,3 +234,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 export function nextOf(due: readonly RegFormRequirement[]): RegFormRequirement | undefined {
   return due.find(({ isGuardian }) => !isGuardian) ?? due.at(-1);
 }
+
+/** What the club asks somebody depends on their teams, and on what they are there. */
+const placesOf = ({ addressLabels }: Contact): string =>
+  addressLabels
+    .filter(isLive)
+    .map(({ contactLabelId, clubRole }) => `${contactLabelId} ${clubRole.name}`)
+    .sort()
+    .join();
