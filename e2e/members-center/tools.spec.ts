@@ -83,13 +83,12 @@ test('moves a child into another team, and the parent along with the last one', 
   expect(places('Noor Haddad')).toContain('Under 12 Otters: Guardian');
   await open(page, 'Move members to another team');
   const migration = page.locator('app-team-migration');
-  for (const [side, team] of [
-    ['From', 'Under 12 Otters'],
-    ['To', 'Under 14 Herons'],
-  ] as const) {
-    await migration.getByRole('button', { name: `${side} Choose a team` }).click();
+  const choose = async (side: string, team: string) => {
+    await migration.getByRole('button', { name: side }).click();
     await page.locator('app-choose-teams').getByText(team, { exact: true }).click();
-  }
+  };
+  await choose('From Choose a team', 'Under 12 Otters');
+  await choose('To Choose a team', 'Under 14 Herons');
   // Parents aren't there to be made players by mistake.
   await expect(migration.getByText('Noor Haddad')).toBeHidden();
   await migration.getByRole('checkbox', { name: /Sami Haddad/ }).click();
@@ -99,4 +98,10 @@ test('moves a child into another team, and the parent along with the last one', 
   expect(places('Sami Haddad')).toContain('Under 14 Herons: Player');
   expect(places('Noor Haddad')).toContain('Under 14 Herons: Guardian');
   expect(places('Noor Haddad')).not.toContain('Under 12 Otters: Guardian');
+
+  // Who is there as a parent already comes with what they were.
+  await choose('From Under 12 Otters', 'Women’s 2nds');
+  await migration.getByRole('checkbox', { name: /Noor Haddad/ }).click();
+  await migration.getByRole('button', { name: 'Move', exact: true }).click();
+  await expect.poll(() => places('Noor Haddad')).toEqual(['Under 14 Herons: Player']);
 });

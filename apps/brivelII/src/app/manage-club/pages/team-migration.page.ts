@@ -151,9 +151,11 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     if (!place) return true;
     const { clubRoleId } = place.clubRole;
     const known = placeOn(member, to);
+    // A coach who is there as a parent only has to be asked for, too.
     const added =
-      known ??
-      (await this.roles.addLabel(userAccountId, to.contactLabelId, clubRoleId, {}, this.sendNotifications()));
+      known && !isGuardian(known)
+        ? known
+        : await this.roles.addMember(userAccountId, to.contactLabelId, clubRoleId, this.sendNotifications());
     if (!added) return false;
     this.changes++;
     this.update(member, (places) => [...places.filter((other) => other !== known), added]);
