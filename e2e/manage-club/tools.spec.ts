@@ -32,6 +32,7 @@ test('members see the advert that their club runs', async ({ page, colleague }) 
   await page.goto('/app/manage/adverts');
   await page.getByRole('button', { name: 'Create New' }).click(late);
   await page.getByLabel('Caption').fill('New shirts are here');
+  await page.getByLabel('Link').fill('www.kitroom.example/saltmarsh');
   const next = page.getByRole('button', { name: 'Next', exact: true });
   await next.click();
   await next.click();
@@ -41,6 +42,7 @@ test('members see the advert that their club runs', async ({ page, colleague }) 
   await colleague.goto('/app/dashboard');
   const advert = colleague.locator('app-club-advert-card').first();
   await expect(advert).toContainText('New shirts are here', late);
+  await expect(advert.getByRole('button', { name: 'kitroom.example' })).toBeVisible();
 });
 
 test('an administrator sees who didn’t get an email, and why', async ({ page, isMobile }) => {

@@ -3,6 +3,7 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { ionic } from '@app/shared/ionic';
 import { liveAdvert } from '@common/adverts';
 import { Environment } from '@common/environment';
+import { readAddress } from '@common/read-address';
 import type { ClubAdvert, ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -25,8 +26,10 @@ import { TranslatePipe } from '@ngx-translate/core';
           @if (advert.caption) {
             <p>{{ advert.caption }}</p>
           }
-          @if (advert.cta && advert.targetUrl) {
-            <ion-button expand="block" fill="outline" (click)="open(advert)">{{ advert.cta }}</ion-button>
+          @if (advert.targetUrl) {
+            <ion-button expand="block" fill="outline" (click)="open(advert)">{{
+              advert.cta || hostOf(advert)
+            }}</ion-button>
           }
         </div>
       </article>
@@ -72,6 +75,11 @@ export class ClubAdvertCardComponent {
     const video = media.mimeType.includes('video') && media.previewFileLocations[0]?.path;
     return { picture: at(`${media.thumbsDirectory}/c.png`), video: video ? at(video) : '' };
   });
+
+  /** For an advert without a call to action. */
+  protected hostOf({ targetUrl }: ClubAdvert): string {
+    return readAddress(targetUrl)?.hostname.replace(/^www\./, '') ?? '';
+  }
 
   protected open({ targetUrl }: ClubAdvert): void {
     void this.browser.openUrl(targetUrl);

@@ -21,6 +21,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
+import { isBlankBlock } from '../data/blocks';
 import { ContentReaderService } from '../data/content-reader.service';
 import { PageSharingService } from '../data/page-sharing.service';
 import { liveAddress } from '../data/site-links';
@@ -72,7 +73,10 @@ export class DIYContentReaderComponent {
   protected readonly isArticle = computed(() => this.page().template !== 'Information');
   /** Of an article only the first part is to be read. */
   protected readonly parts = computed(() => {
-    const parts = this.layout()?.subPages ?? [];
+    const parts = (this.layout()?.subPages ?? []).map((part) => ({
+      ...part,
+      blocks: part.blocks.filter((block) => !isBlankBlock(block)),
+    }));
     return this.isArticle() ? parts.slice(0, 1) : parts;
   });
   protected readonly hasMenu = computed(

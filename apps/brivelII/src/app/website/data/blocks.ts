@@ -15,3 +15,15 @@ export function newBlock(type: BlockType, blockData?: unknown): ContentBlock {
   const plain = type === 'MEDIA & TEXT' ? { text: '', images: '', direction: 'leftRight' } : '';
   return { id: crypto.randomUUID(), type, blockData: blockData ?? plain } as ContentBlock;
 }
+
+const isBlank = (text: string) => !text.replace(/<(?!img|iframe)[^>]*>|&nbsp;/g, '').trim();
+
+/** Nobody has filled it in yet, and readers would only see its frame. */
+export function isBlankBlock({ type, blockData }: ContentBlock): boolean {
+  if (type === 'TABLE') {
+    const { data = [] } = blockData;
+    return data.flat().every(isBlank);
+  }
+  if (type === 'MEDIA & TEXT') return isBlank(blockData.text) && !blockData.images.length;
+  return typeof blockData === 'string' ? isBlank(blockData) : Array.isArray(blockData) && !blockData.length;
+}

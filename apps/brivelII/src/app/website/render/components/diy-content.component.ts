@@ -12,6 +12,7 @@ import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
+import { isBlankBlock } from '../../data/blocks';
 import { isMissing, SiteFilesReader } from '../../data/site-files';
 import { liveAddress, plainAddress } from '../../data/site-links';
 import { videoOf } from '../../data/site-video';
@@ -210,7 +211,10 @@ export class DIYContentComponent extends SitePageComponent {
       return { ...block, blockData: await Promise.all(entries) };
     };
     return Promise.all(
-      parts.map(async (part) => ({ ...part, blocks: await Promise.all(part.blocks.map(withKey)) })),
+      parts.map(async (part) => {
+        const blocks = part.blocks.filter((block) => !isBlankBlock(block));
+        return { ...part, blocks: await Promise.all(blocks.map(withKey)) };
+      }),
     );
   }
 }
