@@ -70,6 +70,19 @@ it('counts what is new in each club, and follows what is read here and elsewhere
   expect(again.unread()).toBe(before - 2);
 });
 
+it('asks for them once there is a club, though its members can’t be had', async () => {
+  const device = await signIn('Noor Haddad');
+  for (let time = 0; time < 9; time++) device.trouble('syncAddressBook', { refuse: 'Not today' });
+  const service = TestBed.inject(NotificationService);
+  let rows: Notification[] | undefined;
+  service.watchNotifications().subscribe((all) => (rows = all));
+  // A link can open their page before the club is known.
+  void service.wsNotifications();
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(rows?.length).toBeGreaterThan(0);
+});
+
 it('keeps a notification away that was deleted while the list was on its way', async () => {
   const device = await signIn('Noor Haddad');
   const { service, rows } = await open(device);

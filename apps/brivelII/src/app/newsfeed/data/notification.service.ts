@@ -132,9 +132,10 @@ export class NotificationService {
 
   /** Asks for what is unread, unless that was done just now. */
   async wsNotifications(): Promise<void> {
-    const { club } = this.clubs.getCurrentClub();
-    const isTooSoon = Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB;
-    if (this.isIdle || !club || isTooSoon || this.registration.isRegForm()) return;
+    if (this.isIdle || this.registration.isRegForm()) return;
+    // Their page can open before the club is known, and nobody may ask again for long.
+    const { club } = await firstValueFrom(this.clubs.currentClub.pipe(filter((record) => !!record.club)));
+    if (Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB) return;
     this.lastSend = Date.now();
     await this.stored.load();
     const asked = Date.now();
