@@ -39,15 +39,16 @@ test.describe('a club that has everything', () => {
     test.use({ as: 'Tomasz Quill' });
 
     test('says that the matches could not be had, and asks once more', async ({ page, server }) => {
-      server.trouble('clubEvents', { refuse: 'Not today' });
+      // They are asked for again whenever the list of teams has grown.
+      for (let time = 0; time < 3; time++) server.trouble('clubEvents', { refuse: 'Not today' });
       const club = await openClub(page);
-      await club.getByRole('button', { name: 'Try again' }).click({ timeout: 15_000 });
-      await expect(
-        club
-          .locator('app-results-fixtures')
-          .getByText(/Men’s 1sts · /)
-          .first(),
-      ).toBeVisible();
+      const again = club.getByRole('button', { name: 'Try again' });
+      await expect(again).toBeVisible({ timeout: 15_000 });
+      const matches = club.locator('app-results-fixtures').getByText(/Men’s 1sts · /);
+      await expect(async () => {
+        if (await again.isVisible()) await again.click();
+        await expect(matches.first()).toBeVisible({ timeout: 3000 });
+      }).toPass();
     });
   });
 

@@ -58,6 +58,7 @@ export class NewClubHomeComponent {
   protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
   protected readonly fixtures = inject(ClubFixturesService);
   protected readonly fixSections = toSignal(this.fixtures.sections);
+  protected readonly lacksMatches = toSignal(this.fixtures.failed, { requireSync: true });
   protected readonly waits = toSignal(this.account.currentUser.pipe(map(isWaiting)), { initialValue: false });
   /** Without the club's teams nobody knows whose matches to show. */
   protected readonly lacksTeams = toSignal(this.basics.labels.pipe(map((known) => known === false)));

@@ -12,6 +12,7 @@ import {
   type Observable,
   startWith,
   switchMap,
+  tap,
 } from 'rxjs';
 import { ClubTeamsService } from './club-teams.service';
 import { type FixSection, fixSections } from './fix-sections';
@@ -29,6 +30,8 @@ export class ClubFixturesService {
 
   /** Asks once more for what the server didn't tell. */
   readonly again = new BehaviorSubject<void>(undefined);
+  /** The server said no, so that matches may be missing among those that the device has. */
+  readonly failed = new BehaviorSubject(false);
 
   /** What the device has, and each change. Asks the server anew each time. */
   readonly sections: Observable<Known<FixSection[]>> = combineLatest([
@@ -57,7 +60,10 @@ export class ClubFixturesService {
     const asked = contactLabelIds.length
       ? this.events.getClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)
       : Promise.resolve([]);
-    return from(asked).pipe(startWith(undefined));
+    return from(asked).pipe(
+      startWith(undefined),
+      tap((loaded) => this.failed.next(loaded === false)),
+    );
   }
 }
 
