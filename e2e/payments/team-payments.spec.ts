@@ -94,11 +94,13 @@ test('who keeps the books of a section fines its players, also for a match', asy
   const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
   world.assign(treasurer, juniors.teamId, 'Member').name = 'Treasurer';
   const page = await pageOf('Tomasz Quill', 'saltmarsh');
-  const fine = async (kind: RegExp) => {
+  const allocate = async (what: string) => {
     await page.goto('/app/dashboard');
     await page.locator('#quickLinksBut').click();
-    const fines = page.locator('ion-modal .card', { hasText: 'Late for kick-off again?' });
-    await fines.getByRole('button', { name: 'Allocate' }).click();
+    await page.getByRole('button', { name: `Allocate: ${what}`, exact: true }).click();
+  };
+  const fine = async (kind: RegExp) => {
+    await allocate('Fines');
     await page.getByRole('button', { name: kind }).click();
   };
   const assign = async () => {
@@ -108,9 +110,15 @@ test('who keeps the books of a section fines its players, also for a match', asy
     await form.getByRole('button', { name: 'Assign fine' }).click();
     await expect(page.getByText('The fine is assigned')).toBeVisible();
   };
+  await allocate('Memberships');
+  const search = page.locator('app-forward-message-page').getByRole('searchbox');
+  const sami = page.locator('app-contact', { hasText: 'Sami Haddad' });
+  await search.fill('Sami');
+  await expect(sami).toBeVisible();
+
   await fine(/General fine/);
-  await page.locator('app-forward-message-page input').fill('Sami');
-  await page.locator('app-contact', { hasText: 'Sami Haddad' }).click();
+  await search.fill('Sami');
+  await sami.click();
   await assign();
 
   await fine(/Match day fine/);
@@ -119,6 +127,17 @@ test('who keeps the books of a section fines its players, also for a match', asy
   await page.locator('app-donation-fine').getByRole('button', { name: 'Sami Haddad' }).click();
   await assign();
   expect(server.received('createInvoices')).toHaveLength(2);
+});
+
+test('a coach fines the players of a team, and not with whom they play themselves', async ({ pageOf }) => {
+  const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
+  await page.goto('/app/dashboard');
+  await page.locator('#quickLinksBut').click();
+  await page.getByRole('button', { name: 'Allocate: Fines', exact: true }).click();
+  await page.getByRole('button', { name: /General fine/ }).click();
+  const members = page.locator('app-forward-message-page app-contact');
+  await expect(members.filter({ hasText: 'Sami Haddad' })).toBeVisible();
+  await expect(members.filter({ hasText: 'Bo Li' })).toHaveCount(0);
 });
 
 test('who may not charge for a match, or give a rate, learns it before they choose', async ({

@@ -196,11 +196,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   });
   protected readonly showSearchClubMessage = this.section.isLoading;
 
-  /** Who keeps the books of a section charges the members of its teams, without a place there. */
-  private readonly charged = computed(() => {
-    const own = this.productTypeId() && !this.reachesAll() ? this.teamPayments.teamsIManage() : [];
-    const teams = new Set(own.map(({ contactLabelId }) => contactLabelId));
-    return teams.size ? (this.book() ?? []).filter((contact) => isOnTeam(contact, teams)) : [];
+  /** One charges the members of one's own teams, and not with whom one plays. */
+  private readonly mayGet = computed(() => {
+    const teams = this.productTypeId() && !this.reachesAll() && this.teamPayments.chargedLabelIds();
+    return (contact: Contact) => !teams || isOnTeam(contact, teams);
   });
   private readonly contacts = computed(() => {
     const labels = this.labels();
@@ -208,14 +207,12 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const user = this.user();
     const asking: Asking = {
       ...{ action: 'newChat', user, labels, club: this.club(), excluded: new Set<number>() },
-      administrator: this.reachesAll(),
+      // Who keeps the books of a section has no place on its teams.
+      administrator: this.canAdvanceSearch() || !!this.productTypeId(),
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
     };
-    const reached = [
-      ...reachable(this.book() ?? [], asking),
-      ...reachable(this.charged(), { ...asking, administrator: true }),
-    ];
-    const near = [...new Set(reached)].filter(({ address }) => address?.inactive === -1);
+    const reached = reachable(this.book() ?? [], asking);
+    const near = reached.filter(({ address }) => address?.inactive === -1);
     // Nobody writes to themselves, but who runs a club pays there as others do.
     const self = this.productTypeId()
       ? this.book()?.find((one) => one.userAccountId === user.userAccountId)
@@ -223,7 +220,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (self) near.push(self);
     const known = new Set(near.map(({ userAccountId }) => userAccountId));
     const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
-    return this.utils.sortContacts([...near, ...others]);
+    return this.utils.sortContacts([...near, ...others].filter(this.mayGet()));
   });
   protected readonly withTeams = computed(() =>
     this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),

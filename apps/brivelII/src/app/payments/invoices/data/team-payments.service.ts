@@ -65,16 +65,21 @@ export class TeamPaymentsService {
   private readonly labels = toSignal(this.cls.allContactLabels);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   private readonly known = toSignal(inject(RightsService).known);
-  private readonly teams = computed(() => {
+  private readonly charged = computed(() => {
     const [labels, rights] = [this.labels(), this.known()];
     if (!labels || !rights) return undefined;
-    const teams = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayTeam);
-    if (rights.keepsMoney) return teams;
+    const current = labels.filter((label) => isLive(label) && isCurrent(label));
+    if (rights.keepsMoney) return current;
     const { addressLabels } = this.user();
     const kept = rights.noPayments ? [] : treasurerLabelIds(addressLabels, labelsById(labels));
     const managed = withLabelsBelow([...managerLabelIds(addressLabels), ...kept], labelsById(labels));
-    return teams.filter(({ contactLabelId }) => managed.has(contactLabelId));
+    return current.filter(({ contactLabelId }) => managed.has(contactLabelId));
   });
+  /** The teams and groups whose members the person may charge. */
+  readonly chargedLabelIds = computed(
+    () => new Set(this.charged()?.map(({ contactLabelId }) => contactLabelId)),
+  );
+  private readonly teams = computed(() => this.charged()?.filter(({ displayTeam }) => displayTeam));
   /** The teams whose money the person may look at. */
   readonly teamsIManage = computed(() => this.teams() ?? []);
   readonly isReady = computed(() => !!this.teams());

@@ -125,10 +125,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   /** Who keeps the books charges as managers do, but at events only managers and administrators charge. */
   private charging(isAtEvent: boolean): QuickRights {
     const { clubAdmin, isManager, keepsMoney, keepsSectionMoney } = this.rights();
-    return {
-      isAdministrator: clubAdmin || keepsMoney,
-      isManager: isManager || (!isAtEvent && (keepsMoney || keepsSectionMoney)),
-    };
+    const keepsBooks = keepsMoney || keepsSectionMoney;
+    return { isAdministrator: clubAdmin || keepsBooks, isManager: isManager || (!isAtEvent && keepsBooks) };
   }
   /** Whoever sets up the club can switch them on. */
   protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().setsUpClub);
