@@ -56,7 +56,12 @@ test.describe('on a new device', () => {
   });
 });
 
-test('who logs out without a network hears what would be lost', async ({ page, context, announced }) => {
+test('who logs out without a network hears what would be lost', async ({
+  page,
+  context,
+  announced,
+  isMobile,
+}) => {
   announced.push(lost);
   await page.goto('/app/dashboard');
   await expect(page.getByRole('button', { name: 'Yes', exact: true }).first()).toBeVisible();
@@ -68,12 +73,21 @@ test('who logs out without a network hears what would be lost', async ({ page, c
     await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden({ timeout: 2000 });
   }).toPass();
 
+  await page.getByRole(isMobile ? 'tab' : 'link', { name: 'Chats' }).click();
+  await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click();
+  await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible();
+
   await context.setOffline(true);
+  await page.getByPlaceholder('Message').fill('Don’t wait for me');
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
+  await expect(page.getByRole('img', { name: 'Waiting to be sent' })).toBeVisible();
+  await page.goBack();
+  await page.goBack();
   await page.getByRole('button', { name: 'Yes', exact: true }).first().click();
   await expect(page.locator('app-off-line').getByText('Not sent yet: 1')).toBeVisible();
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
-  await expect(page.getByText('Not everything is sent yet')).toBeVisible();
+  await expect(page.getByText('2 things that you wrote or answered')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect(page.getByRole('button', { name: 'Your profile and menu' })).toBeVisible();
 });

@@ -7,6 +7,8 @@ import { reloadAtOnce } from '@app/platform/data/reload';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
+import { StoreCollection } from './store/schema';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
@@ -20,6 +22,7 @@ export class LogOutService {
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
   private readonly socket = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
 
   async logout(): Promise<void> {
     // There is nothing of the member on the device, and the rest is the administrator's own.
@@ -27,9 +30,7 @@ export class LogOutService {
       window.close();
       return reloadAtOnce();
     }
-    // With a connection all is on its way.
-    const hasNetwork = await firstValueFrom(this.socket.networkConnected);
-    const count = hasNetwork && this.socket.connected === 'isOpenWs' ? 0 : this.socket.notSent;
+    const count = await this.notSent();
     const text = this.language.text('session.notSent.text', { count });
     const isSure =
       !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
@@ -43,5 +44,15 @@ export class LogOutService {
     await this.account.logout(true, toast);
     await this.navigation.navigateRoot(signedOutPage(this.platform), next);
     this.branding.setBrandingDirectly({}, '');
+  }
+
+  /** How much of what the person wrote or did would go with what the device keeps of them. */
+  private async notSent(): Promise<number> {
+    const hasNetwork = await firstValueFrom(this.socket.networkConnected);
+    // With a connection all is on its way, but for messages that failed, or whose files take long.
+    const requests = hasNetwork && this.socket.connected === 'isOpenWs' ? [] : this.socket.notSent;
+    const isOpen = await firstValueFrom(this.store.isLoaded);
+    const messages = isOpen ? await this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES) : [];
+    return new Set([...requests, ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid)]).size;
   }
 }
