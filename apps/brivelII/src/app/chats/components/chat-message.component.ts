@@ -14,6 +14,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { isPicture } from '@app/shared/data/files/thumbnails';
+import { ignoreRelease } from '@app/shared/data/ignore-release';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
@@ -347,6 +348,7 @@ export class ChatMessageComponent {
     // A device may tell of a long press, too.
     if (this.inViewer() || this.isDeleted() || this.hasOptions) return;
     this.hasOptions = true;
+    // The finger that opened them would close them as it leaves.
     if (event.type !== 'click') ignoreRelease();
     const popover = await this.popovers.create({
       component: MessageOptionsComponent,
@@ -574,21 +576,6 @@ export class ChatMessageComponent {
     if (moved > FAR_ENOUGH) this.quoteMe.emit();
     if (moved < -FAR_ENOUGH) void this.openMessageDetail();
   }
-}
-
-/** The finger that opened the options would close them as it leaves, however late the browser tells of that. */
-function ignoreRelease(): void {
-  const next = ['pointerdown', 'keydown'];
-  const ignore = (click: Event) => {
-    click.stopPropagation();
-    stop();
-  };
-  const stop = () => {
-    removeEventListener('click', ignore, true);
-    for (const name of next) removeEventListener(name, stop, true);
-  };
-  addEventListener('click', ignore, true);
-  for (const name of next) addEventListener(name, stop, true);
 }
 
 /** A file that was just picked has its data under other names. */

@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ignoreRelease } from '@app/shared/data/ignore-release';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -60,8 +61,8 @@ export class SelectionManagerHostPage {
     const away = ([, place]: [PaneStop, number]) => Math.abs(place - height);
     const [nearest] = stops.sort((a, b) => away(a) - away(b));
     if (nearest) this.stop.set(nearest[0]);
-    // The click that follows is no wish of its own.
-    addEventListener('click', (event) => event.stopPropagation(), { capture: true, once: true });
+    // It was no tap.
+    ignoreRelease();
   }
 
   protected async openDesktopLogin(): Promise<void> {
