@@ -15,7 +15,7 @@ test('who is picked finds herself in the team', async ({ page, pageOf, server })
   await expect.poll(() => server.received('setViewedNotifications').length).toBeGreaterThan(0);
 
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
-  await page.getByRole('button', { name: 'Select Noor', exact: true }).click();
+  await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
   // Others hear of a series of changes 5 seconds after the last one.
   await expect(player.locator('app-open-event').getByRole('button', { name: 'In the team' })).toBeVisible({
     timeout: 30_000,
@@ -27,9 +27,9 @@ test('who is refused stays where they were', async ({ page, server }) => {
   await page.goto('/app/events');
   await page.getByRole('link', { name: match }).first().click();
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
-  await page.getByRole('button', { name: 'Select Noor', exact: true }).click();
+  await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
   await expect(page.getByText('Already in another team')).toBeVisible();
-  await expect(page.getByRole('button', { name: 'Select Noor', exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Select Noor Haddad', exact: true })).toBeVisible();
 });
 
 test('who is picked without a network is in the team, and it says that nobody knows yet', async ({
@@ -43,9 +43,9 @@ test('who is picked without a network is in the team, and it says that nobody kn
   await page.getByRole('link', { name: match }).first().click();
   const manage = page.getByRole('button', { name: 'Manage', exact: true });
   await manage.click();
-  await expect(page.getByRole('button', { name: 'Select Noor', exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Select Noor Haddad', exact: true })).toBeVisible();
   await context.setOffline(true);
-  await page.getByRole('button', { name: 'Select Noor', exact: true }).click();
+  await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
   await page.goBack();
   await manage.click();
   await page.locator('ion-segment-button', { hasText: /Team sheet \d/ }).click();

@@ -123,6 +123,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly rights = inject(RightsService);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly fullName = fullName;
 
   /** From the address, or from who opens the page over others. */
   readonly eventFixtureId = input.required<string | number>();
