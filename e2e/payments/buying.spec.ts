@@ -178,6 +178,30 @@ test.describe('a family', () => {
     await expect(page.getByText('£45', { exact: true })).toBeVisible();
     await expect(buyer).toContainText('Sami Haddad');
   });
+
+  test('buys no other size when the chosen one is sold out meanwhile', async ({
+    announced,
+    page,
+    server,
+  }) => {
+    announced.push(/at this price/);
+    const { products } = shopOf(server.world)('saltmarsh');
+    const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
+    await page.goto('/app/payments');
+    await page.getByRole('button', { name: /Club hoodie/ }).click();
+    const modal = page.locator('app-product-purchase-modal');
+    await modal.locator('ion-select').click();
+    await page.locator('ion-popover').getByText(/Large/).click();
+    const concessionaryProducts = hoodie.concessionaryProducts.map((row) =>
+      row.title === 'Large' ? { ...row, deletedTimestamp: Date.now() } : row,
+    );
+    products.set(hoodie.stripeProductId, { ...hoodie, concessionaryProducts });
+    const buy = modal.getByRole('button', { name: 'Buy now', exact: true });
+    await buy.click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Buy', exact: true }).click();
+    await expect(modal.locator('ion-select')).not.toContainText('Large');
+    await expect(buy).toBeDisabled();
+  });
 });
 
 test.describe('a treasurer', () => {

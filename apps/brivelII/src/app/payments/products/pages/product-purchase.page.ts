@@ -85,10 +85,13 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected readonly quantity = signal(1);
   protected readonly options = computed(() => orderedOptions(this.product()));
   protected readonly hasOptions = computed(() => this.product().concessionaryProducts.some(isAskedFor));
-  /** -1 until the person has chosen, where there is a choice. */
-  protected readonly selectedProductId = linkedSignal(() =>
-    this.hasOptions() ? -1 : this.product().stripeProductId,
-  );
+  /** -1 until the person has chosen, where there is a choice. What is sold out meanwhile isn't chosen any more. */
+  protected readonly selectedProductId = linkedSignal<Price[], number>({
+    source: this.options,
+    computation: (options, before) =>
+      options.find(({ stripeProductId }) => stripeProductId === before?.value)?.stripeProductId ??
+      (this.hasOptions() ? -1 : this.product().stripeProductId),
+  });
   protected readonly productInBasket = computed<Price>(
     () =>
       this.options().find(({ stripeProductId }) => stripeProductId === this.selectedProductId()) ??
