@@ -171,7 +171,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {
       // A machine without a browser has a plain page for it.
-      return { htmlUrl: `${world.origin}/brivel/events/${club}/${id}` };
+      return { htmlUrl: `${world.origin}/brivel/events/event/${club}/${id}` };
     }
   },
 

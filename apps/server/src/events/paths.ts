@@ -42,7 +42,7 @@ export const paths = (world: World): Paths => ({
 
   ...platformPaths(world),
 
-  'GET /brivel/events/': ({ rest }) => {
+  'GET /brivel/events/event/': ({ rest }) => {
     const [club = '', id] = rest.split('/');
     const event = sharedOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
     insist(event && isLiveEvent(event) && !event.publishOptions?.draftEvent, 'There is no such event');
