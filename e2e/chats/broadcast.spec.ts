@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { notificationsOf } from '../../apps/server/src/newsfeed/notifications';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -74,6 +75,23 @@ test('a notification leads each reader to their own profile', async ({ page, pag
   await reader.goto('/app/notifications');
   await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click(late);
   await expect(reader.locator('app-contact-detail')).toContainText('Maëlle', late);
+});
+
+test('a notification to a child leads the parent to the page of whom they mean', async ({
+  pageOf,
+  server,
+}) => {
+  const { world } = server;
+  const [mother, son] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
+  const directMessage = { message: 'Is your address right?', targetUrl: 'contact:myProfile' };
+  notificationsOf(world).add(mother.userAccountId, 'saltmarsh', 'created', [], Date.now(), {
+    ...{ contentType: 'DirectMessage', directMessage, dependants: [son.userAccountId] },
+  });
+  const reader = await pageOf('Noor Haddad', 'saltmarsh');
+  await reader.goto('/app/notifications');
+  await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click(late);
+  await reader.locator('ion-action-sheet').getByText('Sami Haddad').click(late);
+  await expect(reader.locator('app-contact-detail')).toContainText('Sami Haddad', late);
 });
 
 test('an administrator shares a folder of the club with a team', async ({ page, server }) => {

@@ -367,6 +367,33 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   expect(names).not.toContain('finalPromptManager');
 });
 
+it('shows a question as read once it was answered in the calendar, to parents when all their children have', async () => {
+  const { ask, id, next, world, change } = setUp();
+  const match = next('Under 12 Otters');
+  const { eventFixtureId } = match;
+  const places = calendarOf(world, 'saltmarsh').placesOf(match);
+  for (const place of places.values()) Object.assign(place, { responseType: null, selected: -1 });
+  const isNew = async (name: string, question: string) => {
+    const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
+    return unviewedNotifications.some(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === question && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
+    );
+  };
+  await ask(coach, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true });
+  expect(await isNew(player, 'firstPrompt')).toBe(true);
+  await ask(player, 'respondToEvent', answer(match, id(son)));
+  expect(await isNew(player, 'firstPrompt')).toBe(false);
+
+  change(match, { startDate: Date.now() + 3_600_000, matchTime: Date.now() + 3_600_000 });
+  change(match, { homeScore: '', awayScore: '' });
+  clockOf(world).goTo(Date.now() + 2 * 86_400_000);
+  expect(await isNew(coach, 'resultPrompt')).toBe(true);
+  const result = { updateFields: { homeScore: '2', awayScore: '1' }, sendPrompts: false };
+  await ask('Gwenllian Prys-Abercrombie', 'saveEvent', { eventFixtureId, localId: 2, ...result });
+  expect(await isNew(coach, 'resultPrompt')).toBe(false);
+});
+
 it('shows who looks after an event the latest answers in one line, until it is read', async () => {
   const { ask, id, next } = setUp();
   const match = next('Women’s 2nds');

@@ -2,7 +2,7 @@ import { isAhead, isCancelled, isLiveEvent, isPublicEvent, isSelected } from '@c
 import { amountAsked, isReceived } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
 import { sumOf } from '@common/money';
-import { joinStatistics } from '@common/scores';
+import { hasScore, joinStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
@@ -128,6 +128,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
     }
     announce(view, session, event, isNew ? undefined : known, left);
+    if (hasScore(event) && !hasScore(known)) readQuestions(view, session, event);
     return { eventFixture: view.show(event) };
   },
 
@@ -336,7 +337,21 @@ export function hideFrom(
 export function takeBackQuestions({ calendar }: EventView, { world }: Session, event: KeptEvent): void {
   const isOn = isLiveEvent(event) && !isCancelled(event);
   const places = calendar.placesOf(event);
-  notificationsOf(world).takeBackQuestions(event.eventFixtureId, (id) => isOn && places.has(id));
+  const toCome = (id: number) => isOn && places.has(id);
+  notificationsOf(world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn });
+}
+
+/** Who has answered, or said how it ended, needn't read the question. */
+export function readQuestions({ calendar }: EventView, session: Session, event: KeptEvent): void {
+  const places = calendar.placesOf(event);
+  const toCome = (id: number) => {
+    const place = places.get(id);
+    return !!place && calendar.owesAnswer(event, place);
+  };
+  const still = { toCome, result: !hasScore(event) };
+  const read = notificationsOf(session.world).readQuestions(event.eventFixtureId, still);
+  for (const [userId, interactionNotificationIds] of read)
+    session.push('setViewedNotifications', { interactionNotificationIds }, [userId]);
 }
 
 type Save = Asked<'saveEvent'>;

@@ -6,7 +6,7 @@ import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { textOf } from '../values';
-import { concerned, hideFrom, now, takeBackQuestions } from './events';
+import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
 import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
 import { tell, tellOfPick } from './tell';
@@ -184,6 +184,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 /** Whoever manages the event, or answers for the same child, sees what was said. */
 function answer(view: EventView, session: Session, event: KeptEvent, place: EventUser) {
   const said = put(view, event, place);
+  readQuestions(view, session, event);
   const { userAccountId } = place;
   const { guardianIds = [] } = session.world.membership(session.club, userAccountId) ?? {};
   const managers = concerned(view, session, event).filter(

@@ -12,6 +12,21 @@ import { areaState, type Member, type World } from '../world';
 
 export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
 
+interface StillAsked {
+  /** Whether they come. Parents are asked as long as one child is. */
+  toCome: (userId: number) => boolean;
+  /** How the match ended. */
+  result: boolean;
+}
+
+const isAnswered =
+  (eventFixtureId: number, still: StillAsked) =>
+  ({ interactionType: { name }, eventFixtures, dependants = [] }: Notification, userId: number): boolean => {
+    if (eventFixtures?.[0]?.eventFixtureId !== eventFixtureId) return false;
+    if (name === 'resultPrompt') return !still.result;
+    return /^(first|final)Prompt$/.test(name) && ![userId, ...dependants].some(still.toCome);
+  };
+
 /** What people are told of, by their ids. */
 class Notifications {
   /** Goes to everybody until it is over. */
@@ -98,14 +113,22 @@ class Notifications {
     known.lastInteractionMillis = now;
   }
 
-  /** Nobody is asked any more to come to an event that is off or for others. Parents are as long as one child is. */
-  takeBackQuestions(eventFixtureId: number, isAsked: (userId: number) => boolean): void {
-    this.takeBack(
-      ({ interactionType, eventFixtures, dependants = [] }, userId) =>
-        /^(first|final)Prompt$/.test(interactionType.name) &&
-        eventFixtures?.[0]?.eventFixtureId === eventFixtureId &&
-        ![userId, ...dependants].some(isAsked),
-    );
+  /** Nobody is asked any more about an event that is off or for others. */
+  takeBackQuestions(eventFixtureId: number, still: StillAsked): void {
+    this.takeBack(isAnswered(eventFixtureId, still));
+  }
+
+  /** What was answered in the calendar, or by somebody else, is new to nobody. Answers what was read so, by person. */
+  readQuestions(eventFixtureId: number, still: StillAsked): Map<number, number[]> {
+    const isOver = isAnswered(eventFixtureId, still);
+    const read = new Map<number, number[]>();
+    for (const [userId, list] of this.byPerson) {
+      const over = list.filter((one) => !one.viewedMillis && isOver(one, userId));
+      for (const one of over) one.viewedMillis = String(Date.now());
+      const ids = over.map(({ interactionNotificationId }) => interactionNotificationId);
+      if (ids.length) read.set(userId, ids);
+    }
+    return read;
   }
 
   /** Nothing is overdue any more once it is paid, or the club no longer asks for it. */

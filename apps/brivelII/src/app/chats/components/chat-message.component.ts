@@ -46,6 +46,7 @@ import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
 import { isOutbox } from '../data/conversation-display';
+import { JoinTeamService } from '../data/join-team.service';
 import { linkTargets } from '../data/link-targets';
 import { plainText } from '../data/message-text';
 import {
@@ -134,6 +135,7 @@ export class ChatMessageComponent {
   private readonly popovers = inject(PopoverController);
   private readonly dates = inject(DateTimeService);
   private readonly isNative = inject(PlatformService).isNative;
+  private readonly joining = inject(JoinTeamService);
   private readonly router = inject(Router);
 
   readonly message = input.required<ConversationMessage>();
@@ -490,6 +492,7 @@ export class ChatMessageComponent {
   }
 
   private async followLink(link: string): Promise<void> {
+    if (link === 'contact:myProfile') return this.joining.openProfileInChat(this.conversation());
     const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
     if (target) return this.pages.leads(target) ? this.pages.open(target) : undefined;
     const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];

@@ -1,9 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { MemberPageService } from '@app/home/data/member-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
+import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -14,7 +16,7 @@ import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom } from 'rxjs';
 
-/** Answers a message or notification that asks its reader onto a team: for oneself or one's children, and for nobody else. */
+/** Does what a message or notification asks of its reader: for oneself or one's children, and for nobody else. */
 @Injectable({ providedIn: 'root' })
 export class JoinTeamService {
   private readonly account = inject(UserAccountService);
@@ -22,7 +24,9 @@ export class JoinTeamService {
   private readonly book = inject(AddressBookService);
   private readonly labels = inject(StoredLabelsService);
   private readonly language = inject(LanguageService);
+  private readonly members = inject(MemberPageService);
   private readonly roles = inject(ClubRolesService);
+  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   joinTeamAlert(
@@ -30,24 +34,50 @@ export class JoinTeamService {
     link: string,
     conversation: Conversation | undefined,
   ): Promise<void> {
-    return this.ask(link, () => this.people(conversation), conversationMessageId);
+    return this.ask(link, this.inChat(conversation), conversationMessageId);
   }
 
-  /** From a notification, which names the children whom it concerns. */
-  joinFromNotification(link: string, dependants: readonly number[] = []): Promise<void> {
-    const ids = new Set([...dependants, this.account.getCurrentUser().userAccountId]);
-    return this.ask(link, () => [...ids].flatMap((id) => this.book.getContactSync(id) ?? []));
+  joinFromNotification(link: string, dependants?: readonly number[]): Promise<void> {
+    return this.ask(link, this.family(dependants));
   }
 
-  private async ask(link: string, peopleAsked: () => Contact[], messageId?: number): Promise<void> {
+  /** A message that says "look at your profile" may mean that of a child. */
+  openProfileInChat(conversation: Conversation | undefined): Promise<void> {
+    return this.openProfile(this.inChat(conversation));
+  }
+
+  openProfileFromNotification(dependants?: readonly number[]): Promise<void> {
+    return this.openProfile(this.family(dependants));
+  }
+
+  private async openProfile(ids: number[]): Promise<void> {
+    const people = await this.whenKnown(ids);
+    const [first = this.account.getCurrentUser(), ...others] = people;
+    const list = people.map((one) => ({ label: fullName(one), value: one.userAccountId }));
+    const chosen = others.length
+      ? await this.sheets.choose('chatView.whoseProfile', list)
+      : first.userAccountId;
+    if (chosen) await this.members.open(chosen);
+  }
+
+  /** A notification names the children whom it concerns, and may concern its reader, too. */
+  private family(dependants: readonly number[] = []): number[] {
+    return [...dependants, this.account.getCurrentUser().userAccountId];
+  }
+
+  /** On a new device the chats may be there before the members. */
+  private async whenKnown(ids: number[]): Promise<Contact[]> {
+    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    return [...new Set(ids)].flatMap((id) => this.book.getContactSync(id) ?? []);
+  }
+
+  private async ask(link: string, ids: number[], messageId?: number): Promise<void> {
     const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
     const labels = await firstKnown(this.labels.labels);
-    // On a new device the chats may be there before the members.
-    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    const people = await this.whenKnown(ids);
     const label = labels.find(
       (known) => known.contactLabelId === contactLabelId && isLive(known) && isCurrent(known),
     );
-    const people = peopleAsked();
     const [only, ...others] = people;
     if (!label) return this.toasts.presentToast('chatView.join.gone');
     if (!only) return;
@@ -84,7 +114,7 @@ export class JoinTeamService {
   }
 
   /** The one whom the chat is about, if that is a child of the person; else whoever of the family takes part. */
-  private people(conversation: Conversation | undefined): Contact[] {
+  private inChat(conversation: Conversation | undefined): number[] {
     const user = this.account.getCurrentUser();
     const family = new Set([
       user.userAccountId,
@@ -95,7 +125,7 @@ export class JoinTeamService {
     );
     const child = present?.find((member) => member.primaryUser);
     const asked = child ? [child] : (present ?? []);
-    return asked.flatMap(({ userAccountId }) => this.book.getContactSync(userAccountId) ?? []);
+    return asked.map(({ userAccountId }) => userAccountId);
   }
 
   private async join(member: Contact, label: ContactLabel, messageId?: number): Promise<void> {

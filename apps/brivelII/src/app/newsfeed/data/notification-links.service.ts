@@ -74,6 +74,8 @@ export class NotificationLinksService {
     if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
     if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
+    if (directMessage?.targetUrl === 'contact:myProfile')
+      return this.joining.openProfileFromNotification(not.dependants);
     const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
     if (link && this.pages.leads(link)) return this.pages.open(link);
     if (directMessage?.targetUrl?.startsWith('join:team:')) {
