@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
+import { feedOf } from '../../apps/server/src/newsfeed/feed';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -132,6 +133,14 @@ test('more posts come with scrolling, and a post with many pictures opens for al
   await expect(detail.locator('app-newsfeed-post-item img')).toHaveCount(6);
   await detail.getByRole('button', { name: 'Close' }).click();
   await expect(detail).toHaveCount(0);
+});
+
+test('who wants to comment on a post can write at once', async ({ page, server }) => {
+  for (const { post } of feedOf(server.world).values()) post.comments = [];
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await post.getByRole('button', { name: 'Comment', exact: true }).click({ timeout: 60_000 });
+  await expect(page.locator('app-feed-post-detail').getByPlaceholder('Write a comment')).toBeFocused();
 });
 
 test('a member answers a comment under a post, and complains about another', async ({ page, server }) => {

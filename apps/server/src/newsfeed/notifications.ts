@@ -1,5 +1,6 @@
 import { isSelected } from '@common/events';
 import { fullName } from '@common/members';
+import { hasScore } from '@common/scores';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
@@ -236,7 +237,7 @@ class Reporter {
             eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
         )
         .at(-1);
-      if (last) yield { ...aboutEvent(last), name: 'resultPrompt', when: at(-2, 18, 0) };
+      if (last && !hasScore(last)) yield { ...aboutEvent(last), name: 'resultPrompt', when: at(-2, 18, 0) };
     }
     yield* this.family(hoursAgo(5));
 
@@ -288,7 +289,10 @@ class Reporter {
       const teamId = child.roles[0]?.teamId ?? 0;
       const match = this.next('Fixture', teamId);
       const dependants = [child.userAccountId];
-      if (match) yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
+      const calendar = calendarOf(this.world, club);
+      const place = match && calendar.placesOf(match).get(child.userAccountId);
+      if (match && place && calendar.owesAnswer(match, place))
+        yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
       const [bill] = ledgerOf(this.world)(club).live(
         (invoice) => invoice.userAccountId === child.userAccountId && invoice.paidTimestamp < 1,
       );

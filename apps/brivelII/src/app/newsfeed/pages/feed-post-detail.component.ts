@@ -14,6 +14,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { typesWithKeys } from '@app/platform/data/keyboard-at-hand';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -289,8 +290,13 @@ export class FeedPostDetailComponent extends FormScreen<void> {
 
   constructor() {
     super();
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterNextRender(() => {
-      if (this.commentsFocused()) this.box()?.focus();
+      // The keyboard of a phone would cover what others have said.
+      const isToWrite = this.commentsFocused() && (typesWithKeys() || !this.count());
+      const focus = () => isToWrite && this.box()?.focus();
+      // Before that it is hidden, and takes no focus.
+      element.closest('ion-modal')?.addEventListener('didPresent', focus, { once: true });
       const index = this.itemIndex();
       // The pictures above it take their place first.
       if (index !== undefined && this.isCollection()) setTimeout(() => this.setSelectedIndex(index), 300);

@@ -63,7 +63,12 @@ import { NewsfeedService } from '../data/newsfeed.service';
           />
         }
         @if (uploaded(); as count) {
-          <p class="soft">{{ 'home.newPost.uploaded' | translate: { count } }}</p>
+          <p class="soft">
+            {{ 'home.newPost.uploaded' | translate: { count } }}
+            <ion-button fill="clear" size="small" [disabled]="posting.running()" (click)="leaveOut()">
+              {{ 'home.newPost.leaveOut' | translate: { count } }}
+            </ion-button>
+          </p>
         }
         <app-upload-progress
           [showUploadDetail]="true"
@@ -217,6 +222,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
 
   protected fileSelected(event: Event): void {
     this.picker.fileSelected(this.ids(), event);
+  }
+
+  /** The files that are uploaded already. */
+  protected leaveOut(): void {
+    this.post.update((post) => post && { ...post, postItems: [] });
   }
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
