@@ -261,6 +261,7 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
     events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
   }
+  for (const follow of world.followCalendar) follow(club);
 }
 
 /** Those that somebody has shared with the world: they have a page also when the club's website shows no events. */

@@ -56,6 +56,19 @@ it('tells the new address of a venue on the pages that lead there', async () => 
   expect(site.outdated('/')).toEqual(['partial=partials/home-header.ejs']);
 });
 
+it('lists matches anew once a team is deleted, whose own went with it', async () => {
+  const world = new World();
+  const site = publishedSite(world, 'saltmarsh');
+  site.put([
+    { outputFilename: 'index.ejs', content: include('homeUpcoming') },
+    { outputFilename: 'partials/homeUpcoming.ejs', content: '' },
+  ]);
+  expect(site.outdated('/')).toEqual([]);
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Social committee')!;
+  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContactLabel', { contactLabelId: teamId });
+  expect(site.outdated('/')).toEqual(['partial=partials/homeUpcoming.ejs']);
+});
+
 it('knows its pages by the addresses that their records have', () => {
   const site = new PublishedSite('/sites/tern');
   site.put(['index', '404', 'about'].map((name) => ({ outputFilename: `${name}.ejs`, content: name })));
