@@ -1,6 +1,7 @@
 import type { ConversationUser } from '@common/wire/chats';
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
 import { storageOf } from '../shared/storage';
 import { World } from '../world';
@@ -176,8 +177,15 @@ it('tells administrators who is in a chat that somebody reports, and none of tho
   expect(letters.map(({ to }) => to)).toContain('wren@club.example');
   expect(letters.map(({ to }) => to)).not.toContain(world.accounts.get(userAccountId)?.email);
   expect(letters[0]?.subject).toContain('“Gwenllian Prys-Abercrombie”');
-  const [letter] = await report(chat('Tour committee').key.conversationId);
+  const tour = chat('Tour committee').key.conversationId;
+  const [letter, ...others] = await report(tour);
   expect(letter?.subject).toContain('“Tour committee”');
+  expect(others).not.toHaveLength(0);
+
+  const { addressId } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), clubAccesses: { roleRef: 'safeGuarding' } });
+  expect((await report(tour)).map(({ to }) => to)).toEqual(['wren@club.example']);
 });
 
 it('lets managers write to many people, others to their teams and to anybody alone', async () => {

@@ -1,6 +1,7 @@
 import { fullName } from '@common/members';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
 import { acceptedAmong, member, team } from '../contacts/doors';
+import { directoryOf } from '../contacts/state';
 import { isIt, isNone } from '../doors';
 import { event } from '../events/doors';
 import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
@@ -85,7 +86,12 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const others = administrators.filter(
       (one) => !isApart || !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
     );
-    const readers = others.length ? others : administrators;
+    const { addresses } = directoryOf(world);
+    // As with a reported post, it is nobody else's business where somebody is there for it.
+    const officers = others.filter(
+      ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
+    );
+    const readers = [officers, others, administrators].find(({ length }) => length) ?? [];
     const names = members.flatMap(({ userAccountId: id }) => {
       const account = id === userId ? undefined : world.accounts.get(id);
       return account ? asName(fullName(account)) : [];
