@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { labelsOf } from '../../apps/server/src/contacts/records';
+import { checkedOf } from '../../apps/server/src/registration/checked';
 import { expect, test } from '../journey';
 
 test('a parent follows a team’s link with a child, and waits for the club', async ({ page, server }) => {
@@ -207,6 +208,39 @@ test.describe('as a parent', () => {
     const { userAccountId } = world.personNamed('Leo Ruiz');
     const { guardianIds, waiting } = world.membership('saltmarsh', userAccountId)!;
     expect([guardianIds, waiting]).toEqual([[world.personNamed('Noor Haddad').userAccountId], undefined]);
+  });
+});
+
+test.describe('as a parent who is a member', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('who brings another child answers for it, and stays signed in', async ({
+    page,
+    server: { world },
+  }) => {
+    test.slow();
+    // Her other children have answered all.
+    for (const { addressId } of world.members('saltmarsh')) checkedOf(world).set(addressId, Date.now());
+    await page.goto('/club/register/saltmarsh');
+    await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'I’m registering a child or dependant' }).click();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await page.getByLabel('Relation to player').fill('Mother');
+    await child(page, 'Leo');
+    await page.getByRole('button', { name: 'Confirm' }).click();
+    await expect(page.getByText('You’re answering for Leo.')).toBeVisible();
+    await page.getByLabel('Medical conditions and allergies').fill('None');
+    await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
+    await page.getByLabel('Emergency contact number').fill('07700 900123');
+    await next(page);
+    await page.getByRole('button', { name: 'Send answers' }).click();
+    await page.getByRole('button', { name: 'Pay later' }).click();
+    await expect(page).toHaveURL(/dashboard/);
+    await page.reload();
+    await expect(page.getByRole('heading', { name: 'Upcoming Events' })).toBeVisible();
   });
 });
 

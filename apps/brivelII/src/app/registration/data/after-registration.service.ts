@@ -26,6 +26,8 @@ export class AfterRegistrationService {
   private saved?: RegistrationSaveResult;
   /** Who registered gave all that home asks new members for. */
   private hasTold = false;
+  /** Who registered was signed in before, and stays so. */
+  private isKnown = false;
 
   async afterSaved(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
     try {
@@ -51,6 +53,7 @@ export class AfterRegistrationService {
     const isOwn = regObj?.registered === 'myself' && isAdult(ageOf(regObj.players[0]?.dateOfBirth));
     const [guardian = reply] = isOwn ? [] : reply.guardians;
     const { userHash, userAccountId } = guardian;
+    this.isKnown = !register.getJustReg() && this.account.getCurrentUser().userAccountId === userAccountId;
     const [registrant] = [...((!isOwn && regObj?.guardians) || []), ...(regObj?.players ?? [])];
     this.hasTold = !!registrant?.gender;
     register.endRegObj();
@@ -95,7 +98,7 @@ export class AfterRegistrationService {
 
     if (await this.confirmsMobile(reply.mobileNumber, club)) return;
     const isIn = !this.waits(club);
-    if (isIn && !this.isNative) return this.complete(club, reply);
+    if (isIn && !this.isNative && !this.isKnown) return this.complete(club, reply);
     await this.become(userAccountId, userHash, club, isIn);
     await this.enter(club, isIn);
   }
@@ -106,13 +109,14 @@ export class AfterRegistrationService {
     this.saved = undefined;
     if (await this.owes()) {
       // Else they are signed out then, and have never written to the club.
-      if (this.waits(club)) this.clubRegService.afterPaying = () => this.enter(club, false);
+      const waits = this.waits(club);
+      if (waits || this.isKnown) this.clubRegService.afterPaying = () => this.enter(club, !waits);
       await this.navigation.navigateRoot('/payments');
       return;
     }
     if (await this.confirmsMobile(saved?.mobileNumber, club)) return;
     const isIn = !this.waits(club);
-    if (!isIn || this.isNative || !saved) return this.enter(club, isIn);
+    if (!isIn || this.isNative || this.isKnown || !saved) return this.enter(club, isIn);
     this.clubRegService.clearJustReg();
     await this.complete(club, saved);
   }

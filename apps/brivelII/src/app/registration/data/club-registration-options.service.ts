@@ -112,7 +112,10 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   /** Nothing when it couldn't be found out. */
   private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
-    const [member] = await this.book.getMissingContact(userAccountId);
+    const [known] = await this.book.getMissingContact(userAccountId);
+    // A member may just have registered another child.
+    const isNew = !!this.account.justRegistered;
+    const [member = known] = isNew ? await this.book.getMissingContact(userAccountId, true) : [];
     if (!member) return [];
     const edited = club.editedRegistrationOptions ?? -1;
     if (this.complete.value?.since !== edited) this.complete.next({ since: edited, places: new Map() });
