@@ -409,7 +409,8 @@ export class EventFeesService {
 
   /**
    * What the event sells, first what most people pay; where it sells nothing yet, what the manager chooses. Undefined
-   * when the manager turned back, and false when it couldn't be loaded.
+   * when no ticket was chosen, and false when there is nothing to say: the person turned back, or knows that it couldn't be
+   * loaded.
    */
   private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
@@ -428,7 +429,9 @@ export class EventFeesService {
     );
     if (fees.length < 2) return fees;
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
-    return fees.filter(({ stripeProductId }) => chosen?.stripeProductIds.includes(stripeProductId));
+    return (
+      !!chosen && fees.filter(({ stripeProductId }) => chosen.stripeProductIds.includes(stripeProductId))
+    );
   }
 
   private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {
