@@ -145,6 +145,25 @@ test('a caption that is deleted after a failed try isn’t on the post', async (
   expect(postItems.map((item) => item.caption)).toEqual(['', '']);
 });
 
+test('a photo that was taken out again in a dead spot never arrives', async ({ page, server }) => {
+  const [wrong, right] = await photos(2);
+  await open(page);
+  server.trouble('initUpload', { delay: 600_000 });
+  const field = upload(page).locator('input[type=file]').first();
+  await field.setInputFiles(wrong!);
+  await expect.poll(() => kept(page)).toContain('match-1.jpg');
+  if (test.info().project.name === 'phone')
+    await upload(page).getByRole('button', { name: 'Edit 1' }).click();
+  await upload(page).getByRole('button', { name: 'Remove match-1.jpg' }).click();
+  await expect.poll(() => kept(page)).not.toContain('match-1.jpg');
+  await page.reload();
+  await page.getByRole('button', { name: 'Add photos' }).click();
+  await field.setInputFiles(right!);
+  await expect(upload(page)).toContainText('Everything has arrived');
+  const names = [...mediaOf(server.world).values()].map(({ originalFileName }) => originalFileName);
+  expect(names.filter((name) => /^match-.*jpg$/.test(name))).toEqual(['match-2.jpg']);
+});
+
 test('an upload that breaks goes on after a reload, and what got lost is named', async ({
   page,
   server,

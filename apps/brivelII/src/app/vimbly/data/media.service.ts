@@ -157,10 +157,11 @@ export class MediaService {
   /** Stops its upload, or takes it out of the library again. */
   async remove(key: string): Promise<void> {
     const item = this.find(key);
-    const upload = this.uploads.get(key);
+    const [upload, file] = [this.uploads.get(key), this.files.get(key)];
     if (!item) return;
     this.drop(key);
     if (upload) return this.media.cancelUpload(upload);
+    if (file) return this.media.cancelUploadOf(file);
     if (!item.clubMediaId) return;
     await this.media.rmClubMedia(item.clubMediaId).catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;

@@ -125,9 +125,8 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
   /** Takes the film out of the library again, and films anew. */
   protected readonly discarding = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    const upload = this.upload();
-    if (upload && !this.isThere()) await this.media.cancelUpload(upload);
-    else if (clubMediaId) await this.media.rmClubMedia(clubMediaId);
+    if (clubMediaId && this.isThere()) await this.media.rmClubMedia(clubMediaId);
+    else if (this.film) await this.media.cancelUploadOf(this.film);
     await this.anew();
   });
 

@@ -281,6 +281,12 @@ export abstract class MediaUploads {
     if (upload.isAnnounced) void this.discard(upload.clubMediaId, upload.club);
   }
 
+  /** The same with the file itself, of which the server may not have heard yet. */
+  async cancelUploadOf(file: Blob): Promise<void> {
+    const upload = this.uploader.pending.find((one) => one.file === file);
+    if (upload) await this.cancelUpload(upload);
+  }
+
   /** Their items are gone, so the files have nowhere to go. */
   protected async stopUploads(clubMediaIds: readonly number[]): Promise<void> {
     const stopped = this.uploader.pending.filter(({ clubMediaId }) => clubMediaIds.includes(clubMediaId));
