@@ -170,7 +170,9 @@ export class MediaService {
 
   /** The upload was given up elsewhere. */
   removeUpload(upload: ClubMediaUpload): void {
-    const key = this.following.get(upload);
+    // In a dead spot only the file says whose it is.
+    const [known] = [...this.files].find(([, file]) => file === upload.file) ?? [];
+    const key = this.following.get(upload) ?? known;
     if (key) this.drop(key);
   }
 
