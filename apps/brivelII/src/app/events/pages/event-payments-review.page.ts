@@ -43,6 +43,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
+import type { Known } from '@common/first-known';
 import { amountAsked } from '@common/invoices';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -135,7 +136,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly sections = sections;
   protected readonly ways = ways;
   protected readonly event = signal<EventFixture | undefined>(undefined);
-  protected readonly summary = signal<EventInvoiceSummary | undefined>(undefined);
+  protected readonly summary = signal<Known<EventInvoiceSummary>>(undefined);
   protected readonly usingAutoPay = signal(false);
   protected readonly showOffline = signal(false);
   protected readonly currentSection = signal<ReviewSection>('owing');
@@ -223,6 +224,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const { offline } = await this.offline.checkNow();
     this.showOffline.set(offline);
     if (offline) return;
+    // After a failure it is loading again.
+    this.summary.update((known) => known || undefined);
     const [event, summaries, usesAutoPay] = await Promise.all([
       this.events.getEventFixture(id),
       this.invoices.getEventInvoiceSummary(id, refresh),
@@ -232,7 +235,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     this.usingAutoPay.set(usesAutoPay);
     if (event) this.event.set(event);
     const [summary] = summaries || [];
-    if (!summary) return this.showOffline.set(true);
+    if (!summary) return this.summary.update((known) => known ?? false);
     this.summary.set(summary);
     if (!summary.owingInvoices.length && !summary.paidInvoices.length) await this.leaveEmpty();
   }
