@@ -242,6 +242,16 @@ it('looks up a payment whose answer got lost, and never pays twice', async () =>
   expect(await pay(invoices)).toBe(false);
 });
 
+it('says of what was put off that it waits, also when the answer got lost', async () => {
+  const { world, ways, order, pay, enter } = await person('Noor Haddad');
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  enter('saltmarsh');
+  const invoices = await order();
+  lose('makePayments');
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: [], deferredInvoices: [{ amount: 25 }] });
+  expect(ways.opened).toEqual([deferredPayments]);
+});
+
 it('orders once when the answer gets lost', async () => {
   const { order, kept, asked } = await person('Noor Haddad');
   const [before] = await order();

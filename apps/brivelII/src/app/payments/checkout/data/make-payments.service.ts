@@ -202,15 +202,18 @@ export class MakePaymentsService {
     const due = new Map(
       lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),
     );
-    const paymentsMade = invoices.flatMap((invoice) => {
+    const taken = invoices.flatMap((invoice) => {
       const now = due.get(invoice.stripeInvoiceId);
       if (!isKnown || !isTaken(invoice, now)) return [];
       return now ?? { ...invoice, paidTimestamp: Date.now() };
     });
     if (!isKnown) await this.alerts.tell(undefined, 'checkout.unsure');
-    else if (!paymentsMade.length) await this.alerts.tell(undefined, 'checkout.notPaid');
-    if (isKnown && !paymentsMade.length) return false;
-    return { ...nothingNew, paymentsMade };
+    else if (!taken.length) await this.alerts.tell(undefined, 'checkout.notPaid');
+    if (isKnown && !taken.length) return false;
+    const isPutOff = ({ goCardlessStatus, paidTimestamp }: Invoice) =>
+      goCardlessStatus === 'DEFERRED' && paidTimestamp === -1;
+    const deferredInvoices = taken.filter(isPutOff);
+    return { ...nothingNew, paymentsMade: taken.filter((one) => !isPutOff(one)), deferredInvoices };
   }
 
   private refused({ message, reason }: RequestError): false {
