@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoredLoginService } from '@app/session/data/stored-login.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { feedOf } from '../../../../../server/src/newsfeed/feed';
@@ -193,6 +194,24 @@ it('posts in the club for which it was written, wherever the person is by then',
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(9000);
   expect(has()).toBe(true);
+});
+
+it('keeps the draft of a post over a reload, until its writer signs out', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service } = await open(device);
+  const draft = () => service.getSavedPost(1).postItems[0]?.caption;
+  const write = (caption: string) => {
+    const post = service.emptyPost(1);
+    service.setSavedPost({ ...post, postItems: [{ ...post.postItems[0]!, caption }] });
+    // Another club leaves only what the tab keeps.
+    device.enter('tern');
+    device.enter('saltmarsh');
+  };
+  write('Bring a mug');
+  expect(draft()).toBe('Bring a mug');
+  write('Bring a mug');
+  await TestBed.inject(StoredLoginService).empty();
+  expect(draft()).toBe('');
 });
 
 it('greets nobody before the posts came, and says when they can’t be had', async () => {

@@ -7,6 +7,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { begun } from '@app/session/data/stored-login.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -26,6 +27,9 @@ interface Draft {
   posterId: number;
   caption: string;
 }
+
+const draftsByClub = () =>
+  JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
 
 /** A page that says nothing of itself by then is only named. */
 const PATIENCE = 4000;
@@ -215,7 +219,7 @@ export class NewsfeedService extends NewsfeedSync {
       const post = this.emptyPost(userAccountId);
       // Phones drop the page while somebody takes a photo for a post.
       const { club } = this.clubs.getCurrentClub();
-      const draft = JSON.parse(sessionStorage.getItem(`post ${club}`) ?? 'null') as Draft | null;
+      const draft = draftsByClub()[club];
       const caption = draft?.posterId === userAccountId ? draft.caption : '';
       this.saved.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
     }
@@ -227,7 +231,7 @@ export class NewsfeedService extends NewsfeedSync {
     if (club === this.clubs.getCurrentClub().club) this.saved.next(post);
     const draft: Draft = { posterId: post?.posterId ?? 0, caption: post?.postItems[0]?.caption ?? '' };
     try {
-      sessionStorage.setItem(`post ${club}`, JSON.stringify(draft));
+      sessionStorage.setItem(begun.news, JSON.stringify({ ...draftsByClub(), [club]: draft }));
     } catch {
       // On a full device it lasts as long as the page.
     }

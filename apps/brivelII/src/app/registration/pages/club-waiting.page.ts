@@ -16,6 +16,7 @@ import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LogOutService } from '@app/session/data/log-out.service';
+import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
@@ -35,8 +36,6 @@ import { childrenInClub, isFamilyIn, waitingPeople } from '../data/waiting-peopl
 import { profileImageSlides } from '../registration.screens';
 
 const WEEK = 604_800_000;
-/** What somebody wrote to the club outlives a reload. */
-const written = 'requestMessages';
 
 /** Here people wait until the club lets them in. They can say who they are meanwhile. */
 @Component({
@@ -99,9 +98,9 @@ export class ClubWaitingPage {
   private hasBegun = false;
   protected readonly registrationFormDue = signal(false);
   private hasCheckedRegOptions = '';
-  /** By address id, until they are sent. */
+  /** By address id, until they are sent. They outlive a reload. */
   protected readonly messages = signal(
-    JSON.parse(sessionStorage.getItem(written) ?? '{}') as Record<number, string>,
+    JSON.parse(sessionStorage.getItem(begun.requests) ?? '{}') as Record<number, string>,
   );
   protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
   protected readonly website = computed(() => {
@@ -116,7 +115,7 @@ export class ClubWaitingPage {
 
   constructor() {
     const { regEventBehaviour } = inject(ClubRegisterPreviewService);
-    effect(() => sessionStorage.setItem(written, JSON.stringify(this.messages())));
+    effect(() => sessionStorage.setItem(begun.requests, JSON.stringify(this.messages())));
     effect(() => {
       const isStatus = this.currentActive() === 1;
       regEventBehaviour.next('WaitingRoom');

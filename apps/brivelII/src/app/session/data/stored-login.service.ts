@@ -21,6 +21,10 @@ export const begun = {
   firstTemplates: 'vimblyTemplates',
   newClub: 'newClub',
   newClubStep: 'newClubStep',
+  /** For the newsfeed of each club. */
+  news: 'newPosts',
+  /** To the clubs into which they want to be let. */
+  requests: 'requestMessages',
 } as const;
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
@@ -112,7 +116,8 @@ export class StoredLoginService {
     if (isPreview) return;
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
-    for (const key of [begun.newClub, begun.newClubStep]) sessionStorage.removeItem(key);
+    const { newClub, newClubStep, news, requests } = begun;
+    for (const key of [newClub, newClubStep, news, requests]) sessionStorage.removeItem(key);
     await attempt(
       this.storage.remove(record, lastPlace, formsDue, begun.post, begun.firstTemplates, ...keys),
     );
