@@ -18,6 +18,17 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
   await expect(page.getByText('Calendario', { exact: true })).toBeVisible();
 });
 
+test('a search is called in the new language at once', async ({ pageOf, isMobile }) => {
+  test.skip(isMobile, 'There the language is chosen on the home page.');
+  const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await page.goto('/app/chats');
+  await expect(page.getByRole('searchbox', { name: 'Find in chats' })).toBeVisible();
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await page.getByRole('button', { name: 'Español' }).click();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('searchbox', { name: 'Buscar en los chats' })).toBeVisible();
+});
+
 test('who manages a team finds the tools for it', async ({ pageOf }) => {
   const page = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await page.goto('/app/dashboard');

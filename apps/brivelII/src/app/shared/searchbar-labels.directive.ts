@@ -1,4 +1,4 @@
-import { Directive, effect, ElementRef, inject } from '@angular/core';
+import { afterRenderEffect, Directive, ElementRef, inject } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 
 /** The names that a search field has for screen readers are English in every language. */
@@ -7,10 +7,11 @@ export class SearchbarLabelsDirective {
   constructor() {
     const host = inject<ElementRef<HTMLIonSearchbarElement>>(ElementRef).nativeElement;
     const language = inject(LanguageService);
-    effect(() => {
+    // What stands in the empty field is in the new language by then.
+    afterRenderEffect(() => {
       const [search, clear] = ['Search', 'ClearSearch'].map((key) => language.text(key)) as [string, string];
       void host.getInputElement().then((field) => {
-        field?.setAttribute('aria-label', host.getAttribute('aria-label') || field.placeholder || search);
+        field?.setAttribute('aria-label', host.getAttribute('aria-label') || host.placeholder || search);
         host.querySelector('.searchbar-clear-button')?.setAttribute('aria-label', clear);
       });
     });
