@@ -27,6 +27,22 @@ test('a visitor finds the squad of a team, without the player who doesn’t want
   await expect(page.getByText('Wren Ito')).toHaveCount(0);
 });
 
+test('visitors read what a day is kept free for while nobody knows the opponent', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const events = eventsOf(server.world)('saltmarsh');
+  const [next] = [...events.values()]
+    .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now() + 86_400_000)
+    .sort((one, other) => one.startDate - other.startDate);
+  events.set(next!.eventFixtureId, { ...next!, opponent: '', title: 'Cup, third round' });
+  await page.goto('/sites/saltmarsh/matches', late);
+  const entry = page.getByRole('listitem').filter({ hasText: 'Cup, third round' });
+  await expect(entry).toBeVisible(late);
+  await expect(entry).not.toContainText(/\bv\b/);
+});
+
 test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {
   test.slow();
   // On a slow line the site's script comes last: what is sent before would be lost.

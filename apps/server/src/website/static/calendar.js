@@ -105,9 +105,10 @@ function rowOf(event) {
   const when = event.time
     ? `${weekday} ${event.time}`
     : `${weekday}, ${inWords('time to follow', 'hora por confirmar')}`;
-  const against = isMatch
-    ? [make('span', { className: 'number' }, inWords('v', 'contra')), ` ${event.title}`]
-    : [event.title];
+  const against =
+    isMatch && !event.isOpen
+      ? [make('span', { className: 'number' }, inWords('v', 'contra')), ` ${event.title}`]
+      : [event.title];
   return make(
     'li',
     { className: isMatch ? '' : event.kind },

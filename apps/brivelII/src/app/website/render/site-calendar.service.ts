@@ -27,6 +27,8 @@ export interface CalendarEntry {
   team: string;
   /** Against whom, or what it is. */
   title: string;
+  /** Nobody knows yet against whom. */
+  isOpen?: true;
   isCancelled?: true;
   /** "2 - 1" */
   score?: string;
@@ -134,7 +136,8 @@ export class SiteCalendarService {
       kind: eventType.toLowerCase() as CalendarEntry['kind'],
       at: isMatch && homeFixture !== 'Unknown' ? homeFixture : '',
       team: plain(team),
-      title: isMatch ? opponent : plain(title),
+      title: isMatch && opponent ? opponent : plain(title),
+      ...(isMatch && !opponent && { isOpen: true as const }),
       ...(isCancelled(event) && { isCancelled: true as const }),
       ...(isOver && {
         score: `${scoreText(homeScore)} - ${scoreText(awayScore)}`,

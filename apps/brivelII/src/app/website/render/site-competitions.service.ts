@@ -54,12 +54,13 @@ export class SiteCompetitionsService {
     const centres = new Set(pages.filter(isPublicPage).map(({ url }) => plainAddress(url)));
     const byId = new Map(clubs.map((club) => [String(club.siteId), club]));
     const show = (event: EventFixture): CompMatch => {
-      const { platformData, homeFixture, opponent, contactLabelIds } = event;
+      const { platformData, homeFixture, opponent, title, contactLabelIds } = event;
       const home = byId.get(String(platformData?.homeClubId));
       const away = byId.get(String(platformData?.awayClubId));
       const ours = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name ?? '';
+      const ourSide = homeFixture === 'Away' ? 'Away' : 'Home';
       const name = (club: PlayCricketClub | undefined, side: 'Home' | 'Away') =>
-        club ? shortTitle(club.title) : homeFixture === side ? ours : opponent;
+        club ? shortTitle(club.title) : side === ourSide ? ours : opponent || title;
       const matchCentre = `matchCentres/${textOf(home, 'matchCentre')}`.replace(/\/$/, '');
       return {
         event,

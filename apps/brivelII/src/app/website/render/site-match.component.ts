@@ -31,7 +31,7 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
         <p>
           <b>{{ team() }}</b>
         </p>
-        @if (event().eventType === 'Fixture') {
+        @if (event().eventType === 'Fixture' && event().opponent) {
           <p>
             <span class="number">{{ 'v' | siteWord }}</span> {{ event().opponent }}
           </p>
@@ -99,7 +99,7 @@ export class SiteEventComponent {
           @if (showScore()) {
             <span [class]="number()">{{ theirs() }}</span>
           }
-          {{ event().opponent }}
+          {{ event().opponent || event().title }}
         </p>
         @if (isCancelled()) {
           <div class="cancelledWrap"><div class="ribbonCancelled"></div></div>

@@ -39,7 +39,7 @@ export class EventPageComponent extends SitePageComponent {
     const { event, teams = [] } = this.openEvent() ?? {};
     if (!event) return this.language.wordFor('Page not found');
     const [team, ...others] = teams;
-    if (event.eventType === 'Fixture')
+    if (event.eventType === 'Fixture' && event.opponent)
       return [team?.name ?? this.club().title, this.language.word('v'), event.opponent].join(' ');
     return team && !others.length ? `${event.title}, ${team.name}` : event.title;
   });

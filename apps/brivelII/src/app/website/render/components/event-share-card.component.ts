@@ -37,12 +37,12 @@ import type { SiteWord } from '../site-words';
               <strong [innerHTML]="currentClub().title | siteHtml"></strong>
               @if (isScored()) {
                 <b>{{ ours() }}</b>
-              } @else {
+              } @else if (open.event.opponent) {
                 {{ 'v' | siteWord }}
               }
             </p>
             <p>
-              <strong>{{ open.event.opponent }}</strong>
+              <strong>{{ open.event.opponent || open.event.title }}</strong>
               @if (isScored()) {
                 <b>{{ theirs() }}</b>
               }

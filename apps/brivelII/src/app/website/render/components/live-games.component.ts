@@ -124,7 +124,8 @@ export class LiveGamesComponent extends SitePageComponent {
   private show(game: EventFixture) {
     const teams = calcEvContactLabels(game, this.all);
     const ours = teams[0]?.name ?? this.club().title;
-    const [home, away] = game.homeFixture === 'Away' ? [game.opponent, ours] : [ours, game.opponent];
+    const theirs = game.opponent || game.title;
+    const [home, away] = game.homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
     const sport = calcSportCode(this.club(), teams);
     const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, sport, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);

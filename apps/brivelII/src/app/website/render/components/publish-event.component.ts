@@ -84,7 +84,7 @@ export class PublishEventComponent {
     const outcome = outcomeOf(event, sportCodeId);
     const sides = [
       { name: this.currentClub().title, isOurs: true },
-      { name: event.opponent, isOurs: false },
+      { name: event.opponent || event.title, isOurs: false },
     ];
     const scores = [event.homeScore, event.awayScore];
     return {
