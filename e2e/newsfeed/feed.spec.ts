@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
+import { eventsOf } from '../../apps/server/src/events/state';
 import { feedOf } from '../../apps/server/src/newsfeed/feed';
 import { expect, test } from '../journey';
 
@@ -20,6 +21,23 @@ test('a member reacts to a post and changes their mind', async ({ page, server }
   await expect(count('Like')).toHaveText('22');
   await expect(count('Win')).toHaveCount(0);
   expect(server.received('reactToPost')).toHaveLength(2);
+});
+
+test('a result reads the right way round while nobody has said where the match was', async ({
+  page,
+  server,
+}) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  // The cup was for whoever came.
+  const cup = { opponent: '', title: 'Coast Cup', homeFixture: 'Unknown', homeScore: '3', awayScore: '1' };
+  for (const event of events.values()) {
+    const isPlayed = event.startDate < Date.now() && event.contactLabelIds.includes(teamId);
+    if (isPlayed) events.set(event.eventFixtureId, { ...event, ...(cup as Partial<typeof event>) });
+  }
+  await page.goto('/app/dashboard');
+  const score = page.locator('app-post-event-fixture', { hasText: 'Coast Cup' }).first();
+  await expect(score).toContainText(/Coast Cup\s*1 – 3\s*Under 12 Otters/, { timeout: 20_000 });
 });
 
 test('an administrator deletes a post for everybody, and a member only hides whose posts they dislike', async ({

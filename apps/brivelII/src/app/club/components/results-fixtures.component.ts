@@ -67,9 +67,10 @@ export class ResultsFixturesComponent {
   protected sides(event: EventFixture): { home: string; away: string; score: string } {
     const own = this.currentClub().title;
     const isAway = event.homeFixture === 'Away';
+    const theirs = event.opponent || event.title;
     return {
-      home: isAway ? event.opponent : own,
-      away: isAway ? own : event.opponent,
+      home: isAway ? theirs : own,
+      away: isAway ? own : theirs,
       score: `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`,
     };
   }

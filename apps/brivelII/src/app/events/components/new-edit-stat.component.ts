@@ -55,7 +55,8 @@ export class NewEditStatComponent {
   }
 
   protected readonly choosePlayer = new Task(async () => {
-    const { opponent: opposition, eventFixtureId, contactLabelIds } = this.event();
+    const { opponent, title, eventFixtureId, contactLabelIds } = this.event();
+    const opposition = opponent || title;
     const known = this.events.find(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
     // The form may have been opened before the invited people were known.
     const invited = known?.data ?? (await this.events.invitedTo(eventFixtureId));

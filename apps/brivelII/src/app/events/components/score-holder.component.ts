@@ -64,15 +64,16 @@ export class ScoreHolderComponent {
 
   /** The home side first, each with what it made; in cricket always the club. */
   protected readonly sides = computed(() => {
-    const { homeFixture, opponent, homeScore, awayScore } = this.event();
+    const { homeFixture, opponent, title, homeScore, awayScore } = this.event();
+    const theirs = opponent || title;
     const ours = this.texts.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
     const isAway = homeFixture === 'Away';
     const text = (score: typeof homeScore) =>
       this.isCricket() ? inningsText(cricketScore(score)) : scoreText(score);
     const overs = (score: typeof homeScore) => (this.isCricket() ? cricketScore(score)?.overs : undefined);
     const sides = [
-      { name: isAway ? opponent : ours, score: text(homeScore), overs: overs(homeScore), isLocal: !isAway },
-      { name: isAway ? ours : opponent, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
+      { name: isAway ? theirs : ours, score: text(homeScore), overs: overs(homeScore), isLocal: !isAway },
+      { name: isAway ? ours : theirs, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
     ];
     return this.isCricket() && isAway ? sides.reverse() : sides;
   });

@@ -63,7 +63,7 @@ export function eventTable(
       return [
         format(event.startDate, 'dd/MM/yy'),
         matchTime > 0 ? format(matchTime, 'H:mm') : 'TBC',
-        `${team} ${isMatch ? `vs ${event.opponent}` : event.title}`.trim(),
+        `${team} ${isMatch && event.opponent ? `vs ${event.opponent}` : event.title}`.trim(),
         isMatch ? event.homeFixture : 'N/A',
         isMatch ? score(event) : '',
         eventType,

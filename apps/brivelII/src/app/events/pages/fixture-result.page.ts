@@ -95,9 +95,10 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
   protected readonly theSport = computed(() => calcSportCode(this.club(), this.teams()));
   protected readonly isCricket = computed(() => this.theSport() === CRICKET);
   protected readonly sides = computed(() => {
-    const { opponent, homeFixture } = this.draft();
+    const { opponent, title, homeFixture } = this.draft();
+    const theirs = opponent || title;
     const ours = this.texts.getTeamsSentence(this.teams(), 'Fixture') || this.club().title;
-    const [home, away] = homeFixture === 'Away' ? [opponent, ours] : [ours, opponent];
+    const [home, away] = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
     return [
       { name: home, key: 'homeScore' as const },
       { name: away, key: 'awayScore' as const },

@@ -64,16 +64,19 @@ export class PostEventFixtureComponent {
     const [event, label] = [this.event(), this.contactLabel()];
     if (!event || !label) return undefined;
     const ours = { name: label.name, isOurs: true };
-    const theirs = { name: event.opponent, isOurs: false };
+    const theirs = { name: event.opponent || event.title, isOurs: false };
     const [left, right] = event.homeFixture === 'Home' ? [ours, theirs] : [theirs, ours];
+    const { homeFixture, homeScore, awayScore } = event;
+    // While nobody has said where it is played, the club's own score is the first.
+    const scores = ['Home', 'Away'].includes(homeFixture) ? [homeScore, awayScore] : [awayScore, homeScore];
     const isCricket = this.theSport() === CRICKET;
-    const runs = (score: typeof event.homeScore) => {
+    const runs = (score: typeof homeScore) => {
       const { runs = 0, wickets = 0 } = cricketScore(score) ?? {};
       return `${runs} - ${wickets}`;
     };
     return isCricket
-      ? { left, right, innings: [runs(event.homeScore), runs(event.awayScore)] }
-      : { left, right, score: `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}` };
+      ? { left, right, innings: scores.map(runs) }
+      : { left, right, score: scores.map((score) => scoreText(score)).join(' – ') };
   });
   protected readonly isPlayed = computed(() => !!this.resultCss());
 
