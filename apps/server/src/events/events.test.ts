@@ -435,6 +435,33 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
   expect([reminded(2), reminded(1)]).toEqual([true, false]);
 });
 
+it('reminds people while they can still answer, and later only their managers', async () => {
+  const reminded = async (daysBefore: number) => {
+    const { ask, id, next, change, world } = setUp();
+    const training = next('Under 12 Otters', 'Training');
+    const places = calendarOf(world, 'saltmarsh').placesOf(training);
+    for (const place of places.values()) place.responseType = null;
+    const zone = world.clubs.get('saltmarsh')?.timezone;
+    const startDate = DateTime.now().setZone(zone).startOf('day').plus({ days: 5 }).toMillis();
+    const matchTime = startDate + 18 * 3_600_000;
+    const finalPrompt = startDate - daysBefore * 86_400_000;
+    const responseOptions = { availabilityDeadline: 2 * 86_400_000 };
+    change(training, { startDate, matchTime, firstPrompt: -1, finalPrompt, responseOptions });
+    const before = world.outbox.letters.length;
+    clockOf(world).goTo(matchTime - 3_600_000);
+    const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
+    const names = unviewedNotifications.map(({ interactionType }) => interactionType.name);
+    const mother = world.accounts.get(id(player))?.email;
+    return [
+      world.outbox.letters.slice(before).some(({ to }) => to === mother),
+      names.includes('finalPromptManager'),
+    ];
+  };
+  // The answers close at the midnight for which this one is set.
+  expect(await reminded(2)).toEqual([true, true]);
+  expect(await reminded(1)).toEqual([false, true]);
+});
+
 it('leaves reminders in the app for who wants fewer notifications', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');

@@ -1,4 +1,11 @@
-import { freePlacesLeft, isAhead, isCancelled, isLiveEvent } from '@common/events';
+import {
+  answersUntil,
+  deadlinePassed,
+  freePlacesLeft,
+  isAhead,
+  isCancelled,
+  isLiveEvent,
+} from '@common/events';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
 import { Session } from '../handlers';
@@ -27,26 +34,36 @@ const prompts = [
 export function remind(world: World, since: number, now: number): void {
   for (const calendar of knownCalendars(world)) {
     const zone = world.clubs.get(calendar.club)?.timezone;
-    const isDue = (time: number) => time > since && time <= now;
-    const isTime = (prompt: number | null | undefined) => {
-      if (!prompt || prompt < 0) return false;
+    /** When it goes out; undefined for none. */
+    const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
+      if (!prompt || prompt < 0) return undefined;
       const due = DateTime.fromMillis(prompt, { zone });
-      if (due.hour >= MORNING && due.hour < NIGHT) return isDue(prompt);
-      const morning = due.hour < NIGHT ? due : due.plus({ days: 1 });
-      return isDue(morning.set({ hour: MORNING, minute: 0 }).toMillis());
+      if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
+      const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
+      const morning = day.set({ hour: MORNING, minute: 0 });
+      const until = answersUntil(event) ?? 0;
+      // Answers close at midnight, too: whoever read it in the morning after would be too late.
+      const isLate = until >= prompt && until < morning.toMillis();
+      return (isLate ? morning.minus({ days: 1 }) : morning).toMillis();
     };
+    const isDue = (time = 0) => time > since && time <= now;
     for (const event of calendar.events.values()) {
       if (!isLiveEvent(event) || isCancelled(event)) continue;
-      if (event.eventType === 'Fixture' && !hasScore(event) && isTime(playedBy(event))) {
+      if (event.eventType === 'Fixture' && !hasScore(event) && isDue(dueAt(event, playedBy(event)))) {
         tellManagers(calendar, event, 'resultPrompt');
       }
-      const prompt = isAhead(event, now) && prompts.find(([name]) => isTime(event[name]));
-      if (prompt) ask(calendar, event, prompt);
+      const prompt = isAhead(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
+      if (prompt) ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
     }
   }
 }
 
-function ask(calendar: Calendar, event: KeptEvent, [name, news]: (typeof prompts)[number]): void {
+function ask(
+  calendar: Calendar,
+  event: KeptEvent,
+  [name, news]: (typeof prompts)[number],
+  at?: number,
+): void {
   const { world, club } = calendar;
   const places = [...calendar.placesOf(event).values()];
   // Who never answered can't any more once it is full.
@@ -56,7 +73,9 @@ function ask(calendar: Calendar, event: KeptEvent, [name, news]: (typeof prompts
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
   const session = new Session(world, manager, club);
   const userIds = silent.map(({ userAccountId }) => userAccountId);
-  tell(new EventView(session), session, event, news, { userIds, isDue: true });
+  // After the deadline only managers can answer for them.
+  if (!deadlinePassed(event, at))
+    tell(new EventView(session), session, event, news, { userIds, isDue: true });
   tellManagers(calendar, event, `${name}Manager`);
 }
 
