@@ -67,14 +67,15 @@ function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): Kept
 }
 
 function entry(event: KeptEvent, { club, timezone: zone }: KeptClub): string[] {
-  const { eventFixtureId, title, editedDate, locationAddress } = event;
+  const { eventFixtureId, title, editedDate, locationAddress, matchLocation } = event;
+  const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   return [
     'BEGIN:VEVENT',
     `UID:${eventFixtureId}@${club}.brivel`,
     `DTSTAMP:${utc(editedDate)}`,
     ...when(event, zone),
     `SUMMARY:${plain(title)}`,
-    ...(locationAddress?.venueName ? [`LOCATION:${plain(locationAddress.venueName)}`] : []),
+    ...(place ? [`LOCATION:${plain(place)}`] : []),
     ...(isCancelled(event) ? ['STATUS:CANCELLED'] : []),
     'END:VEVENT',
   ];

@@ -174,9 +174,10 @@ it('gives calendar programs the day while a time isn’t known, and lets a party
     const entry = String(file.content)
       .split('END:VEVENT')
       .find((text) => text.includes(`UID:${eventFixtureId}@`))!;
-    return entry.split('\r\n').filter((line) => /^DT(START|END)/.test(line));
+    return entry.split('\r\n').filter((line) => /^(DT(START|END)|LOCATION)/.test(line));
   };
-  expect(times({ startDate: day.toMillis(), matchTime: -1 })).toEqual([
+  const noPlace = { locationAddress: null, matchLocation: '' };
+  expect(times({ startDate: day.toMillis(), matchTime: -1, ...noPlace })).toEqual([
     `DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`,
   ]);
   const utc = (hour: number) => day.plus({ hours: hour }).toUTC().toFormat("yyyyMMdd'T'HHmmss'Z'");
@@ -186,6 +187,7 @@ it('gives calendar programs the day while a time isn’t known, and lets a party
   expect(
     times({ matchTime: clocksChange('2027-03-27T22:00'), endDate: clocksChange('2027-03-27T02:30') }),
   ).toEqual(['DTSTART:20270327T220000Z', 'DTEND:20270328T013000Z']);
+  expect(times({ matchLocation: 'Pitch 2' })).toContain('LOCATION:Pitch 2');
 });
 
 it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {
@@ -462,6 +464,24 @@ it('reminds people while they can still answer, and later only their managers', 
   expect(await reminded(1)).toEqual([false, true]);
 });
 
+it('resets the invitations to the team, and forgets nobody who was there', async () => {
+  const { ask, id, next, change, world } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const { eventFixtureId, startDate, matchTime } = training;
+  const guest = id('Gwenllian Prys-Abercrombie');
+  const isInvitedAfter = async (times: { startDate: number; matchTime: number }) => {
+    change(training, times);
+    const who = { eventFixtureId, targetUserAccountId: guest };
+    await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
+    await ask(coach, 'selectForEvent', { ...who, notifyUser: false, position: '' });
+    await ask(coach, 'resetEventUsers', { eventFixtureIds: [eventFixtureId] });
+    return calendarOf(world, 'saltmarsh').placesOf(training).has(guest);
+  };
+  expect(await isInvitedAfter({ startDate, matchTime })).toBe(false);
+  const yesterday = Date.now() - 86_400_000;
+  expect(await isInvitedAfter({ startDate: yesterday, matchTime: yesterday })).toBe(true);
+});
+
 it('leaves reminders in the app for who wants fewer notifications', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
@@ -593,6 +613,11 @@ it('tells once that somebody is in the team, and nothing of what was taken back 
     await ask(manager, 'dropFromEvent', who);
     stands();
     await ask(manager, 'selectForEvent', who);
+    stands();
+    expect(heard()).toBe(3);
+    // Nobody has to hear that they came to training.
+    const there = { ...who, eventFixtureId: next('Women’s 2nds', 'Training').eventFixtureId };
+    await ask(manager, 'selectForEvent', there);
     stands();
     expect(heard()).toBe(3);
   } finally {

@@ -5,6 +5,7 @@ import { chatsOf } from '../chats/state';
 import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { soldPlaces } from '../payments/invoices/places';
 import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
@@ -132,11 +133,21 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         event.contactLabelIds.some((team) => contactLabelIds.some((id) => isIt(id, team))));
     const events = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));
     for (const event of events) insist(view.manages(event), 'Only managers of the team can do this');
+    const sold = soldPlaces(view.calendar);
     for (const event of events) {
       const before = view.calendar.placesOf(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
       const places = members.map((member) => before.get(member.userAccountId) ?? placeOf(event, member));
-      const invited = view.calendar.invite(event.eventFixtureId, places);
+      const isMember = new Set(places.map(({ userAccountId }) => userAccountId));
+      const paid = sold.get(event.eventFixtureId)?.paid;
+      // What was paid for stays, and so does who was there.
+      const guests = [...before.values()].filter(
+        (place) =>
+          !isMember.has(place.userAccountId) &&
+          (paid?.get(place.userAccountId) || (!isAhead(event) && isSelected(place))),
+      );
+      const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
+      const invited = view.calendar.invite(event.eventFixtureId, [...kept, ...places]);
       const left = [...before.keys()].filter((id) => !invited.has(id));
       tellInvited(view, session, touch(view, event), left);
     }
@@ -258,7 +269,8 @@ function changePlace(
 ) {
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
-  if (isTold) tellOfPick(view, session, event, place);
+  // Who is marked as present at a training knows that.
+  if (isTold && event.eventType === 'Fixture') tellOfPick(view, session, event, place);
   if (isSelected(changed) && !isSelected(place)) joinChat(session, event, [place.userAccountId]);
   return put(view, event, changed);
 }
