@@ -123,7 +123,8 @@ export class BroadcastService {
     if (!page) return false;
     const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
     const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
-    const attached = items && `<p><strong>Attachments:</strong></p><ul>${items}</ul>`;
+    const heading = this.language.text('sendNotifications.attachments');
+    const attached = items && `<p><strong>${heading}</strong></p><ul>${items}</ul>`;
     const written = replaceItalicsIfNotUrlOrEmail(typedText(text))
       .replaceAll('\n', '<br>')
       .replaceAll('!{firstName}', (field) => escapeMarkup(firstName) || field);
