@@ -140,6 +140,8 @@ export class AfterRegistrationService {
 
   /** On a phone a number is proven first. It leads on by itself. */
   private async confirmsMobile(mobileNumber: string | undefined, { club }: OpenClub): Promise<boolean> {
+    // It would sign them out, and keep them from their other clubs.
+    if (this.isKnown) return false;
     const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
     if (!isVerified) this.clubRegService.showChangeClub = false;
     if (isVerified || !this.isNative || !mobileNumber) return false;

@@ -116,3 +116,34 @@ it.each([
   expect(been).toEqual(way);
   expect(has).toHaveBeenCalledWith([1, 2]);
 });
+
+it('leaves a member of another club signed in, with a way back there', async () => {
+  const been: string[] = [];
+  const account = {
+    ...{ waitingIsLive: true, getCurrentUser: () => ({ userAccountId: 1, mobiles: [] }), logout: vi.fn() },
+    ...{ getFreshUserDetails: vi.fn(), setCurrentClubByCode: async () => true },
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: LanguageService, useValue: {} },
+      { provide: LoaderService, useValue: {} },
+      { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
+      { provide: PlatformService, useValue: { isNative: true } },
+      { provide: ToastService, useValue: {} },
+      { provide: UserAccountService, useValue: account },
+    ],
+  });
+  const register = TestBed.inject(ClubRegisterService);
+  register.initRegObj('myself');
+  const reply = {
+    userAccountId: 1,
+    userHash: 'h',
+    mobileNumber: '+447700900001',
+    players: [],
+    guardians: [],
+  };
+  const club = { club: 'tern' } as ClubRecord;
+  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  expect([been, register.showChangeClub]).toEqual([['/club/waiting'], true]);
+  expect(account.logout).not.toHaveBeenCalled();
+});
