@@ -197,6 +197,8 @@ test.describe('as a parent', () => {
     server: { world },
   }) => {
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+    // Her other children have answered all.
+    for (const { addressId } of world.members('saltmarsh')) checkedOf(world).set(addressId, Date.now());
     await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
     await page.getByRole('button', { name: 'Join this team' }).click();
     await page.getByRole('button', { name: 'A child, or somebody in my care' }).click();
@@ -205,6 +207,7 @@ test.describe('as a parent', () => {
     await page.getByRole('button', { name: 'Confirm' }).click();
     await expect(page.getByText('We’ve asked the people who run the team')).toBeVisible();
     await expect(page).toHaveURL(/dashboard/);
+    await expect(page.getByText('The club needs some information from you')).toBeAttached();
     const { userAccountId } = world.personNamed('Leo Ruiz');
     const { guardianIds, waiting } = world.membership('saltmarsh', userAccountId)!;
     expect([guardianIds, waiting]).toEqual([[world.personNamed('Noor Haddad').userAccountId], undefined]);

@@ -59,13 +59,18 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   /** Where a form was opened, and where it leads back to. */
   private openedFrom = '';
 
-  /** The same, checked whenever the person or the club changes, or the club its questions. */
+  /** The same, checked whenever the person, their family or the club changes, or the club its questions. */
   readonly formsDue: Observable<RegFormRequirement[]> = this.account.currentUser.pipe(
-    switchMap(({ userAccountId }) => this.clubs.currentClub.pipe(map((club) => ({ userAccountId, club })))),
+    switchMap(({ userAccountId }) =>
+      this.clubs.currentClub.pipe(
+        map((club) => ({ userAccountId, club, children: this.ownIds(club).join() })),
+      ),
+    ),
     filter(({ userAccountId, club }) => !!userAccountId && !!club.addressBookId),
     distinctUntilChanged(
       (one, other) =>
         one.userAccountId === other.userAccountId &&
+        one.children === other.children &&
         one.club.club === other.club.club &&
         one.club.editedRegistrationOptions === other.club.editedRegistrationOptions,
     ),
@@ -86,13 +91,18 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
    * during a check shares its answer.
    */
   checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
-    const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions}`;
+    const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions} ${this.ownIds(club).join()}`;
     if (this.running?.key === key) return this.running.answer;
     const answer = this.check(userAccountId, club).finally(() => {
       if (this.running?.answer === answer) this.running = undefined;
     });
     this.running = { key, answer };
     return answer;
+  }
+
+  /** For whom the signed-in person answers. */
+  private ownIds({ addressBookId }: ClubRecord): number[] {
+    return relativeIds(this.account.getCurrentUser().dependants, addressBookId);
   }
 
   private async check(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
@@ -112,17 +122,18 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   /** Nothing when it couldn't be found out. */
   private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
-    const [known] = await this.book.getMissingContact(userAccountId);
-    // A member may just have registered another child.
-    const isNew = !!this.account.justRegistered;
-    const [member = known] = isNew ? await this.book.getMissingContact(userAccountId, true) : [];
+    const [member] = await this.book.getMissingContact(userAccountId);
     if (!member) return [];
     const edited = club.editedRegistrationOptions ?? -1;
     if (this.complete.value?.since !== edited) this.complete.next({ since: edited, places: new Map() });
     const places = this.complete.value?.places ?? new Map<number, string>();
-    const children = await Promise.all(
-      relativeIds(member.dependants, club.addressBookId).map((id) => this.book.getMissingContact(id)),
-    );
+    // The book hears later than the person of a child whom they have just brought.
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
+    const childIds = [
+      ...relativeIds(member.dependants, club.addressBookId),
+      ...(isOwn ? this.ownIds(club) : []),
+    ];
+    const children = await Promise.all([...new Set(childIds)].map((id) => this.book.getMissingContact(id)));
     const family = [member, ...children.flat()].filter(
       (one) =>
         !isDeletedMember(one) &&
