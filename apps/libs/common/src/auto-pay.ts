@@ -70,7 +70,15 @@ const day = 86_400_000;
 
 /** Whether an invoice that was put off still waits, and if the club's time for that is over, why not. */
 export function deferral(
-  invoice: Invoice,
+  invoice: Pick<
+    Invoice,
+    | 'goCardlessStatus'
+    | 'overdueScanned'
+    | 'stripeChargeError'
+    | 'handlerChargeError'
+    | 'deferred'
+    | 'invoiceProducts'
+  >,
   { deferredPaymentDays = 0 }: Pick<ClubRecord, 'deferredPaymentDays'>,
   isTakenMonthly: boolean,
 ): { isDeferred: boolean; failNotes?: string } {

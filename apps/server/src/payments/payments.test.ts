@@ -774,6 +774,12 @@ it('reminds parents of what they or their children owe, whoever of them was char
   // A treasurer who looks at the child finds the same.
   const due = { targetUserAccountId: id('Sami Haddad'), livemode: true };
   expect((await ask(treasurer, 'getPaymentsDue', due)).paymentsDue).toHaveLength(1);
+
+  // Nobody is reminded of what the club lets them put off.
+  const ticket = one(await charge(await named('Winter ball ticket'), 'Wren Ito', { by: treasurer }));
+  const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), overdueScanned: 0 };
+  ledgerOf(world)('saltmarsh').note(ticket.stripeInvoiceId, putOff);
+  await expect(remind('Wren Ito')).rejects.toThrow('nothing to pay');
 });
 
 it('counts the tax in what was paid in cash, and the usual one again when it wasn’t', async () => {

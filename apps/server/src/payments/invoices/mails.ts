@@ -1,3 +1,4 @@
+import { deferral } from '@common/auto-pay';
 import { Environment } from '@common/environment';
 import { amountAsked, amountDue, isCredit, isPaidHere } from '@common/invoices';
 import { fullName } from '@common/members';
@@ -46,7 +47,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const { world, club, clubRecord } = session;
     insist(maySee(session, member), 'Only those who collect the club’s money can do this');
     const owed = ledgerOf(world)(club)
-      .live((invoice) => isOpen(invoice) && !isCredit(invoice))
+      .live((one) => isOpen(one) && !isCredit(one) && !deferral(one, clubRecord, false).isDeferred)
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
     const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
     const isOfChild = ({ userAccountId: id }: KeptInvoice) =>

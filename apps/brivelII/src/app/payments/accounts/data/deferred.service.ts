@@ -20,4 +20,9 @@ export class DeferredService {
     if (failNotes) invoice.failNotes = failNotes;
     return isDeferred;
   }
+
+  /** The member may pay it later, and no monthly payment takes it: nobody is reminded of it. */
+  isPutOff(invoice: Invoice, club: ClubRecord): boolean {
+    return this.isDeferred(invoice, club) && !this.autoPay.isInvoiceAutoPayAble(club, invoice);
+  }
 }

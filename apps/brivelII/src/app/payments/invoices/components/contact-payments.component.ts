@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import type { AdminSource } from '@app/member/data/member-view.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { DeferredService } from '@app/payments/accounts/data/deferred.service';
 import { paymentMethods } from '@app/payments/checkout/checkout.screens';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -91,6 +92,7 @@ export class ContactPaymentsComponent {
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly deferred = inject(DeferredService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(PaymentLinksService);
@@ -155,7 +157,10 @@ export class ContactPaymentsComponent {
     const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
     if (!due) return;
     const isOwed = (invoice: Invoice) =>
-      !isCredit(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now();
+      !isCredit(invoice) &&
+      !isCollected(invoice) &&
+      invoice.paymentDueTimestamp <= Date.now() &&
+      !this.deferred.isPutOff(invoice, this.currentClub());
     if (!due.some(isOwed)) return this.toasts.presentToast('payments.nothingDue');
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
     if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;

@@ -120,10 +120,8 @@ export class TeamFeesService {
     const listed = new Set(ids);
     // Each of a family holds what was bought together, but only one of them owes it.
     const byPerson = (invoices: Invoice[]) => invoicesByDebtor(invoices, (id) => listed.has(id));
-    // Nobody is chased for what the club lets them put off.
-    const isPutOff = (invoice: Invoice) =>
-      this.deferred.isDeferred(invoice, club) && !this.autoPay.isInvoiceAutoPayAble(club, invoice);
-    const isDue = (invoice: Invoice) => invoice.paymentDueTimestamp <= Date.now() && !isPutOff(invoice);
+    const isDue = (invoice: Invoice) =>
+      invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
     const open = byPerson(due.filter((invoice) => fits(invoice) && (!!kind || isDue(invoice))));
     const paid = byPerson(history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)));
     const isAll = this.isWholeClub(contactLabelId) && !kind;
