@@ -195,10 +195,14 @@ export class TeamPaymentsIndividualsPage {
     );
     return [...titles].map(([id, title]) => ({ id, title }));
   });
-  protected readonly productFilter = linkedSignal<Kind, number[]>({
+  protected readonly wantedProducts = linkedSignal<Kind, number[]>({
     source: this.feeType,
     computation: () => [],
   });
+  /** Another team may have ordered none of these. */
+  protected readonly productFilter = computed(() =>
+    this.wantedProducts().filter((id) => this.productFilterOptions().some((product) => product.id === id)),
+  );
   protected readonly rows = computed<Row[]>(() => {
     const rows = this.rowsOf(this.currentSection());
     const owed = ({ amount, autoPay }: Row) => amount + autoPay;
@@ -298,7 +302,7 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected showAll(): void {
-    this.productFilter.set([]);
+    this.wantedProducts.set([]);
     this.teamPayments.paymentType.set('all');
   }
 
