@@ -1,6 +1,7 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
 const late = { timeout: 60_000 };
@@ -37,10 +38,16 @@ test('visitors read what a day is kept free for while nobody knows the opponent'
     .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now() + 86_400_000)
     .sort((one, other) => one.startDate - other.startDate);
   events.set(next!.eventFixtureId, { ...next!, opponent: '', title: 'Cup, third round' });
+  const { pages } = siteFor(server.world, 'saltmarsh')!;
+  const calendar = [...pages.values()].find(({ url }) => url === 'matches')!;
+  pages.set(calendar.sitesPageId, { ...calendar, title: '#SaltmarshAthleticFootballClubSummerCamp2027' });
   await page.goto('/sites/saltmarsh/matches', late);
   const entry = page.getByRole('listitem').filter({ hasText: 'Cup, third round' });
   await expect(entry).toBeVisible(late);
   await expect(entry).not.toContainText(/\bv\b/);
+  // Nor does a long word in a title push the page beyond a phone.
+  const { width } = page.viewportSize()!;
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
 });
 
 test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {
