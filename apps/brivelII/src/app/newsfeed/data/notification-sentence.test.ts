@@ -35,7 +35,8 @@ it('has words for whatever happens to an event', () => {
   const names =
     'responded cancelled dropped selected reported posted edited firstPrompt finalPrompt firstPromptManager finalPromptManager';
   for (const eventType of ['Fixture', 'Training', 'Social'] as const) {
-    for (const name of [...names.split(' '), ...(eventType === 'Fixture' ? ['resultPrompt'] : [])]) {
+    const ofMatch = eventType === 'Fixture' ? ['resultPrompt'] : [];
+    for (const name of [...names.split(' '), ...ofMatch, 'unheardOf']) {
       const event = {
         eventFixtureId: 1,
         title: 'vs Oxley',
@@ -46,6 +47,7 @@ it('has words for whatever happens to an event', () => {
       };
       const { key = '' } = about(name, { eventFixtures: [event] });
       expect(has(key), `${eventType} ${name}: ${key}`).toBe(true);
+      expect([name, key.endsWith('somebody')]).toEqual([name, name === 'unheardOf']);
     }
   }
 });

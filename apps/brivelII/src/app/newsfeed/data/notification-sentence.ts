@@ -76,7 +76,11 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
   }
   if (not.directMessage) return { text: not.directMessage.message };
   const event = not.eventFixtures?.[0];
-  if (event) return eventSentence(event, interaction, who, peopleText(people, wording), wording);
+  const something = { key: `${S}${who.name ? 'somebody' : 'something'}`, values: who };
+  if (event) {
+    const sentence = eventSentence(event, interaction, who, peopleText(people, wording), wording);
+    return !sentence.key || wording.has(sentence.key, sentence.values) ? sentence : something;
+  }
   if (not.forwardedEmail) {
     const key = `${S}forwardedEmail.${interaction === 'reported' ? 'reported' : 'received'}`;
     return { key, values: { subject: not.forwardedEmail.subject || '', ...who } };
@@ -91,7 +95,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
     const key = `${S}${interaction === 'added' ? 'clubAdded' : 'clubInvite'}`;
     return { key, values: { club: not.dravoVoucher?.title ?? '', ...who } };
   }
-  return { key: `${S}${who.name ? 'somebody' : 'something'}`, values: who };
+  return something;
 }
 
 function eventSentence(
