@@ -174,11 +174,12 @@ test('a member answers a comment under a post, and complains about another', asy
   await expect(comment('Too <b>late</b>')).toBeVisible();
 
   server.trouble('flagCommentInappropriate', { refuse: 'Not today' });
-  for (const isLeft of [true, false]) {
+  for (const count of [1, 0]) {
     await comment('We heard flapjacks').getByRole('button', { name: 'What to do about' }).click();
     await page.getByText('It’s inappropriate').click();
-    if (isLeft) await page.getByRole('button', { name: 'Ok', exact: true }).click();
-    await expect(comment('We heard flapjacks')).toHaveCount(isLeft ? 1 : 0);
+    // The reason goes when it is tried again.
+    await expect(page.getByText('Not today')).toHaveCount(count);
+    await expect(comment('We heard flapjacks')).toHaveCount(count);
   }
   await detail.getByPlaceholder('Write a comment').fill('And');
   await detail.getByRole('button', { name: 'Close' }).click();

@@ -34,6 +34,8 @@ const draftsByClub = () =>
 /** A page that says nothing of itself by then is only named. */
 const PATIENCE = 4000;
 const postRefusal = 'post-refused';
+/** Of a comment, a reaction, a complaint or a deletion. */
+const refusal = 'feed-refused';
 /** So far back a post is looked for. */
 const OLDER_PAGES = 10;
 
@@ -75,19 +77,13 @@ export class NewsfeedService extends NewsfeedSync {
     postItemId?: number,
   ): Promise<UserReaction | undefined> {
     if ((await this.offline.checkNow()).offline) return undefined;
-    try {
-      const { userReaction } = await this.wss.request('reactToPost', {
-        newsfeedPostId,
-        reactionTypeId,
-        postItemId: postItemId || -1,
-        commentId: -1,
-      });
+    const about = { newsfeedPostId, postItemId: postItemId || -1, commentId: -1 };
+    const recorded = await this.orRefused(async () => {
+      const { userReaction } = await this.wss.request('reactToPost', { ...about, reactionTypeId });
       await this.mergeNew([], { reactions: [userReaction], older: true });
       return userReaction;
-    } catch (error) {
-      this.refused(error);
-      return undefined;
-    }
+    });
+    return recorded || undefined;
   }
 
   /**
@@ -99,15 +95,13 @@ export class NewsfeedService extends NewsfeedSync {
     newsfeedPostId: number,
   ): Promise<NewsfeedMethods['postComment']['reply'] | false> {
     const { club } = this.clubs.getCurrentClub();
-    try {
+    return this.orRefused(async () => {
       const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
       void this.inClub(club, newsfeedPostId).then((post) =>
         this.mergeNew([withAnswer(post, answer, comment)], { older: true }),
       );
       return answer;
-    } catch (error) {
-      return this.refused(error);
-    }
+    });
   }
 
   /** A post of a club, once the person is there again. */
@@ -133,31 +127,31 @@ export class NewsfeedService extends NewsfeedSync {
       return before;
     };
     const before = await change(moderations[action](String(Date.now())));
-    try {
-      await this.wss.request(action, { commentId, newsfeedPostId });
-      return true;
-    } catch (error) {
-      await change(before);
-      return this.refused(error);
-    }
+    if (await this.orRefused(() => this.wss.request(action, { commentId, newsfeedPostId }))) return true;
+    await change(before);
+    return false;
   }
 
-  private refused(error: unknown): false {
-    if (!(error instanceof RequestError)) throw error;
-    // What was asked in a club that was left is done there all the same.
-    if (error.reason !== 'club') void this.toasts.presentToastWithOptions(error.message);
-    return false;
+  /** The answer. False when the server refused, which the person is told until they do something else. */
+  private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
+    void this.toasts.dismiss(refusal);
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      // What was asked in a club that was left is done there all the same.
+      if (error.reason !== 'club') void this.toasts.presentRefusal(refusal, error.message);
+      return false;
+    }
   }
 
   /** False when the server refused, which the person was told. */
   async deletePost(newsfeedPostId: number): Promise<'success' | false> {
-    try {
+    return this.orRefused(async () => {
       const { newsfeedPost } = await this.wss.request('deleteNewsfeedPost', { newsfeedPostId });
       await this.mergeNew([newsfeedPost], { older: true });
-      return 'success';
-    } catch (error) {
-      return this.refused(error);
-    }
+      return 'success' as const;
+    });
   }
 
   async deletePostMessage({ newsfeedPostId }: NewsfeedPost): Promise<void> {
