@@ -41,6 +41,8 @@ async function open(data) {
 /** Says the same as `pushTarget` in the app, which this file can't import. The list of notifications needs no page. */
 function pathOf(ch) {
   if (typeof ch !== 'string' || !ch || ch.includes('noti')) return undefined;
+  // What is no page opens from their list.
+  if (/^(contact|email|join|login|settings):/.test(ch)) return '/app/notifications';
   const last = ch.split(/[/:]/).at(-1);
   let path = ch.startsWith('#') ? `/app/${ch.slice(1)}` : ch;
   if (ch.startsWith('#chats/open/')) path = `/app/chats/open/${last}`;

@@ -47,6 +47,10 @@ it.each([
   expect([pushTarget(ch), pathOf(ch)]).toEqual([page, page]);
 });
 
+it('leads to the list of notifications from one that asks for something', () => {
+  expect([pushTarget('join:team:5'), pathOf('join:team:5')]).toEqual(['notifications', '/app/notifications']);
+});
+
 function start({
   isWanted = true,
   last = '',
