@@ -89,6 +89,8 @@ export const joinPaths = (world: World): Paths => ({
 
   /** Where the product's site leads a phone to its store. */
   'GET /club/mobile/': ({ rest }) => new Redirect(`/welcome?club=${encodeURIComponent(rest)}`),
+  'GET /bweb/mobile.jsp': () => new Redirect('/welcome'),
+  'GET /bweb/21/bookADemo.jsp': () => new Redirect('/welcome'),
 
   'GET /drills/utils/terms.jsp': ({ language }) => terms[language],
   'GET /vel/templates/brivel/registration/newUser/userConfirmation': ({ language }) => welcomeFrame(language),
