@@ -114,9 +114,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
     if (sendPrompts) {
       const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
-      const userIds = [...nowInvited.values()]
-        .filter((place) => !onlyNonResponders || view.calendar.owesAnswer(event, place))
-        .map(({ userAccountId }) => userAccountId);
+      const asked = onlyNonResponders ? view.calendar.silentAbout(event) : [...nowInvited.values()];
+      const userIds = asked.map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
       const hasNews = isMoved || isCancelled(event);
       // Who comes in with another team never heard what it was before.

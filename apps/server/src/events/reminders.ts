@@ -68,7 +68,7 @@ function ask(
   const places = [...calendar.placesOf(event).values()];
   // Who never answered can't any more once it is full.
   if (freePlacesLeft(event, places) === 0) return;
-  const silent = places.filter((place) => calendar.owesAnswer(event, place));
+  const silent = calendar.silentAbout(event);
   const [manager] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
   const session = new Session(world, manager, club);

@@ -1,4 +1,4 @@
-import { isAhead, isAnnounced, isLiveEvent, isSelected } from '@common/events';
+import { isAhead, isAnnounced, isLiveEvent, isSelected, sellsPlaces } from '@common/events';
 import { isLive } from '@common/members';
 import { keepsFixtures, seesFixtures } from '@common/rights';
 import type { Unseen } from '@common/sight';
@@ -80,6 +80,15 @@ export class Calendar {
   /** Whether the event waits for somebody's answer, or for another one since it was moved. */
   owesAnswer(event: KeptEvent, place: EventUser): boolean {
     return owesAnswer(event, this.answeredFor(event, place) ? { ...place, responseType: null } : place);
+  }
+
+  /** Who has yet to say whether they come. Who has a ticket does. */
+  silentAbout(event: KeptEvent): EventUser[] {
+    const isSold = event.eventType !== 'Fixture' && sellsPlaces(event);
+    const paid = isSold ? soldPlaces(this, true).get(event.eventFixtureId)?.paid : undefined;
+    return [...this.placesOf(event).values()].filter(
+      (place) => !paid?.get(place.userAccountId) && this.owesAnswer(event, place),
+    );
   }
 
   /** Asks somebody who came onto a team to what it has planned already. */

@@ -292,9 +292,16 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
     ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount: 5, clubIncome: -1, notes: 'Helps at the bar' },
   });
   expect(await places(-1)).toEqual({ ...before, own: 0, child: 0 });
+  isInvited.set(child, { ...isInvited.get(child)!, responseType: null });
+  const isChased = () =>
+    calendarOf(world, 'saltmarsh')
+      .silentAbout(ball)
+      .some(({ userAccountId }) => userAccountId === child);
+  expect(isChased()).toBe(true);
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: id(treasurer) });
   const paid = expect.any(Number);
   expect(await places(asked)).toEqual({ taken: before.taken + 2, own: paid, child: paid });
+  expect(isChased()).toBe(false);
   const { eventUser } = await ask('Noor Haddad', 'respondToEvent', answer as never);
   expect(eventUser).toMatchObject({ responseType: 'Yes', paid });
 });

@@ -2,6 +2,7 @@ import { answerNow, isDrafted, isSelected } from '@common/events';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InviteSummary } from './invite-summary';
+import { answerIn } from './invited';
 
 /** Where an event stands. */
 export interface AttendanceCounts {
@@ -28,7 +29,8 @@ export function countAttendance(
   const paid = paidPlaces(event);
   // Who isn't in the address book yet is invited all the same.
   const invited = [...known, ...missing];
-  const answered = (answer?: ResponseType) => invited.filter((user) => answerNow(user) === answer).length;
+  const answered = (answer: ResponseType) => invited.filter((user) => answerNow(user) === answer).length;
+  const silent = invited.filter((user) => !answerIn(event, user)).length;
   const selected = invited.filter(isSelected).length;
   const isMatch = event.eventType === 'Fixture';
   return {
@@ -38,7 +40,7 @@ export function countAttendance(
     attended: isMatch ? 0 : selected,
     paid,
     going: answered('Yes'),
-    maybe: answered('Maybe') + (event.eventType === 'Social' ? answered() : 0),
+    maybe: answered('Maybe') + (event.eventType === 'Social' ? silent : 0),
     notGoing: answered('No'),
     viewed: invited.filter(({ lastViewedDate = -1 }: EventUser) => lastViewedDate > 0).length,
     left: Math.max(0, (event.spacesAvailable ?? 0) - paid),

@@ -18,13 +18,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { answerNow, isSelected } from '@common/events';
+import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { eventTable, inviteTable } from './event-tables';
+import { answerIn } from './invited';
 
 /** A list of an event's people, by what they said. */
 export type InviteList =
@@ -111,8 +112,8 @@ export class EventMessagesService {
   /** Writes to everybody who is invited, or to those of one answer: the person chooses. */
   async messageInvited(event: EventFixture, invited: readonly EventUser[]): Promise<void> {
     const lists: [InviteList, readonly EventUser[]][] = [
-      ['unknown', invited.filter((user) => !answerNow(user))],
-      ['available', invited.filter((user) => answerNow(user) === 'Yes')],
+      ['unknown', invited.filter((user) => !answerIn(event, user))],
+      ['available', invited.filter((user) => answerIn(event, user) === 'Yes')],
       ['selected', invited.filter(isSelected)],
     ];
     const parts = lists.filter(([, { length }]) => length && length < invited.length);

@@ -1,8 +1,8 @@
-import { sellsPlaces } from '@common/events';
+import { answerNow, sellsPlaces } from '@common/events';
 import { isCredit } from '@common/invoices';
 import { managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
-import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
+import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
 /**
@@ -134,6 +134,12 @@ function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
     }),
   );
 }
+
+/** What somebody has said. Who has a ticket comes, without a word. */
+export const answerIn = (
+  { eventType }: Pick<EventFixture, 'eventType'>,
+  user: Pick<EventUser, 'responseType' | 'answeredFor' | 'paid'>,
+): ResponseType | undefined => answerNow(user) ?? (eventType !== 'Fixture' && user.paid ? 'Yes' : undefined);
 
 /** Who has neither paid for a place nor been asked to. Unknown, and so false, before the invoices are there. */
 export const lacksTicket = (event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean =>

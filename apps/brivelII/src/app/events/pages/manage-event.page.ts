@@ -39,7 +39,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { answerNow, isSelected } from '@common/events';
+import { isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -58,7 +58,7 @@ import { EventMessagesService } from '../data/event-messages.service';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventSelectionService } from '../data/event-selection.service';
 import { EventViewService } from '../data/event-view.service';
-import { lacksTicket } from '../data/invited';
+import { answerIn, lacksTicket } from '../data/invited';
 import type { InviteeRow, SortChoice } from '../data/invitee-order';
 import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
@@ -350,7 +350,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ['editEventRole', () => this.editEventRole(row)] as Action,
       ['viewAvailability', () => this.pickers.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
       ...when(isPicked(row), ['quickChat', () => this.sendEventMessage(row, 'quickChat')]),
-      ...when(!isPicked(row) && !answerNow(eventUser), [
+      ...when(!isPicked(row) && !answerIn(event, eventUser), [
         'remindIndividual',
         () => this.sendEventMessage(row, 'reminder'),
       ]),
