@@ -103,8 +103,12 @@ function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
 
 function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
   const records = recordsOf(session, mail);
-  const sent = records.filter(({ noSendReason, permanentFail }) => !noSendReason || permanentFail);
-  const fails = sent.filter(({ permanentFail }) => permanentFail).length;
+  const isCounted = mail.sent > Date.now() - COUNTED;
+  // The log of older ones names who was left out among those whom they didn't reach.
+  const sent = records.filter(
+    ({ noSendReason, permanentFail }) => !isCounted || !noSendReason || permanentFail,
+  );
+  const fails = sent.filter(({ noSendReason }) => noSendReason).length;
   const administrator = session.world.members(session.club).find((member) => member.administrator);
   const { forwardedEmailId, brivelUuid, subject, key } = mail;
   return {
@@ -112,7 +116,7 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
     userAccountId: 'to' in mail ? mail.from : (administrator?.userAccountId ?? 0),
     toUserName: 'to' in mail ? namesOf(session, mail) : 'All members',
     storedContentUrl: `/brivel/mail/${key}`,
-    ...(mail.sent > Date.now() - COUNTED && { targetSends: records.length }),
+    ...(isCounted && { targetSends: records.length }),
     recipientCount: sent.length,
     webhookDelivered: sent.length - fails,
     webhookOpens: sent.filter(({ latestOpen }) => latestOpen).length,
