@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
+import type { ConversationMessage } from '@common/wire/chats';
 import type { EventFixture } from '@common/wire/events';
 import type { LoginDetails } from '@common/wire/session';
 import type { Method } from '@common/wire/wire';
@@ -310,6 +311,39 @@ it('carries what must arrive over a refresh', async () => {
   const sent = server.received.filter(({ method }) => method === 'respondToEvent');
   expect(sent.length).toBeGreaterThan(1);
   expect(new Set(sent.map(({ metadata }) => metadata.uuid)).size).toBe(1);
+});
+
+it('carries what was written in chats over a refresh', async () => {
+  const { account } = await start('/welcome');
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  const { CONVERSATIONS, UNSENT_MESSAGES } = StoreCollection;
+  await account.login(login(7), true);
+  await wait(100);
+  const message = { conversationId: 3, message: 'Refused' } as ConversationMessage;
+  void store.updateStore({ collectionName: UNSENT_MESSAGES, row: { uuid: '3.1', message } });
+  const chats = [
+    { conversationId: 3 },
+    { conversationId: 4, pendingMessageText: 'Dear' },
+    { conversationId: 5 },
+  ];
+  const row = chats.map((chat) => ({ ...chat, latestMessageId: 9, pages: [1] }) as never);
+  void store.updateStore({ collectionName: CONVERSATIONS, row });
+  await wait(100);
+
+  void account.reinit();
+  await wait(5000);
+  const kept = Promise.all([
+    store.getCollectionData(UNSENT_MESSAGES),
+    store.getCollectionData(CONVERSATIONS),
+  ]);
+  await wait(100);
+  expect(await kept).toMatchObject([
+    [{ message }],
+    [
+      { conversationId: 3, latestMessageId: null, pages: [] },
+      { conversationId: 4, pendingMessageText: 'Dear' },
+    ],
+  ]);
 });
 
 it('only tells a framing web shop who signed in, and only the real one', async () => {

@@ -47,6 +47,7 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
+import { takeWrittenInChats } from './written-in-chats';
 
 /** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
 export const noUser: CurrentUser = {
@@ -429,9 +430,13 @@ export class UserAccountService {
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
     const unanswered = this.persistedQueue.rows.value;
+    const keepWritten = await takeWrittenInChats(this.store);
     this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
-    await this.login(details, this.rememberMe, false);
+    const login = this.login(details, this.rememberMe, false);
+    // Once the new database is open, and before anybody reads it.
+    keepWritten();
+    await login;
     void this.persistedQueue.restore(unanswered);
     await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
   }
