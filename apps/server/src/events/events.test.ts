@@ -396,6 +396,25 @@ it('shows a question as read once it was answered in the calendar, to parents wh
   expect(await isNew(coach, 'resultPrompt')).toBe(false);
 });
 
+it('tells managers of the answers of which they want to hear', async () => {
+  const { ask, id, next, change } = setUp();
+  const training = next('Women’s 2nds', 'Training');
+  const hears = async (responseType: 'Yes' | 'No') => {
+    await ask(player, 'respondToEvent', { ...answer(training, id(player)), responseType: null });
+    await ask(player, 'respondToEvent', { ...answer(training, id(player)), responseType });
+    const { unviewedNotifications = [] } = await ask(manager, 'unviewedNotifications', {});
+    return unviewedNotifications.some(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === 'responded' &&
+        eventFixtures?.[0]?.eventFixtureId === training.eventFixtureId,
+    );
+  };
+  const said = (push: boolean) => ({ visible: push, push });
+  change(training, { responseOptions: { Yes: said(false), No: said(true) } });
+  expect(await hears('Yes')).toBe(false);
+  expect(await hears('No')).toBe(true);
+});
+
 it('shows who looks after an event the latest answers in one line, until it is read', async () => {
   const { ask, id, next } = setUp();
   const match = next('Women’s 2nds');

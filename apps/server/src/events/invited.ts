@@ -50,7 +50,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
-    const isNews = !!responseType && responseType !== place.responseType && isAhead(event);
+    // The event says of which answers its managers hear.
+    const isHeard =
+      responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
+    const isNews = isHeard && responseType !== place.responseType && isAhead(event);
     if (isNews && !view.manages(event)) tellOfAnswer(session, view.calendar, event, userAccountId);
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
