@@ -30,6 +30,7 @@ import { pounds } from '../data/pounds';
   styles: `
     :host {
       display: block;
+      container-type: inline-size;
     }
     div {
       display: flex;
@@ -63,16 +64,20 @@ import { pounds } from '../data/pounds';
     /* On a phone the amount stands below the name, which is what people look for. */
     span {
       flex: 1;
-      display: flex;
-      flex-wrap: wrap;
-      align-items: center;
-      justify-content: space-between;
-      gap: 0 var(--space-2);
       min-inline-size: 0;
       padding-block: var(--space-1);
     }
     strong {
+      display: block;
       font: var(--kit-title);
+    }
+    @container (min-width: 440px) {
+      span {
+        display: flex;
+        align-items: center;
+        justify-content: space-between;
+        gap: var(--space-2);
+      }
     }
     small {
       display: flex;
