@@ -53,7 +53,8 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
     const { paymentsMade, responseMessage } = await pay('Wren Ito', invoices);
     expect(responseMessage).toContain('further actions');
     const { stripeInvoiceId } = invoices[0]!;
-    await ask(treasurer, method, { stripeInvoiceId, amount: 1, amountCash: 1, notes: '' } as never);
+    const lower = method === 'editInvoice' && { amount: 1, amountCash: 1, notes: '' };
+    await ask(treasurer, method, { stripeInvoiceId, ...lower } as never);
     expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(false);
   },
 );
