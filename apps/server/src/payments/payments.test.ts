@@ -207,6 +207,27 @@ it('sells members only what is for them', async () => {
   await expect(due('Wren Ito')).rejects.toThrow('may not see');
 });
 
+it('lets a coach fine who helps out in a match, and nobody else of another team', async () => {
+  const { ask, id, named, world } = await setUp();
+  const calendar = calendarOf(world, 'saltmarsh');
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const match = [...calendar.events.values()].find(
+    ({ eventType, contactLabelIds }) => eventType === 'Fixture' && contactLabelIds.includes(otters.teamId),
+  )!;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
+  const userAccountId = id('Wren Ito');
+  const fine = () =>
+    ask(coach, 'createInvoices', {
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: match.eventFixtureId, description: 'Fine' },
+      ...{ paymentDueDate: -1, livemode: true },
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Came without boots' }],
+    });
+  await expect(fine()).rejects.toThrow('may not ask');
+  const places = calendar.placesOf(match);
+  places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
+  expect((await fine()).stripeInvoices).toHaveLength(1);
+});
+
 it('sells no more tickets than there are', async () => {
   const { world, ask, id, named } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');

@@ -12,7 +12,7 @@ import { payer as payerDoor } from '../doors';
 import { offered, type Line, type Wished } from '../products/offer';
 import { ledgerOf, type KeptInvoice } from './ledger';
 import { insistPlaces } from './places';
-import { mayAsk } from './rights';
+import { mayAsk, mayAskAt } from './rights';
 import { tellPayer } from './telling';
 
 type Wish = Omit<
@@ -34,7 +34,11 @@ export function createInvoices(wish: Wish, session: Session, byEvent = false): K
   const { eventFixtureId: named, sendNotification } = wish;
   const { userAccountId: payer } = payerDoor(session, wish.targetUserAccountId, 'see');
   const event = isNone(named) ? undefined : eventDoor(session, named, 'see');
-  const lines = offered(wish.invoiceItems, { payer, event, byEvent }, session);
+  const people = wish.invoiceItems.map(({ userAccountId: id }) =>
+    isNone(id) ? payer : payerDoor(session, id, 'see').userAccountId,
+  );
+  const isByEvent = byEvent || (!!event && mayAskAt(event, people, session));
+  const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent }, session);
   if (event) insistPlaces(event, lines, session);
   const { eventFixtureId = -1 } = event ?? {};
 

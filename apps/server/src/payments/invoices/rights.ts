@@ -31,6 +31,12 @@ export function mayAskFor(session: Session, payer: number, people: readonly numb
   return people.every((id) => collectsFrom(session, id) && isTheirs(id));
 }
 
+/** The same at an event: who manages it may ask all whom it has invited, also those who only help out. */
+export function mayAskAt(event: KeptEvent, people: readonly number[], session: Session): boolean {
+  const view = new EventView(session);
+  return collectsAt(view, event, session) && people.every((id) => view.calendar.placesOf(event).has(id));
+}
+
 /** Who collects what an invoice asks: of its people, or at its event. */
 export function mayCollect(session: Session, invoice: KeptInvoice): boolean {
   if (session.treasurer) return true;
