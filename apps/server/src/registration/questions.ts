@@ -13,7 +13,7 @@ import { isIt } from '../doors';
 import type { Named, Session } from '../handlers';
 import type { Language } from '../letters';
 import { areaState, type Member, type World } from '../world';
-import { answersNothing, checkedOf } from './checked';
+import { answersNothing, checkedAt, checkedOf } from './checked';
 
 interface Registration {
   /** What the product suggests to every club. */
@@ -249,6 +249,7 @@ export function openQuestions(world: World, member: Member): RegistrationOption[
 
 /** Who had answered everything may be asked more after a change of their places. */
 export function askAnewAfter(world: World, member: Member, change: () => unknown): void {
+  if (checkedAt(world, member) < 0) return void change();
   const before = openQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
   change();
   const isNew = ({ registrationOptionId }: RegistrationOption) => !before.includes(registrationOptionId);
