@@ -6,17 +6,18 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
+import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubRegisterService } from '../data/club-register.service';
 
 /** Is the person who registers a guardian? */
 @Component({
   selector: 'app-guardian-question-modal',
-  imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe, WearsClubDirective],
   template: `
     <app-modal-head />
     <ion-content>
       @if (voucher) {
-        <app-club-crest [club]="voucher" />
+        <app-club-crest [club]="voucher" [appWearsClub]="voucher" />
       }
       <h1 [innerHTML]="'createProfilePage.guardianModal.title' | translate | safe: 'html'"></h1>
       <div class="answers">
