@@ -129,6 +129,13 @@ export function managesEvent(
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
+/** Managers delete what they made themselves, and where the club lets them all that they manage. */
+export const mayDelete = (
+  { creatorId }: Pick<EventFixture, 'creatorId'>,
+  { userAccountId, clubAdmin }: { userAccountId: number; clubAdmin: boolean },
+  { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
+): boolean => creatorId === userAccountId || clubAdmin || !!clientSettings?.['managersDeleteEvents'];
+
 /** When it ends, if that is known. A party that ends after midnight has all its times on its first day. */
 export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>): number | undefined {
   const [start, end = -1] = [startOf(event), event.endDate ?? -1];

@@ -208,6 +208,8 @@ it('lets only managers change an event or pick its team, and of those with a lim
   const stolen = { ...fields, updateFields: { creatorId: id(player), deletedDate: 1 } };
   expect((await ask(manager, 'saveEvent', stolen)).eventFixture).toMatchObject({ deletedDate: -1 });
 
+  change(match, { creatorId: -1 });
+  await expect(ask(manager, 'deleteEvent', { eventFixtureId })).rejects.toThrow('Only who made');
   change(match, { creatorId: -1, responseOptions: { limitManagers: true } });
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });

@@ -1,4 +1,4 @@
-import { isAhead, isCancelled, isLiveEvent, isPublicEvent, isSelected } from '@common/events';
+import { isAhead, isCancelled, isLiveEvent, isPublicEvent, isSelected, mayDelete } from '@common/events';
 import { amountAsked, isReceived } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
 import { sumOf } from '@common/money';
@@ -155,7 +155,12 @@ export const eventHandlers: Handlers<EventsMethods> = {
     })),
 
   deleteEvent: ({ eventFixtureId }, session) =>
-    change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
+    change(session, eventFixtureId, false, (event) => {
+      const { userId: userAccountId, rights, clubRecord } = session;
+      const isAllowed = mayDelete(event, { userAccountId, clubAdmin: rights.clubAdmin }, clubRecord);
+      insist(isAllowed, 'Only who made this event, or an administrator, can delete it');
+      return { deletedDate: Date.now() };
+    }),
 
   publishEvent: async ({ eventFixtureId }, session) => {
     // Who sees an event may share it.

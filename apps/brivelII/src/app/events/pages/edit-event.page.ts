@@ -37,7 +37,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
+import { hasStarted, isAhead, isCancelled, isLiveEvent, mayDelete } from '@common/events';
 import { isSame } from '@common/merge-changes';
 import { ProductType } from '@common/product-type';
 import { playedAt } from '@common/scores';
@@ -221,12 +221,10 @@ export class EditEventComponent extends ModalScreen<void> {
     return unheardOf(event, members, this.rights.allLabels() ?? [], userAccountId);
   });
   protected readonly mayDelete = computed(() => {
-    const user = this.rights.currentUser();
-    return (
-      this.event()?.creatorId === user.userAccountId ||
-      this.inClub().clubAdmin ||
-      !!this.club().clientSettings?.['managersDeleteEvents']
-    );
+    const { userAccountId } = this.rights.currentUser();
+    const { clubAdmin } = this.inClub();
+    const event = this.event();
+    return !!event && mayDelete(event, { userAccountId, clubAdmin }, this.club());
   });
 
   /** Why the event is off, as it was typed before. */
