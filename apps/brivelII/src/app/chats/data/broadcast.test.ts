@@ -143,3 +143,17 @@ it('calls nothing sent that no chat has taken', async () => {
     vi.advanceTimersByTimeAsync(3000),
   ]);
 });
+
+it('has a message to several chats wait on the device for each of them', async () => {
+  const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
+  const groups = chats.known.filter(({ conversationType }) => conversationType === 'Group').slice(0, 3);
+  const reached = {
+    ...broadcasts.those([]),
+    chats: groups.map((chat) => chatRecipient(chat, userAccountId)),
+  };
+  trouble('sendMessage', { drop: true });
+  const request = vi.spyOn(TestBed.inject(WebsocketService), 'request');
+  void broadcasts.sendBroadcast(chats.newMessage('Bring oranges'), reached, {});
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(request.mock.calls.filter(([method]) => method === 'sendMessage')).toHaveLength(3);
+});

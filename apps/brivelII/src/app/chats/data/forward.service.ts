@@ -94,13 +94,15 @@ export class ForwardService {
     message: ConversationMessage,
     mailedIn?: (chat: ChatRecipient) => number[] | undefined,
   ): Promise<{ text: string; byAll: boolean } | undefined> {
-    const refused: string[] = [];
-    for (const chat of chats) {
-      const { conversationId, conversationHash, title } = chat;
-      const copy = { ...message, conversationId, conversationHash };
-      const sent = await this.chats.sendMessage(copy, chat, { persisted: true }, mailedIn?.(chat));
-      if (!sent) refused.push(title);
-    }
+    // All at once: without a network each waits on the device, also when the app is closed.
+    const sent = await Promise.all(
+      chats.map((chat) => {
+        const { conversationId, conversationHash } = chat;
+        const copy = { ...message, conversationId, conversationHash };
+        return this.chats.sendMessage(copy, chat, { persisted: true }, mailedIn?.(chat));
+      }),
+    );
+    const refused = chats.filter((_, at) => !sent[at]).map(({ title }) => title);
     if (!refused.length) return undefined;
     const text = this.language.text('recipients.refused', { chats: refused.join(', ') });
     return { text, byAll: refused.length === chats.length };
