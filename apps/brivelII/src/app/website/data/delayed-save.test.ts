@@ -22,3 +22,15 @@ it('asks who reloads the page while something isn’t saved, and saves it meanwh
   saver.stop();
   expect(asks()).toBe(false);
 });
+
+it('saves at once when a phone shows another app, since it may end this one', async () => {
+  const save = vi.fn(async () => true);
+  const saver = new DelayedSave(save);
+  saver.later();
+  const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  isHidden.mockRestore();
+  expect(save).toHaveBeenCalledOnce();
+  await saver.now();
+  expect(saver.pending()).toBe(false);
+});

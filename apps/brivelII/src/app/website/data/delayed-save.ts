@@ -7,13 +7,19 @@ const WAITS = 5000;
 const waiting = new Set<DelayedSave>();
 let isGuarded = false;
 
+const saveAll = () => waiting.forEach((save) => void save.now());
+
 /** Who reloads or closes the page is asked, and has it saved meanwhile. */
 function guard(): void {
   if (isGuarded) return;
   isGuarded = true;
   guardPage(() => {
-    for (const save of waiting) void save.now();
+    saveAll();
     return waiting.size > 0;
+  });
+  // Phones ask nobody, and who turns to another app there may not come back to this one.
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) saveAll();
   });
 }
 
