@@ -313,11 +313,11 @@ it('carries what must arrive over a refresh', async () => {
   expect(new Set(sent.map(({ metadata }) => metadata.uuid)).size).toBe(1);
 });
 
-it('carries what was written in chats over a refresh', async () => {
+it('carries what was written in chats and for the website over a refresh', async () => {
   const { account } = await start('/welcome');
   const store = TestBed.inject(StoreWorkerAdapterService);
-  const { CONVERSATIONS, UNSENT_MESSAGES } = StoreCollection;
-  await account.login(login(7), true);
+  const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
+  await account.login(login(7, 'tern'), true);
   await wait(100);
   const message = { conversationId: 3, message: 'Refused' } as ConversationMessage;
   void store.updateStore({ collectionName: UNSENT_MESSAGES, row: { uuid: '3.1', message } });
@@ -328,6 +328,7 @@ it('carries what was written in chats over a refresh', async () => {
   ];
   const row = chats.map((chat) => ({ ...chat, latestMessageId: 9, pages: [1] }) as never);
   void store.updateStore({ collectionName: CONVERSATIONS, row });
+  void store.updateStore({ collectionName: UNSAVED_PAGES, row: { uuid: 'about', before: '[]' } as never });
   await wait(100);
 
   void account.reinit();
@@ -335,6 +336,7 @@ it('carries what was written in chats over a refresh', async () => {
   const kept = Promise.all([
     store.getCollectionData(UNSENT_MESSAGES),
     store.getCollectionData(CONVERSATIONS),
+    store.getCollectionData(UNSAVED_PAGES),
   ]);
   await wait(100);
   expect(await kept).toMatchObject([
@@ -343,6 +345,7 @@ it('carries what was written in chats over a refresh', async () => {
       { conversationId: 3, latestMessageId: null, pages: [] },
       { conversationId: 4, pendingMessageText: 'Dear' },
     ],
+    [{ uuid: 'about' }],
   ]);
 });
 

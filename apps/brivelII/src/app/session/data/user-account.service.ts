@@ -47,7 +47,7 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
-import { takeWrittenInChats } from './written-in-chats';
+import { takeWritten } from './written-here';
 
 /** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
 export const noUser: CurrentUser = {
@@ -430,14 +430,20 @@ export class UserAccountService {
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
     const unanswered = this.persistedQueue.rows.value;
-    const keepWritten = await takeWrittenInChats(this.store);
+    const written = await takeWritten(this.store);
     this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
     const login = this.login(details, this.rememberMe, false);
     // Once the new database is open, and before anybody reads it.
-    keepWritten();
+    written.keepMessages();
     await login;
     void this.persistedQueue.restore(unanswered);
+    // Who is in no club any more has no pages there.
+    const { turn } = this;
+    void firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean))).then(() => {
+      const isBack = turn === this.turn && this.clubService.getCurrentClub().club === lastClubCode;
+      if (isBack) written.keepPages();
+    });
     await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
   }
 
