@@ -216,9 +216,9 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   )!;
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
   const userAccountId = id('Wren Ito');
-  const fine = () =>
+  const fine = (targetUserAccountId = userAccountId) =>
     ask(coach, 'createInvoices', {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: match.eventFixtureId, description: 'Fine' },
+      ...{ targetUserAccountId, eventFixtureId: match.eventFixtureId, description: 'Fine' },
       ...{ paymentDueDate: -1, livemode: true },
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Came without boots' }],
     });
@@ -226,6 +226,7 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   const places = calendar.placesOf(match);
   places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
   expect((await fine()).stripeInvoices).toHaveLength(1);
+  await expect(fine(id('Bo Li'))).rejects.toThrow('may not ask');
 });
 
 it('sells no more tickets than there are', async () => {

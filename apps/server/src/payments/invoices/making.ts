@@ -37,7 +37,7 @@ export function createInvoices(wish: Wish, session: Session, byEvent = false): K
   const people = wish.invoiceItems.map(({ userAccountId: id }) =>
     isNone(id) ? payer : payerDoor(session, id, 'see').userAccountId,
   );
-  const isByEvent = byEvent || (!!event && mayAskAt(event, people, session));
+  const isByEvent = byEvent || (!!event && mayAskAt(event, payer, people, session));
   const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent }, session);
   if (event) insistPlaces(event, lines, session);
   const { eventFixtureId = -1 } = event ?? {};

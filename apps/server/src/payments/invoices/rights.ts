@@ -25,16 +25,26 @@ const collectsFrom = (session: Session, userAccountId: number): boolean =>
 
 /** Whether somebody may be asked to pay for these people: one of them, or who answers for them. */
 export function mayAskFor(session: Session, payer: number, people: readonly number[]): boolean {
-  const { world, club } = session;
-  const isTheirs = (id: number) =>
-    id === payer || !!world.membership(club, id)?.guardianIds.includes(payer) || collectsFrom(session, payer);
-  return people.every((id) => collectsFrom(session, id) && isTheirs(id));
+  return people.every(
+    (id) => collectsFrom(session, id) && (paysFor(session, payer, id) || collectsFrom(session, payer)),
+  );
 }
 
+const paysFor = ({ world, club }: Session, payer: number, id: number): boolean =>
+  id === payer || !!world.membership(club, id)?.guardianIds.includes(payer);
+
 /** The same at an event: who manages it may ask all whom it has invited, also those who only help out. */
-export function mayAskAt(event: KeptEvent, people: readonly number[], session: Session): boolean {
+export function mayAskAt(
+  event: KeptEvent,
+  payer: number,
+  people: readonly number[],
+  session: Session,
+): boolean {
   const view = new EventView(session);
-  return collectsAt(view, event, session) && people.every((id) => view.calendar.placesOf(event).has(id));
+  const isInvited = (id: number) => view.calendar.placesOf(event).has(id);
+  return (
+    collectsAt(view, event, session) && people.every((id) => isInvited(id) && paysFor(session, payer, id))
+  );
 }
 
 /** Who collects what an invoice asks: of its people, or at its event. */
