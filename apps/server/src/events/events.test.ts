@@ -360,6 +360,12 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   };
   const toMother = (await remind()).find(({ to }) => to === world.accounts.get(id(player))?.email);
   expect(toMother?.text).toMatch(/^Can Sami play/);
+  expect(toMother?.text).not.toContain('tell a manager');
+  const { responseOptions } = match;
+  const availabilityDeadline = match.startDate - Date.now() + 3_600_000;
+  change(match, { responseOptions: { ...responseOptions, availabilityDeadline } });
+  expect((await remind())[0]?.text).toContain('tell a manager');
+  change(match, { responseOptions });
 
   places.set(id(son), { ...places.get(id(son))!, responseType: 'No' });
   expect(await remind()).toEqual([]);

@@ -11,6 +11,8 @@ export interface About extends Addressed, Pick<EventFixture, 'title'> {
   paid?: string;
   /** They answered for another day. */
   isAskedAnew?: boolean;
+  /** Only managers can answer for them now. */
+  isTooLate?: boolean;
 }
 
 const refund: Record<Language, (paid: string) => string> = {
@@ -23,12 +25,17 @@ const askedAnew: Record<Language, string> = {
   es: 'Di en la app si tu respuesta sigue valiendo, por favor.',
 };
 
+const tooLate: Record<Language, string> = {
+  en: 'It is too late to answer in the app. Please tell a manager of the team.',
+  es: 'Ya es tarde para responder en la app. Díselo a un responsable del equipo, por favor.',
+};
+
 /** The line that begins it, and what somebody added. */
 type Lines = string | [string, string | undefined];
 
 function saying(lines: Record<Language, (about: About) => Lines>): Letter<About> {
   const write = (language: Language) => (about: About) => {
-    const { title, events, paid, isAskedAnew } = about;
+    const { title, events, paid, isAskedAnew, isTooLate } = about;
     const [first, added] = [lines[language](about)].flat();
     const text = [
       first,
@@ -36,6 +43,7 @@ function saying(lines: Record<Language, (about: About) => Lines>): Letter<About>
       added,
       paid && refund[language](paid),
       isAskedAnew && askedAnew[language],
+      isTooLate && tooLate[language],
     ];
     return { subject: title, text: text.filter(Boolean).join('\n\n') };
   };

@@ -75,6 +75,7 @@ export function tell(
   const about = lines(view, session, event);
   const concerned = [...asked].filter((id) => !isForChild(id));
   const isPrompt = news === 'invited' || news === 'lastCall';
+  const isTooLate = isPrompt && deadlinePassed(event);
   const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
   for (const reader of readersOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
@@ -89,7 +90,7 @@ export function tell(
       });
     const write = (events: string[]) =>
       reader.write(eventLetters[news], {
-        ...{ title: event.title, events, reason, paid: paid?.(people), isAskedAnew },
+        ...{ title: event.title, events, reason, paid: paid?.(people), isAskedAnew, isTooLate },
       });
     const series = [club, userId, reader.id, event.title, news, reason].join('\n');
     if (isNew) inSeries(waitingOf(world), series, about, write);
