@@ -126,6 +126,9 @@ it('brings what a visitor writes to a member in words of the club’s language',
   };
   expect(await write('GB')).toContain('Hi!\n\nFrom: Ada Byron\nEmail: ada@mail.example');
   expect(await write('ES')).toContain('Hi!\n\nDe: Ada Byron\nCorreo: ada@mail.example');
+  Object.assign(world.personNamed(gwen), { email: '', mobiles: [{ number: '+447700900123' }] });
+  expect(await write('GB')).toContain('From: Ada Byron');
+  expect(world.outbox.letters.at(-1)?.to).toBe('+447700900123');
 });
 
 it.each([
