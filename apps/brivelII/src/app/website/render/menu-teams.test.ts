@@ -9,7 +9,9 @@ const label = (contactLabelId: number, name: string, more: Partial<ContactLabel>
     ...more,
   }) as ContactLabel;
 const entry = (anchorText: string, contactLabelId?: number) =>
-  ({ anchorText, pageData: contactLabelId ? { contactLabelId } : null }) as MenuItem;
+  ({ anchorText, page: 'news', pageData: contactLabelId ? { contactLabelId } : null }) as MenuItem;
+const above = (anchorText: string, ...subMenuItems: MenuItem[]) =>
+  ({ anchorText, page: '', pageData: null, subMenuItems }) as unknown as MenuItem;
 
 it('follows teams that were renamed, and leaves out those that have ended or aren’t shown', () => {
   const labels = [
@@ -18,8 +20,13 @@ it('follows teams that were renamed, and leaves out those that have ended or are
     label(3, 'Under 12 Otters', { archiveSeasonId: 9, newSeasonId: 1 }),
     label(4, 'Seconds', { sitesData: { public: false } }),
   ];
-  const teams = { ...entry('Teams'), subMenuItems: [entry('Under 12 Otters', 1), entry('Veterans', 2)] };
-  const hidden = [entry('Seconds', 4), { ...entry('Squad', 1), page: 'teams/team/1/squad' }];
+  const teams = above('Teams', entry('Under 12 Otters', 1), entry('Veterans', 2));
+  const hidden = [
+    entry('Seconds', 4),
+    { ...entry('Squad', 1), page: 'teams/team/1/squad' },
+    // Nothing is left below it.
+    above('Adults', entry('Veterans', 2)),
+  ];
   const menu = withTeamsOfToday([entry('News'), teams, ...hidden, entry('Our otters', 1)], labels);
   expect(menu.map(({ anchorText }) => anchorText)).toEqual(['News', 'Teams', 'Our otters']);
   expect(menu[1]?.subMenuItems?.map(({ anchorText }) => anchorText)).toEqual(['Under 13 Otters']);

@@ -12,8 +12,8 @@ function isShown({ page = '' }: Partial<MenuItem>, team: ContactLabel | undefine
 }
 
 /**
- * Leaves out teams that have ended, or that the site doesn't show any more. Words that are the name which a team had in an earlier season follow its new one; all
- * others are the webmaster's own.
+ * Leaves out teams that have ended, or that the site doesn't show any more. Words that are the name which a team had in an
+ * earlier season follow its new one; all others are the webmaster's own.
  */
 export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly ContactLabel[]): MenuItem[] {
   return items.flatMap((item) => {
@@ -21,7 +21,8 @@ export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly Co
     const entry = below ? { ...item, subMenuItems: below } : item;
     const [, named] = /^\/?teams\/team\/(\d+)/.exec(item.page ?? '') ?? [];
     const id = item.pageData?.contactLabelId ?? Number(named ?? 0);
-    if (!(id > 0)) return entry;
+    // A name above nothing would lead visitors nowhere.
+    if (!(id > 0)) return item.page || below?.length ? entry : [];
     const team = labels.find(({ contactLabelId }) => contactLabelId === id);
     if (!team || !isShown(item, team)) return below?.length ? entry : [];
     const isOldName = labels.some(
