@@ -229,13 +229,16 @@ test('a post with a picture reaches the others, and a draft waits for its writer
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
     'base64',
   );
-  await composer
-    .locator('input[type=file]')
-    .setInputFiles({ name: 'mug.png', mimeType: 'image/png', buffer });
+  const choose = () =>
+    composer.locator('input[type=file]').setInputFiles({ name: 'mug.png', mimeType: 'image/png', buffer });
+  await choose();
   server.trouble('createNewsfeedPost', { refuse: 'Not today' });
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(composer.getByText('1 file is uploaded')).toBeVisible();
+  await composer.getByRole('button', { name: 'Leave it out' }).click();
+  await expect(composer.getByText('1 file is uploaded')).toBeHidden();
+  await choose();
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer).toHaveCount(0);
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });

@@ -353,9 +353,7 @@ export function readQuestions({ calendar }: EventView, session: Session, event: 
     return !!place && calendar.owesAnswer(event, place);
   };
   const still = { toCome, result: !hasScore(event) };
-  const read = notificationsOf(session.world).readQuestions(event.eventFixtureId, still);
-  for (const [userId, interactionNotificationIds] of read)
-    session.push('setViewedNotifications', { interactionNotificationIds }, [userId]);
+  notificationsOf(session.world).readQuestions(event.eventFixtureId, still, session);
 }
 
 type Save = Asked<'saveEvent'>;

@@ -7,11 +7,14 @@ import type { Notification, NotificationEvent, NotificationPerson } from '@commo
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
-import type { Named } from '../handlers';
+import type { Named, Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type Member, type World } from '../world';
 
 export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
+
+/** Whether a notification has nothing more to ask of somebody. */
+type Ending = (notification: Notification, userId: number) => boolean;
 
 interface StillAsked {
   /** Whether they come. Parents are asked as long as one child is. */
@@ -21,8 +24,8 @@ interface StillAsked {
 }
 
 const isAnswered =
-  (eventFixtureId: number, still: StillAsked) =>
-  ({ interactionType: { name }, eventFixtures, dependants = [] }: Notification, userId: number): boolean => {
+  (eventFixtureId: number, still: StillAsked): Ending =>
+  ({ interactionType: { name }, eventFixtures, dependants = [] }, userId) => {
     if (eventFixtures?.[0]?.eventFixtureId !== eventFixtureId) return false;
     if (name === 'resultPrompt') return !still.result;
     return /^(first|final)Prompt$/.test(name) && ![userId, ...dependants].some(still.toCome);
@@ -119,17 +122,32 @@ class Notifications {
     this.takeBack(isAnswered(eventFixtureId, still));
   }
 
-  /** What was answered in the calendar, or by somebody else, is new to nobody. Answers what was read so, by person. */
-  readQuestions(eventFixtureId: number, still: StillAsked): Map<number, number[]> {
-    const isOver = isAnswered(eventFixtureId, still);
-    const read = new Map<number, number[]>();
+  /** What was answered in the calendar, or by somebody else, is new to nobody. */
+  readQuestions(eventFixtureId: number, still: StillAsked, session: Session): void {
+    this.markRead(isAnswered(eventFixtureId, still), session);
+  }
+
+  /** Nor is that a payment was asked for, once it is made or the club no longer wants it. */
+  readPaymentRequests(isOwed: (stripeInvoiceId: number) => boolean, session: Session): void {
+    this.markRead(
+      ({ interactionType, stripeInvoice, dravoVoucher }) =>
+        interactionType.name === 'created' &&
+        dravoVoucher?.club === session.club &&
+        stripeInvoice?.paidTimestamp === -1 &&
+        !!stripeInvoice.stripeInvoiceId &&
+        !isOwed(stripeInvoice.stripeInvoiceId),
+      session,
+    );
+  }
+
+  /** Also on the devices that show it. */
+  private markRead(isOver: Ending, session: Session): void {
     for (const [userId, list] of this.byPerson) {
       const over = list.filter((one) => !one.viewedMillis && isOver(one, userId));
       for (const one of over) one.viewedMillis = String(Date.now());
-      const ids = over.map(({ interactionNotificationId }) => interactionNotificationId);
-      if (ids.length) read.set(userId, ids);
+      const interactionNotificationIds = over.map((one) => one.interactionNotificationId);
+      if (over.length) session.push('setViewedNotifications', { interactionNotificationIds }, [userId]);
     }
-    return read;
   }
 
   /** Nothing is overdue any more once it is paid, or the club no longer asks for it. */
@@ -160,7 +178,7 @@ class Notifications {
     this.takeBack(({ comment }) => !!comment && isOver(comment));
   }
 
-  private takeBack(isOver: (notification: Notification, userId: number) => boolean): void {
+  private takeBack(isOver: Ending): void {
     for (const [userId, list] of this.byPerson) {
       const over = new Set(list.filter((one) => isOver(one, userId)));
       if (!over.size) continue;

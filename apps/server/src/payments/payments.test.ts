@@ -1027,7 +1027,12 @@ it('tells who is asked to pay how much it is, and of a child the parents', async
   expect(letter?.text).toContain('for Sami Haddad');
   expect(letter?.text).toContain('£50.00 in 3 instalments. The first one, £16.66, is due on 2 May 2031.');
   const news = notificationsOf(world).of(id('Noor Haddad')).at(-1);
-  expect(news).toMatchObject({ contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] });
+  const about = { contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] };
+  expect(news).toMatchObject({ ...about, viewedMillis: '' });
+  // Nobody has to read that once it is paid.
+  const { stripeInvoiceId = 0 } = stripeInvoices[0] ?? {};
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
+  expect(news?.viewedMillis).toBeTruthy();
 });
 
 it('lets who collects the money remind members of it, and nobody else', async () => {

@@ -34,7 +34,8 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
     isPaidHere: isPaidHere(first, clubRecord),
     link: linkToPay(session),
   };
-  const stripeInvoice = { amount: amountDue(first), currency: first.currency, paidTimestamp: -1 };
+  const { stripeInvoiceId, currency } = first;
+  const stripeInvoice = { stripeInvoiceId, amount: amountDue(first), currency, paidTimestamp: -1 };
   for (const reader of readersOf(session, [payer.userAccountId])) {
     if (reader.id === userId) continue;
     reader.write(billLetter, bill);
@@ -75,6 +76,7 @@ export function tellOthers(session: Session): void {
     return !!invoice && isOpen(invoice);
   };
   notificationsOf(world).takeBackOverdue(club, isOwed);
+  notificationsOf(world).readPaymentRequests(isOwed, session);
   const collects = ({ administrator, treasurer, roles }: Member) =>
     administrator || treasurer || roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
   const readers = world.members(club).flatMap((member) => {
