@@ -185,7 +185,10 @@ it('tells administrators who is in a chat that somebody reports, and none of tho
   const { addressId } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
   const { addresses } = directoryOf(world);
   addresses.set(addressId, { ...addresses.get(addressId), clubAccesses: { roleRef: 'safeGuarding' } });
-  expect((await report(tour)).map(({ to }) => to)).toEqual(['wren@club.example']);
+  const parents = chat('Under 12 Otters parents').key.conversationId;
+  expect((await report(parents)).map(({ to }) => to)).toEqual(['wren@club.example']);
+  // Here it may be about the officer.
+  expect(await report(tour)).toHaveLength(1 + others.length);
 });
 
 it('lets managers write to many people, others to their teams and to anybody alone', async () => {

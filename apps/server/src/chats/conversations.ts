@@ -83,15 +83,15 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const isApart = record.conversationType === 'Standard';
     const administrators = world.members(chat.club).filter(({ administrator }) => administrator);
     // It may be about one of them.
-    const others = administrators.filter(
-      (one) => !isApart || !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
+    const outside = administrators.filter(
+      (one) => !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
     );
     const { addresses } = directoryOf(world);
     // As with a reported post, it is nobody else's business where somebody is there for it.
-    const officers = others.filter(
+    const officers = outside.filter(
       ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
     );
-    const readers = [officers, others, administrators].find(({ length }) => length) ?? [];
+    const readers = [officers, isApart ? outside : [], administrators].find(({ length }) => length) ?? [];
     const names = members.flatMap(({ userAccountId: id }) => {
       const account = id === userId ? undefined : world.accounts.get(id);
       return account ? asName(fullName(account)) : [];
