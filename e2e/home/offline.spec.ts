@@ -80,7 +80,7 @@ test('who logs out without a network hears what would be lost', async ({
   await context.setOffline(true);
   await page.getByPlaceholder('Message').fill('Don’t wait for me');
   await page.getByRole('button', { name: 'Send', exact: true }).click();
-  await expect(page.getByRole('img', { name: 'Waiting to be sent' })).toBeVisible();
+  await expect(page.getByRole('img', { name: 'Waiting to be sent' }).first()).toBeVisible();
   await page.goBack();
   await page.goBack();
   await page.getByRole('button', { name: 'Yes', exact: true }).first().click();

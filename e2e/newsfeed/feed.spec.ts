@@ -35,6 +35,9 @@ test('a result reads the right way round while nobody has said where the match w
     const isPlayed = event.startDate < Date.now() && event.contactLabelIds.includes(teamId);
     if (isPlayed) events.set(event.eventFixtureId, { ...event, ...(cup as Partial<typeof event>) });
   }
+  // Else its post may lie further down than what is drawn at first.
+  const feed = feedOf(server.world);
+  for (const [id, { post }] of feed) if (!events.has(post.eventFixtureId ?? -1)) feed.delete(id);
   await page.goto('/app/dashboard');
   const score = page.locator('app-post-event-fixture', { hasText: 'Coast Cup' }).first();
   await expect(score).toContainText(/Coast Cup\s*1 – 3\s*Under 12 Otters/, { timeout: 20_000 });
