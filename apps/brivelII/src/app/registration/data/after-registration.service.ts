@@ -28,6 +28,7 @@ export class AfterRegistrationService {
   private hasTold = false;
   /** Who registered was signed in before, and stays so. */
   private isKnown = false;
+  private somebodyWaits = false;
 
   async afterSaved(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
     try {
@@ -48,6 +49,7 @@ export class AfterRegistrationService {
       ({ contactAccount }) => contactAccount,
     );
     register.hasAsked = reply.players.some(({ asked }) => asked);
+    this.somebodyWaits = reply.players.some(({ waiting }) => waiting);
     const regObj = register.getRegObj();
     // An adult who joins goes on as themselves, though somebody else answers for the children.
     const isOwn = regObj?.registered === 'myself' && isAdult(ageOf(regObj.players[0]?.dateOfBirth));
@@ -60,7 +62,7 @@ export class AfterRegistrationService {
     if (regObj?.fromPath) {
       const { AddRelativeService } = await import('./add-relative.service');
       const relatives = this.injector.get(AddRelativeService);
-      const waits = reply.players.some(({ waiting }) => waiting);
+      const waits = this.somebodyWaits;
       // Who came with the address that the club had of their child goes on as themselves, unless they would have to wait
       // then, and see nothing of the child's matches.
       const { userAccountId: known, email } = this.account.getCurrentUser();
@@ -190,8 +192,9 @@ export class AfterRegistrationService {
     await this.navigation.navigateRoot(['/club/register', club, 'complete'], { queryParams });
   }
 
-  /** Until the club has let them in. */
+  /** Until the club has let them in, or the child whom a member brings. */
   private waits({ registrationSettings }: OpenClub): boolean {
+    if (this.isKnown) return this.account.waitingIsLive && this.somebodyWaits;
     const isOpen = registrationSettings?.waitingRoom === false || this.clubRegService.beenInvited;
     return this.account.waitingIsLive && !isOpen;
   }

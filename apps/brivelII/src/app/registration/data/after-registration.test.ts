@@ -139,7 +139,7 @@ it('leaves a member of another club signed in, with a way back there', async () 
     userAccountId: 1,
     userHash: 'h',
     mobileNumber: '+447700900001',
-    players: [],
+    players: [{ userAccountId: 1, contactAccount: false, waiting: true }],
     guardians: [],
   };
   const club = { club: 'tern' } as ClubRecord;
