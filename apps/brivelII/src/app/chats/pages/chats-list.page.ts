@@ -51,7 +51,6 @@ import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { OpenChatService } from '../data/open-chat.service';
-import { SupportQuestionService } from '../data/support-question.service';
 
 /** Pulled so much further than needed, everything is asked for again. */
 const BIG_PULL = 3;
@@ -95,7 +94,6 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly navigation = inject(NavController);
   private readonly targets = inject(ChatTargetService);
   private readonly utils = inject(ChatUtilsService);
-  private readonly supportQuestion = inject(SupportQuestionService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -287,7 +285,9 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected async newSupportChat(): Promise<void> {
-    if (await this.supportQuestion.ask(this.supportUser)) await this.startChatWithSupport();
+    // It sends nobody to the administrators who is one.
+    const target = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
+    if (target) await this.startChatWithSupport();
   }
 
   protected async bigPull({ target }: Event): Promise<void> {
