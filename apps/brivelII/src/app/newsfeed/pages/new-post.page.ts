@@ -63,7 +63,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
           />
         }
         @if (uploaded(); as count) {
-          <p class="soft">
+          <p class="soft uploaded">
             {{ 'home.newPost.uploaded' | translate: { count } }}
             <ion-button fill="clear" size="small" [disabled]="posting.running()" (click)="leaveOut()">
               {{ 'home.newPost.leaveOut' | translate: { count } }}
@@ -122,6 +122,10 @@ import { NewsfeedService } from '../data/newsfeed.service';
       display: grid;
       grid-template-columns: auto minmax(0, 1fr);
       gap: var(--space-3);
+    }
+    .uploaded {
+      display: flex;
+      align-items: center;
     }
     ion-footer {
       display: flex;
