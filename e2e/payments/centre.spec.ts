@@ -55,6 +55,31 @@ test('who keeps the books takes what somebody owes beside the table', async ({ p
   await expect(table.getByRole('button', { name: 'Noor Haddad', exact: true })).toHaveCount(0);
 });
 
+test('who has just archived a season finds the members of the next one', async ({ page }, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+  await page.goto('/app/manage/md/paymentCenter/memberships');
+  await press('Show');
+  const season = page.locator('app-centre-memberships ion-button', { hasText: 'Season 20' });
+  const before = await season.innerText();
+  const open = async (tool: string) => {
+    await page.locator('[data-tab="manage"]').click();
+    await page.locator('app-manage-club').getByText(tool, { exact: true }).first().click();
+  };
+  await open('Products');
+  await press('Season and products');
+  await page.getByText('Create new season', { exact: true }).click();
+  await press('Continue');
+  await press('Confirm');
+  await press('Season and products');
+  await page.getByText('Archive season', { exact: true }).click();
+  await press('Archive');
+  await press('Done');
+  await open('Payments centre');
+  await expect(season).toBeVisible();
+  await expect(season).not.toHaveText(before);
+});
+
 test('a period can be typed, whichever day comes first on the way', async ({ page }, { project }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
   await page.goto('/app/manage/md/paymentCenter/reports');

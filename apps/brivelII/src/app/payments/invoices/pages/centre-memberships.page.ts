@@ -31,9 +31,11 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
+import { isArchived } from '@common/invoices';
 import { fullName, isDeletedMember, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
@@ -179,13 +181,22 @@ export class PaymentCentreMembershipsPage {
   }
 
   private async findSeason(): Promise<void> {
-    const season = this.centre.currentSeason ?? (await this.cps.getCurrentClubSeason());
+    const season = (await this.lastSeason()) ?? (await this.cps.getCurrentClubSeason());
     if (this.entered !== this.table.club().club) return;
     this.table.hasFailed.set(season === false);
     if (season === false) return;
     if (season) this.table.season.set(season);
     else await this.seasonRequired();
     await this.offerSections();
+  }
+
+  /** The one that was looked at before, unless the club has archived it since: members would get its memberships. */
+  private async lastSeason(): Promise<ClubSeason | undefined> {
+    const last = this.centre.currentSeason;
+    if (!last || isArchived(last)) return last;
+    const seasons = (await this.cps.getAllClubSeasons({ remembered: true })) || [];
+    const now = seasons.find(({ clubSeasonId }) => clubSeasonId === last.clubSeasonId);
+    return now && isArchived(now) ? undefined : last;
   }
 
   protected async tryAgain(): Promise<void> {
