@@ -129,6 +129,24 @@ test('who keeps the books of a section fines its players, also for a match', asy
   expect(server.received('createInvoices')).toHaveLength(2);
 });
 
+test('who keeps the books of a section gives its players a membership from the list of them', async ({
+  pageOf,
+  server: { world },
+}) => {
+  const team = (wanted: string) => world.teamsOf('saltmarsh').find(({ name }) => name === wanted)!.teamId;
+  const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
+  world.assign(treasurer, team('Juniors'), 'Member').name = 'Treasurer';
+  const { userAccountId } = world.addAccount({
+    ...{ firstName: 'Nia', lastName: 'Okoro', email: 'nia@mail.example' },
+  });
+  world.assign(world.join('saltmarsh', userAccountId), team('Under 12 Otters'), 'Player');
+  const page = await pageOf('Tomasz Quill', 'saltmarsh');
+  await page.goto('/app/teamPayments/memberships/-1');
+  await page.getByRole('button', { name: /Nia Okoro/ }).click();
+  await page.getByRole('button', { name: 'Set Membership', exact: true }).click();
+  await expect(page.locator('app-membership-product-list').getByText('Junior membership')).toBeVisible();
+});
+
 test('a coach fines the players of a team, and not with whom they play themselves', async ({ pageOf }) => {
   const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
   await page.goto('/app/dashboard');

@@ -367,9 +367,6 @@ export class PaymentCentreReportsPage {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
     }
-    if (!this.rights().keepsMoney) {
-      return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
-    }
     await this.menu.open(row);
   }
 

@@ -119,9 +119,8 @@ export class TeamHoldersPage {
   private readonly listsAll = computed(() => !this.fees.isWholeClub(this.team()));
   protected readonly isTeam = computed(() => this.team() !== WHOLE_CLUB);
   protected readonly currency = computed(() => this.club().currency);
-  protected readonly isTreasurer = this.teamPayments.isTreasurer;
-  /** How somebody paid, and why they pay less, is for who keeps the books. */
-  protected readonly seesDetails = computed(() => {
+  /** Of the club or of a section. How somebody paid, and why they pay less, is for them. */
+  protected readonly isTreasurer = computed(() => {
     const { keepsMoney, keepsSectionMoney } = this.rights();
     return keepsMoney || keepsSectionMoney;
   });
