@@ -4,6 +4,7 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -26,6 +27,7 @@ const INVITED = 'invited';
 })
 export class EventRoleComponent extends ModalScreen<EventRole> {
   protected readonly rights = inject(EventRightsService);
+  protected readonly roles = inject(RoleNamesService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly explanations = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
