@@ -5,6 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
+import { isSame } from '@common/merge-changes';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -38,6 +39,8 @@ export class NewEditStatComponent {
     const { userAccountId } = this.draft();
     return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
   });
+  /** Something in it isn't confirmed yet. */
+  readonly isChanged = computed(() => !isSame(this.draft(), this.stat()));
   protected readonly isReady = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
 
   protected change(fields: Partial<MatchStatistic>): void {

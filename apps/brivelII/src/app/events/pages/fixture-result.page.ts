@@ -1,4 +1,4 @@
-import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -90,6 +90,8 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
     if (stat) return { stat, isNew: false };
     return this.addsStat() ? blank() : undefined;
   });
+
+  private readonly statForm = viewChild(NewEditStatComponent);
 
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly theSport = computed(() => calcSportCode(this.club(), this.teams()));
@@ -185,7 +187,7 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
   });
 
   protected override async mayLeave(): Promise<boolean> {
-    if (!this.scoreChange()) return true;
+    if (!this.scoreChange() && !this.statForm()?.isChanged()) return true;
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',
