@@ -245,7 +245,7 @@ export const eventWriters: Writers<EventFixture, 'manager'> = {
 
 /**
  * Of a place where the club plays. The code by which visitors check in is printed and hangs on its wall, so `place` is for
- * managers only while it has none.
+ * managers only while it has none, and while no more than one event is there.
  */
 export const venueWriters: Writers<EventVenue, 'manager' | 'place' | 'checkIn'> = {
   addressId: 'nobody',

@@ -8,7 +8,7 @@ import { type Handlers, insist, type Session } from '../handlers';
 import { writable } from '../writing';
 import { competition as competitionDoor, venue } from './doors';
 import { announce, now } from './events';
-import { calendarOf, venueAt } from './state';
+import { calendarOf, type KeptEvent, venueAt } from './state';
 import { EventView } from './view';
 
 const SOON = 7 * 86_400_000;
@@ -74,7 +74,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const { world, club, clubRecord, rights } = session;
     const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
     insist(session.plansEvents || keepsCodes, 'Only managers can do this');
-    const { venues } = calendarOf(world, club);
+    const { venues, events } = calendarOf(world, club);
     const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
     // One that is live comes without this field.
     const live = { deleted: -1 };
@@ -82,11 +82,17 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const changes = Object.entries({ ...live, ...sent }).filter(
       ([name, value]) => !isDeepStrictEqual(value, before[name as keyof EventVenue]),
     );
+    const isThere = (event: KeptEvent) =>
+      isLiveEvent(event) && event.locationAddress?.addressId === known?.addressId;
+    // Others rely on it.
+    const isShared = !!known && [...events.values()].filter(isThere).length > 1;
     const address = writable(
       Object.fromEntries(changes) as Partial<EventVenue>,
       venueWriters,
-      (who) => keepsCodes || who === 'manager' || (who === 'place' && !known?.kestroUrl),
-      'Only administrators change a venue with a check-in code',
+      (who) => keepsCodes || who === 'manager' || (who === 'place' && !known?.kestroUrl && !isShared),
+      known?.kestroUrl || !isShared
+        ? 'Only administrators change a venue with a check-in code'
+        : 'Only administrators change a venue of several events',
     );
     const venueName = address.venueName ?? known?.venueName ?? '';
     insist(venueName.trim(), 'A venue needs a name');

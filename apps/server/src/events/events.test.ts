@@ -1008,6 +1008,21 @@ it('leaves a ground with a printed check-in code to who keeps the check-in', asy
   expect(address).toMatchObject({ kestroUrl: 'ours', addressId: ground.addressId });
 });
 
+it('lets a manager mend a venue until others play there, too', async () => {
+  const { ask, change, next, world } = setUp();
+  const add = { addressId: -1, venueName: 'Oxly Park', addressType: 'Fixture' } as EventVenue;
+  const { address } = await ask(coach, 'saveAddress', { address: add });
+  const now = () => calendarOf(world, 'saltmarsh').venues.get(address.addressId)!;
+  const save = (fields: Partial<EventVenue>) =>
+    ask(coach, 'saveAddress', { address: { ...now(), ...fields } });
+  change(next('Under 12 Otters'), { locationAddress: address });
+  expect((await save({ venueName: 'Oxley Park' })).address.venueName).toBe('Oxley Park');
+  change(next('Women’s 2nds'), { locationAddress: address });
+  await expect(save({ deleted: Date.now() })).rejects.toThrow('of several events');
+  await save({ latitude: 50.7 });
+  expect(now().deleted).toBe(-1);
+});
+
 it('has all events at a venue where it is by now, and tells who may be about to leave', async () => {
   const { ask, world } = setUp();
   const { events } = calendarOf(world, 'saltmarsh');
