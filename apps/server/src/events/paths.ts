@@ -52,8 +52,9 @@ export const paths = (world: World): Paths => ({
       zone: timezone,
       locale: 'en-GB',
     });
+    const hasTime = matchTime > 0 || start.hour + start.minute > 0;
     return page(`<h1>${escape(title)}</h1><p>${escape(clubTitle)}</p>
-      <p>${start.toFormat('cccc d LLLL yyyy, HH:mm')}${isCancelled(event) ? ' (cancelled)' : ''}</p>
+      <p>${start.toFormat(hasTime ? 'cccc d LLLL yyyy, HH:mm' : 'cccc d LLLL yyyy')}${isCancelled(event) ? ' (cancelled)' : ''}</p>
       <p>${escape(locationAddress?.venueName ?? '')}</p>`);
   },
 });

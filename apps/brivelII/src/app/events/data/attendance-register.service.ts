@@ -312,7 +312,8 @@ export class AttendanceRegisterService {
   private labelOf(event: EventFixture): string {
     const teams = calcEvContactLabels(event, this.rights.allLabels() ?? []);
     const names = teams.map((team) => this.initials.transform(team));
-    return [event.title, ...names, this.dates.toFormat(event.matchTime, 'HH:mm')].join(', ');
+    const time = event.matchTime > 0 ? [this.dates.toFormat(event.matchTime, 'HH:mm')] : [];
+    return [event.title, ...names, ...time].join(', ');
   }
 
   private nameOf({ contact }: EventUser): string {
