@@ -1089,4 +1089,14 @@ it('takes an event from the calendars of a family whose child is invited no more
   await ask(admin, 'removeEventFixtureUser', guest);
   const isGone = (name: string) => (told.get(id(name))?.deletedDate ?? -1) > 0;
   expect([player, son, admin].map(isGone)).toEqual([true, true, false]);
+
+  // Whose phone was off hears of it later.
+  const isLiveFor = async (name: string) => {
+    const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: Date.now() - 60_000 });
+    const found = eventFixtures.find(({ eventFixtureId }) => eventFixtureId === training.eventFixtureId);
+    return found && found.deletedDate === -1;
+  };
+  expect([await isLiveFor(player), await isLiveFor(son), await isLiveFor(admin)]).toEqual([false, false, true]);
+  await ask(admin, 'addEventFixtureUser', { ...guest, sendPrompts: false });
+  expect(await isLiveFor(son)).toBe(true);
 });

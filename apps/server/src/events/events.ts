@@ -42,10 +42,12 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const isChanged = event.editedDate > syncTimestamp || soldIds.has(event.eventFixtureId);
       // Time alone makes a draft known.
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
+      if (!isChanged && !mayBeNew) return [];
       // Looking whom it concerns takes longer.
-      if (!(isChanged || mayBeNew) || !view.concerns(event)) return [];
-      if (view.sees(event)) return view.show(event);
-      return isChanged && syncTimestamp > 0 ? view.hidden(event) : [];
+      const isTheirs = view.concerns(event);
+      if (isTheirs && view.sees(event)) return view.show(event);
+      // The device may know it from before.
+      return isChanged && syncTimestamp > 0 && (isTheirs || view.hasLeft(event)) ? view.hidden(event) : [];
     });
     return { eventFixtures };
   },

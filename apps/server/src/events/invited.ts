@@ -107,7 +107,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const eventUser = view.place(event, targetUserAccountId);
-    view.calendar.placesOf(event).delete(eventUser.userAccountId);
+    view.calendar.uninvite(event, [eventUser.userAccountId]);
     tellInvited(view, session, touch(view, event), [eventUser.userAccountId]);
     return { eventUser };
   },

@@ -28,6 +28,8 @@ export class Calendar {
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
   private readonly invited = new Map<number, Map<number, EventUser>>();
+  /** By event: who was invited, and isn't any more. */
+  private readonly uninvited = new Map<number, Set<number>>();
   /** By mark, event and person: when it was taken back. Of a part or a position in the event, when it was given. */
   readonly takenBack = new Map<string, number>();
   /** By event: the starts that it had before, and until when. */
@@ -50,8 +52,28 @@ export class Calendar {
 
   invite(eventFixtureId: number, places: EventUser[]): Map<number, EventUser> {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
+    const before = [...(this.invited.get(eventFixtureId)?.keys() ?? [])];
     this.invited.set(eventFixtureId, list);
+    this.noteLeft(
+      eventFixtureId,
+      before.filter((id) => !list.has(id)),
+    );
     return list;
+  }
+
+  uninvite({ eventFixtureId }: KeptEvent, userIds: readonly number[]): void {
+    for (const id of userIds) this.invited.get(eventFixtureId)?.delete(id);
+    this.noteLeft(eventFixtureId, userIds);
+  }
+
+  /** Devices that were off when somebody was taken out have yet to hear of it. */
+  wasInvited({ eventFixtureId }: KeptEvent, { userAccountId }: Member): boolean {
+    return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
+  }
+
+  private noteLeft(eventFixtureId: number, userIds: readonly number[]): void {
+    if (!userIds.length) return;
+    this.uninvited.set(eventFixtureId, new Set([...(this.uninvited.get(eventFixtureId) ?? []), ...userIds]));
   }
 
   /** What people have said until now was for the day that it had. */
@@ -118,7 +140,10 @@ export class Calendar {
         return place && !stays && !roles.some((other) => teams.has(other.teamId));
       });
       if (!left.length) return [];
-      for (const { userAccountId } of left) places.delete(userAccountId);
+      this.uninvite(
+        event,
+        left.map(({ userAccountId }) => userAccountId),
+      );
       const changed = { ...event, editedDate: Date.now() };
       this.events.set(event.eventFixtureId, changed);
       return { event: changed, left };

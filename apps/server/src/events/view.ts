@@ -105,6 +105,11 @@ export class EventView {
     return this.isAsked(event) || this.manages(event) || this.follows(event);
   }
 
+  /** It was in their calendar, as that of who is invited or of a parent. */
+  hasLeft(event: KeptEvent): boolean {
+    return this.family.some((member) => this.calendar.wasInvited(event, member));
+  }
+
   /** Some see the matches of every team, without a part in them. */
   private follows({ eventType }: KeptEvent): boolean {
     return this.isPerson && eventType === 'Fixture' && seesFixtures(this.view.me);
