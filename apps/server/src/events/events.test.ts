@@ -507,6 +507,17 @@ it('resets the invitations to the team, and forgets nobody who was there', async
   expect(await isInvitedAfter({ startDate, matchTime })).toBe(false);
   const yesterday = Date.now() - 86_400_000;
   expect(await isInvitedAfter({ startDate: yesterday, matchTime: yesterday })).toBe(true);
+
+  // One that others look after doesn't keep the rest from it.
+  const other = next('Under 12 Otters', 'Training');
+  change(other, { creatorId: guest, responseOptions: { limitManagers: true } });
+  const { contactLabelIds } = other;
+  const all = { eventTypes: ['Training' as const], contactLabelIds };
+  const { eventFixtureIds } = await ask(coach, 'resetEventUsers', all);
+  expect(eventFixtureIds.length).toBeGreaterThan(0);
+  expect(eventFixtureIds).not.toContain(other.eventFixtureId);
+  const one = { eventFixtureIds: [other.eventFixtureId] };
+  await expect(ask(coach, 'resetEventUsers', one)).rejects.toThrow('Only managers');
 });
 
 it('leaves reminders in the app for who wants fewer notifications', async () => {
@@ -1096,7 +1107,11 @@ it('takes an event from the calendars of a family whose child is invited no more
     const found = eventFixtures.find(({ eventFixtureId }) => eventFixtureId === training.eventFixtureId);
     return found && found.deletedDate === -1;
   };
-  expect([await isLiveFor(player), await isLiveFor(son), await isLiveFor(admin)]).toEqual([false, false, true]);
+  expect([await isLiveFor(player), await isLiveFor(son), await isLiveFor(admin)]).toEqual([
+    false,
+    false,
+    true,
+  ]);
   await ask(admin, 'addEventFixtureUser', { ...guest, sendPrompts: false });
   expect(await isLiveFor(son)).toBe(true);
 });

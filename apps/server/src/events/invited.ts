@@ -134,8 +134,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       (isAhead(event) &&
         eventTypes.includes(event.eventType) &&
         event.contactLabelIds.some((team) => contactLabelIds.some((id) => isIt(id, team))));
-    const events = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));
-    for (const event of events) insist(view.manages(event), 'Only managers of the team can do this');
+    const asked = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));
+    const events = asked.filter((event) => view.manages(event));
+    // Among all of a team's events some may be others' to look after.
+    const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
+    insist(isAllowed, 'Only managers of the team can do this');
     const sold = soldPlaces(view.calendar);
     for (const event of events) {
       const before = view.calendar.placesOf(event);
