@@ -58,6 +58,13 @@ async function open(page: Page) {
   await expect(upload(page)).toBeVisible();
 }
 
+/** Begins with them, and opens the tags for all. */
+async function addPhotos(page: Page, count: number) {
+  const files = upload(page).locator('input[type=file]').first();
+  await files.setInputFiles(await photos(count));
+  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+}
+
 async function tag(page: Page, name: string) {
   const picker = page.locator('app-media-tag-picker');
   await picker.getByRole('searchbox').fill(name);
@@ -119,11 +126,7 @@ test('forty photos and two films with captions and tags become one post', async 
 
 test('a caption that is deleted after a failed try isn’t on the post', async ({ page, server }) => {
   await open(page);
-  await upload(page)
-    .locator('input[type=file]')
-    .first()
-    .setInputFiles(await photos(2));
-  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await addPhotos(page, 2);
   await tag(page, 'Under 12 Otters');
   const edit = async () => {
     if (test.info().project.name === 'phone')
@@ -214,11 +217,7 @@ test('a post waits for its club while the person is in another one', async ({ pa
   };
   await open(page);
   await page.route('**/storage/uploads/**', (route) => route.abort());
-  await upload(page)
-    .locator('input[type=file]')
-    .first()
-    .setInputFiles(await photos(2));
-  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await addPhotos(page, 2);
   await tag(page, 'Under 12 Otters');
   await expect.poll(() => server.received('initUpload').length).toBe(2);
   await upload(page).getByRole('button', { name: 'Publish' }).click();
@@ -237,11 +236,7 @@ test('what somebody deletes from the library meanwhile doesn’t hold up the oth
   server,
 }) => {
   await open(page);
-  await upload(page)
-    .locator('input[type=file]')
-    .first()
-    .setInputFiles(await photos(3));
-  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await addPhotos(page, 3);
   // A child who waits for the club can't be tagged yet.
   const picker = page.locator('app-media-tag-picker');
   await picker.getByRole('searchbox').fill('Haddad');
