@@ -6,6 +6,7 @@ import { siteFor } from './demo';
 /** The sponsors at the foot of a club's mails, while the club shows some there. */
 export function sponsorsInMail(world: World, { club, sitesData }: KeptClub): MailSponsor[] {
   if (!sitesData?.sponsorsInEmail) return [];
+  const site = `${world.origin}/sites/${club}`;
   const text = siteFor(world, club)?.files.get('sponsors.json') ?? '{}';
   const { headline = [], secondary = [] } = JSON.parse(text) as Partial<SponsorList>;
   return [...headline, ...secondary]
@@ -13,6 +14,8 @@ export function sponsorsInMail(world: World, { club, sitesData }: KeptClub): Mai
     .map(({ sponsorName: name, sponsorImage: picture, targetPage, externalDestination }) => ({
       name,
       picture,
-      ...(externalDestination && { link: targetPage }),
+      ...(targetPage && {
+        link: externalDestination ? targetPage : `${site}/${targetPage.replace(/^\//, '')}`,
+      }),
     }));
 }

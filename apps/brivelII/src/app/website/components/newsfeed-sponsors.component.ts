@@ -9,11 +9,12 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
+import { shownPicture } from '@app/platform/data/addresses';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
+import { sponsorAddress } from '../data/site-links';
 import { SponsorsService } from '../data/sponsors.service';
 
 const EACH = 1500;
@@ -56,12 +57,7 @@ export class NewsfeedSponsorsComponent {
     inject(DestroyRef).onDestroy(() => clearInterval(timer));
   }
 
-  protected href({ targetPage, externalDestination }: Sponsor): string | undefined {
-    if (!targetPage) return undefined;
-    if (externalDestination) return outsideAddress(targetPage);
-    const domain = this.currentClub().websiteDomain?.replace(/^(https?:\/\/)?/, 'https://');
-    return domain && outsideAddress(`${domain}/${targetPage.replace(/^\//, '')}`);
-  }
+  protected readonly href = (sponsor: Sponsor) => sponsorAddress(sponsor, this.currentClub());
 
   protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const list = this.slides()?.nativeElement;

@@ -1,19 +1,28 @@
+import type { LotteryPartnerData } from '@common/wire/fundraising';
 import type { Sponsor } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { mailFoot } from './mail-foot';
 
+const club = { club: 'heath', sitesData: { status: 'AWSREADY', setup: { domain: 'heath.example' } } };
+
 it('shows the sponsors marked for mails, whatever they are called, and links only to pages of the web', () => {
-  const sponsor = (sponsorName: string, targetPage: string, includeInEmail = true) =>
-    ({ sponsorName, sponsorImage: '', targetPage, externalDestination: true, includeInEmail }) as Sponsor;
+  const sponsor = (sponsorName: string, targetPage: string, includeInEmail = true) => {
+    const externalDestination = targetPage.includes(':');
+    return { sponsorName, sponsorImage: '', targetPage, externalDestination, includeInEmail } as Sponsor;
+  };
   const sponsors = [
     sponsor('Heron <b>&</b> Sons', 'https://heron.example/'),
     sponsor('Trap', 'javascript:alert(1)'),
     sponsor('Quiet', 'https://quiet.example/', false),
+    sponsor('Ours', 'our-butcher'),
   ];
   const box = document.createElement('div');
-  box.innerHTML = mailFoot(sponsors);
-  expect(box.textContent).toBe('Heron <b>&</b> Sons Trap');
-  expect(Array.from(box.querySelectorAll('a'), ({ href }) => href)).toEqual(['https://heron.example/']);
+  box.innerHTML = mailFoot(sponsors, club);
+  expect(box.textContent).toBe('Heron <b>&</b> Sons Trap Ours');
+  expect(Array.from(box.querySelectorAll('a'), ({ href }) => href)).toEqual([
+    'https://heron.example/',
+    'https://www.heath.example/our-butcher',
+  ]);
 });
 
 it('invites to the lottery only while its banner is switched on', () => {
@@ -21,6 +30,8 @@ it('invites to the lottery only while its banner is switched on', () => {
     footerImageUrl: 'https://media.example/banner.png',
     microSiteUrl: 'https://tickets.example/',
   };
-  expect(mailFoot([], banner)).toBe('');
-  expect(mailFoot([], { ...banner, emailFooterLive: true })).toContain('href="https://tickets.example/"');
+  const foot = (brivelLottery: LotteryPartnerData) =>
+    mailFoot([], { ...club, partnerData: { brivelLottery } });
+  expect(foot(banner)).toBe('');
+  expect(foot({ ...banner, emailFooterLive: true })).toContain('href="https://tickets.example/"');
 });

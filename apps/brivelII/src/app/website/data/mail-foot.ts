@@ -1,21 +1,24 @@
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
-import type { LotteryPartnerData } from '@common/wire/fundraising';
+import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
+import { sponsorAddress } from './site-links';
 
 /** What the club puts below its mails, as markup; empty when that is nothing. */
-export function mailFoot(sponsors: readonly Sponsor[], lottery?: LotteryPartnerData): string {
-  const { emailFooterLive, footerImageUrl, microSiteUrl } = lottery ?? {};
+export function mailFoot(
+  sponsors: readonly Sponsor[],
+  club: Pick<ClubRecord, 'club' | 'partnerData' | 'sitesData'>,
+): string {
+  const { emailFooterLive, footerImageUrl, microSiteUrl } = club.partnerData?.brivelLottery ?? {};
   const banner =
     emailFooterLive && footerImageUrl ? linked(picture(footerImageUrl, '', 540), microSiteUrl) : '';
   const logos = sponsors
     .filter(({ includeInEmail }) => includeInEmail)
-    .map(({ sponsorImage, sponsorName, externalDestination, targetPage }) =>
-      linked(
-        sponsorImage ? picture(sponsorImage, sponsorName, 120) : escapeMarkup(sponsorName),
-        externalDestination ? targetPage : undefined,
-      ),
-    );
+    .map((sponsor) => {
+      const { sponsorImage, sponsorName } = sponsor;
+      const logo = sponsorImage ? picture(sponsorImage, sponsorName, 120) : escapeMarkup(sponsorName);
+      return linked(logo, sponsorAddress(sponsor, club));
+    });
   return [banner, logos.join(' ')].flatMap((line) => (line ? `<p>${line}</p>` : [])).join('');
 }
 

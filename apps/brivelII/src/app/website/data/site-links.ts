@@ -1,6 +1,8 @@
+import { outsideAddress } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import { readAddress } from '@common/read-address';
 import type { ClubRecord } from '@common/wire/session';
+import type { Sponsor } from '@common/wire/website';
 
 /** Whether a text is the whole address of a page on the web. */
 export function isWebAddress(text: string): boolean {
@@ -17,12 +19,20 @@ export function followed(link: string, from: string, to = ''): string {
   return plainAddress(link) === plainAddress(from) ? to : link;
 }
 
+type LiveClub = Pick<ClubRecord, 'club' | 'sitesData'>;
+
 /** Where visitors find a page: at the club's own domain once that is live, until then at the sites server. */
-export function liveAddress(
-  { club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>,
-  page: string,
-): string {
+export function liveAddress({ club, sitesData }: LiveClub, page: string): string {
   const domain = sitesData?.status === 'AWSREADY' ? sitesData.setup?.domain : undefined;
   const site = domain ? `https://www.${domain}` : `${Environment.clubSitesHost}/${club}`;
   return `${site}/${page === '/' ? '' : plainAddress(page)}`;
+}
+
+/** Where a sponsor's logo leads outside the site, such as in a mail; nothing when it leads nowhere. */
+export function sponsorAddress(
+  { targetPage, externalDestination }: Pick<Sponsor, 'targetPage' | 'externalDestination'>,
+  club: LiveClub,
+): string | undefined {
+  if (!targetPage) return undefined;
+  return outsideAddress(externalDestination ? targetPage : liveAddress(club, targetPage));
 }

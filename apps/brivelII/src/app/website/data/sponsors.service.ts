@@ -126,12 +126,11 @@ export class SponsorsService extends SiteData<SponsorList> {
    * What stands below the club's mails, as markup: the lottery's banner, and the sponsors marked for mails while the club
    * shows them there, or with `all` also before. Undefined when that can't be had, which the person is told.
    */
-  async mailFoot({ partnerData, sitesData }: ClubRecord, all = false): Promise<string | undefined> {
-    const lottery = partnerData?.brivelLottery;
-    if (!all && !sitesData?.sponsorsInEmail) return mailFoot([], lottery);
+  async mailFoot(club: ClubRecord, all = false): Promise<string | undefined> {
+    if (!all && !club.sitesData?.sponsorsInEmail) return mailFoot([], club);
     if (!this.held.value) await this.load();
     const list = this.held.value;
-    if (list) return mailFoot([...list.headline, ...list.secondary], lottery);
+    if (list) return mailFoot([...list.headline, ...list.secondary], club);
     void this.toasts.presentToast('contacts.noMailPreview');
     return undefined;
   }
