@@ -39,3 +39,21 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
   await expect(colleague.getByText('JUNIORS', { exact: true })).toHaveCount(0);
   await expect(colleague.getByRole('heading', { name: /Contact us/i })).toHaveCount(0);
 });
+
+test('the order of the sections on the home page stays when other teams are chosen', async ({ page }) => {
+  await page.goto('/app/website/pages/preview?page=%2F');
+  await page.getByRole('button', { name: 'Edit page' }).click(late);
+  const editor = page.locator('app-website-home-editor');
+  await editor.getByRole('button', { name: 'Fixtures and results Seniors, Juniors' }).click(late);
+  await editor.getByRole('button', { name: /^Move Juniors/ }).press('ArrowUp');
+  const moved = editor.getByRole('button', { name: 'Fixtures and results Juniors, Seniors' });
+  await expect(moved).toBeVisible();
+
+  await editor.getByRole('button', { name: 'Edit sections' }).click();
+  const sections = page.locator('app-home-sections');
+  await sections.getByRole('button', { name: 'Seniors' }).click();
+  await sections.getByRole('switch', { name: 'Veterans' }).click();
+  await sections.getByRole('button', { name: 'Save changes' }).click();
+  await expect(editor.getByText('Veterans')).toHaveCount(0);
+  await expect(moved).toBeVisible();
+});

@@ -117,9 +117,14 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
   readonly sections = input.required<HomeSections>();
 
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  /** Those on the page come first, in the order that the webmaster gave them. */
   protected readonly rows = computed(() => {
     const labels = this.labels() ?? [];
-    return liveSections(labels).map((section) => ({
+    const ids = this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId);
+    const placeOf = ({ contactLabelId: id }: ContactLabel) =>
+      ids.includes(id) ? ids.indexOf(id) : ids.length;
+    const sections = liveSections(labels).sort((a, b) => placeOf(a) - placeOf(b));
+    return sections.map((section) => ({
       section,
       teams: liveTeams(labels, section.contactLabelId),
       isTeam: section.displayTeam,
