@@ -20,7 +20,10 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   const refusal = page.locator('ion-toast', { hasText: 'The email was not sent' });
   await send.click();
   await expect(refusal).toBeVisible();
+  server.trouble('cmSmartEmail', { delay: 1500 });
   await send.click();
+  // Nobody turns back from a mail on its way, and is told that it is lost.
+  await expect(page.locator('ion-loading')).toBeVisible();
   await expect(mail).toBeHidden();
   await expect(refusal).toBeHidden();
   const letter = server.world.outbox.letters.at(-1);

@@ -13,9 +13,10 @@ import {
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { UploadError } from '@app/platform/data/background-uploader.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
@@ -29,7 +30,7 @@ import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
-import { type Attachment, BROADCAST_CHAT_ID } from '@common/wire/chats';
+import { type Attachment, BROADCAST_CHAT_ID, type WrittenMail } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -153,6 +154,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   private readonly alerts = inject(AlertsService);
   private readonly injector = inject(Injector);
   private readonly labels = inject(ContactLabelService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly actions = inject(UserActionService);
   private readonly picker = inject(AttachmentPickerService);
@@ -176,6 +178,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   protected readonly isReady = computed(() => !!this.written() && this.changed());
   /** Nobody gets it twice when it is tried again for the others. */
   private readonly reached = new Set<number>();
+  private isLeft = false;
 
   constructor() {
     super();
@@ -183,6 +186,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   /** The files of a mail that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
+    this.isLeft = true;
     this.picker.removeFilesFor(target);
   }
 
@@ -232,6 +236,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
     void this.toasts.dismiss(refusal);
     try {
       const files = await this.picker.broadcastMessageAttachmentChecker();
+      if (this.isLeft) return;
       // What is uploaded stays with the mail, whatever becomes of it now.
       this.attachments.update((attachments) => [...attachments, ...files]);
       const html = this.editor().markup();
@@ -241,20 +246,36 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
         text: htmlToText(html),
         links: this.attachments().map(linkOf),
       };
-      for (const { userAccountId, firstName, lastName, email } of this.to()) {
-        if (this.reached.has(userAccountId)) continue;
-        const name = fullName({ firstName, lastName });
-        const mail = { templateId: Environment.mailTemplate, name, email, dataMap };
-        await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
-        this.reached.add(userAccountId);
-      }
+      await this.mailEach(dataMap);
       this.actions.recordOnce('hasUsedBrivelMail');
       await this.close({ sent: true });
     } catch (error) {
-      if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
+      if (!(error instanceof ReadableError)) throw error;
       void this.toasts.presentRefusal(refusal, error.message, 'composeEmail.notSent');
     } finally {
       this.sending.set(false);
+    }
+  }
+
+  /** Holds the screen: who turns back from mails on their way would be told that they are lost. */
+  private async mailEach(dataMap: WrittenMail['dataMap']): Promise<void> {
+    let mails = undefined as Promise<void> | undefined;
+    try {
+      await this.loader.withLoader(() => (mails = this.mailOthers(dataMap)));
+    } catch (error) {
+      if (!mails) throw error;
+      // They may still arrive: a second try would bring them twice.
+      await mails;
+    }
+  }
+
+  private async mailOthers(dataMap: WrittenMail['dataMap']): Promise<void> {
+    for (const { userAccountId, firstName, lastName, email } of this.to()) {
+      if (this.reached.has(userAccountId)) continue;
+      const name = fullName({ firstName, lastName });
+      const mail = { templateId: Environment.mailTemplate, name, email, dataMap };
+      await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
+      this.reached.add(userAccountId);
     }
   }
 
