@@ -205,10 +205,15 @@ test.describe('a parent on a new device', () => {
   test.use({ as: 'Noor Haddad' });
 
   test('isn’t told that the family is all of the club while the others come', async ({ page, server }) => {
-    server.trouble('syncAddressBook', { delay: 4000 });
+    server.trouble('syncAddressBook', { refuse: 'Not now' });
     await page.goto('/app/contacts');
-    const members = page.locator('app-contacts app-contact');
-    await members.first().waitFor(synced);
-    expect(await members.count()).toBeGreaterThan(2);
+    const [members, others] = ['app-contact', 'ion-skeleton-text'].map((name) =>
+      page.locator('app-contacts').locator(name),
+    );
+    await members!.filter({ hasText: 'Noor Haddad' }).waitFor(synced);
+    await expect(others!).not.toHaveCount(0);
+    // They are asked for again.
+    await expect(others!).toHaveCount(0, synced);
+    expect(await members!.count()).toBeGreaterThan(2);
   });
 });

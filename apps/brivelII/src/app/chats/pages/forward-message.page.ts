@@ -31,6 +31,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import { wordsOf } from '@app/shared/data/words';
@@ -101,6 +102,7 @@ const SENT_SHOWS = 2000;
     ContactLabelIconComponent,
     ContactRowComponent,
     ForwardMessagePreviewComponent,
+    KnownComponent,
     RecipientChipsComponent,
     TranslatePipe,
   ],
@@ -137,7 +139,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly book = toSignal(this.addressBook.viewAddressBook);
+  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly conversations = toSignal(this.chats.getViewConversations());
   /** Administrators search the whole club, by team and role as well. */
@@ -147,8 +151,13 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     () => this.canAdvanceSearch() || (!!this.productTypeId() && this.rights.rights().keepsMoney),
   );
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
+  private readonly listsPeople = computed(() => this.showSearch() || this.groupType() === 'people');
   protected readonly isReady = computed(
-    () => !!this.book() && !!this.labels() && !(this.groupType() === 'people' && this.payments.isLoading()),
+    () =>
+      !!this.book() &&
+      !!this.labels() &&
+      // A new device knows a few before the others come: they aren't all.
+      (!this.listsPeople() || (!!this.isWhole() && !this.payments.isLoading())),
   );
 
   protected readonly row = rowHeight(24, 44);
@@ -316,13 +325,13 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     this.people().every((person) => this.isChecked(person)),
   );
   protected readonly offersAll = computed(() => {
-    const listsPeople = this.showSearch() || this.groupType() === 'people';
     const mayTakeAll = this.canAdvanceSearch() || (!this.showSearch() && this.filterLength() > 0);
-    return listsPeople && mayTakeAll && !this.isFine() && this.people().length > 0;
+    return this.listsPeople() && this.isReady() && mayTakeAll && !this.isFine() && this.people().length > 0;
   });
 
   constructor() {
     super();
+    void this.addressBook.whole();
   }
 
   protected readonly byKey = (_: number, { key }: Row) => key;

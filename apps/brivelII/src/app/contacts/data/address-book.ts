@@ -411,7 +411,9 @@ export abstract class AddressBook {
     if (found) {
       this.ready.next(true);
       this.basics.family.next(true);
-      this.complete.next(this.complete.value || this.stored.list.length > 10);
+      // Some come one by one before everybody does, and stay on the device.
+      const synced = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
+      if (synced) this.complete.next(true);
     }
     await this.wsSyncAddressBook(found);
   }

@@ -23,13 +23,14 @@ import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { SkipListComponent } from '@app/shared/components/skip-list.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { fullName, isLive, relativeIds } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -59,6 +60,7 @@ const BIG_PULL = 1.8;
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
+    KnownComponent,
     NgTemplateOutlet,
     ShirtNumberComponent,
     SkipListComponent,
@@ -178,13 +180,6 @@ export class ContactsPage {
       ),
   );
   protected readonly stillLoading = computed(() => !this.contacts() || !this.complete());
-  /** A new device knows them first: alone they would look like the whole club. */
-  protected readonly isOnlyFamily = computed(() => {
-    const { userAccountId, dependants } = this.currentUser();
-    const family = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return !!this.contacts()?.every((contact) => family.includes(contact.userAccountId));
-  });
-
   protected readonly alone = computed(
     () => this.canInvite() && !this.stillLoading() && this.everybody()!.length < 2,
   );

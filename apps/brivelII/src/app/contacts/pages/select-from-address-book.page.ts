@@ -117,8 +117,8 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly hasFailed = computed(() => !this.section.isLoading() && this.section.value() === false);
 
   private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
-  /** A new device knows the person's family first: that nobody is found among them says nothing. */
-  private readonly isSeeking = computed(() => !this.bySection() && !this.isWhole() && !this.entries().length);
+  /** A new device knows a few before the others come: they aren't all. */
+  private readonly isSeeking = computed(() => !this.bySection() && !this.isWhole());
   /** What there is to choose from. */
   protected readonly offer = computed(() => {
     if (this.hasFailed()) return false;

@@ -12,6 +12,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { foldText } from '@app/shared/data/words';
@@ -35,7 +36,7 @@ const SUGGESTED = 4;
 /** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
 @Component({
   selector: 'app-assign-helper',
-  imports: [ionic, ModalHeadComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './assign-helper.page.html',
   styleUrl: './assign-helper.page.css',
 })
@@ -48,7 +49,9 @@ export class AssignHelperComponent extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
   protected readonly currentUser = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly book = toSignal(this.addressBook.viewAddressBook);
+  protected readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   /** They may still be on their way. */
   private readonly invited = toSignal(inject(EventUserMapService).getAllEventsUserMap(), {
     requireSync: true,
@@ -123,6 +126,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
 
   constructor() {
     super();
+    void this.addressBook.whole();
   }
 
   protected select(contact: Contact): void {

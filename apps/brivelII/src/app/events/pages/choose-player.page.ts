@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -17,7 +18,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
 /** Who did something in a match: a player, or the other side. */
 @Component({
   selector: 'app-choose-player',
-  imports: [ionic, ModalHeadComponent, ContactRowComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactRowComponent, KnownComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'events.newEvent.stats.choosePlayer' | translate" />
     <ion-content>
@@ -39,13 +40,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
           </ion-list>
         </section>
       }
-      @if (!book()) {
-        <ion-list aria-busy="true">
-          @for (row of [1, 2, 3, 4, 5]; track row) {
-            <ion-item><ion-skeleton-text style="inline-size: 60%" /></ion-item>
-          }
-        </ion-list>
-      }
+      <app-known [of]="isWhole() || undefined" />
     </ion-content>
   `,
 })
@@ -57,7 +52,9 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
   readonly contactLabelIds = input.required<number[]>();
   readonly opposition = input.required<string>();
 
-  protected readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly book = toSignal(this.addressBook.viewAddressBook);
+  protected readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   /** Who was picked stands first; somebody may have come on for them. */
   protected readonly viewContacts = computed(() => {
     const team = new Set(this.eventUsers().filter(isSelected).map(idOf));
@@ -77,6 +74,11 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
       },
     ].filter(({ contacts }) => contacts.length);
   });
+
+  constructor() {
+    super();
+    void this.addressBook.whole();
+  }
 
   private plays({ addressLabels = [] }: Contact): boolean {
     return addressLabels.some(

@@ -29,6 +29,7 @@ export class AfterRegistrationService {
   /** Who registered was signed in before, and stays so. */
   private isKnown = false;
   private somebodyWaits = false;
+  private familyIds: number[] = [];
 
   async afterSaved(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
     try {
@@ -56,6 +57,7 @@ export class AfterRegistrationService {
     const [guardian = reply] = isOwn ? [] : reply.guardians;
     const { userHash, userAccountId } = guardian;
     this.isKnown = !register.getJustReg() && this.account.getCurrentUser().userAccountId === userAccountId;
+    this.familyIds = [...new Set([userAccountId, ...reply.players.map((player) => player.userAccountId)])];
     const [registrant] = [...((!isOwn && regObj?.guardians) || []), ...(regObj?.players ?? [])];
     this.hasTold = !!registrant?.gender;
     register.endRegObj();
@@ -135,6 +137,11 @@ export class AfterRegistrationService {
     this.clubRegService.clearJustReg();
     await this.account.setCurrentClubByCode(club);
     await this.navigation.navigateRoot(isIn ? '/app/dashboard' : '/club/waiting');
+    if (this.isKnown) {
+      // The club's members on this device are older than the child, and name no parent of theirs.
+      const { AddressBookService } = await import('@app/contacts/data/address-book.service');
+      await this.injector.get(AddressBookService).getMissingContactList(this.familyIds);
+    }
     if (isIn && this.clubRegService.hasAsked) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked');
     }

@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { FamilyDuesService } from '@app/payments/invoices/data/family-dues.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -117,14 +118,16 @@ it.each([
   expect(has).toHaveBeenCalledWith([1, 2]);
 });
 
-it('leaves a member of another club signed in, with a way back there', async () => {
+it('leaves a member signed in who brings a child, with a way back to their other club', async () => {
   const been: string[] = [];
   const account = {
     ...{ waitingIsLive: true, getCurrentUser: () => ({ userAccountId: 1, mobiles: [] }), logout: vi.fn() },
     ...{ getFreshUserDetails: vi.fn(), setCurrentClubByCode: async () => true },
   };
+  const askedAnew = vi.fn();
   TestBed.configureTestingModule({
     providers: [
+      { provide: AddressBookService, useValue: { getMissingContactList: askedAnew } },
       { provide: LanguageService, useValue: {} },
       { provide: LoaderService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
@@ -139,11 +142,12 @@ it('leaves a member of another club signed in, with a way back there', async () 
     userAccountId: 1,
     userHash: 'h',
     mobileNumber: '+447700900001',
-    players: [{ userAccountId: 1, contactAccount: false, waiting: true }],
+    players: [{ userAccountId: 2, contactAccount: false, waiting: true }],
     guardians: [],
   };
   const club = { club: 'tern' } as ClubRecord;
   await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  expect(askedAnew).toHaveBeenCalledWith([1, 2]);
   expect([been, register.showChangeClub]).toEqual([['/club/waiting'], true]);
   expect(account.logout).not.toHaveBeenCalled();
 });

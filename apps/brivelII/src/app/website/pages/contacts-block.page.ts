@@ -2,6 +2,7 @@ import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -146,6 +147,7 @@ import { SiteMembersService } from '../data/site-members.service';
 export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   private readonly book = inject(AddressBookService);
   private readonly emails = inject(EmailService);
+  private readonly everybody = inject(EverybodyService);
   protected readonly members = inject(SiteMembersService);
   private readonly modals = inject(ModalService);
 
@@ -192,7 +194,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   protected async add(): Promise<void> {
     const known = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
-    const members = (await this.members.everybody()).filter((one) => !known.has(one.userAccountId));
+    const members = (await this.everybody.all()).filter((one) => !known.has(one.userAccountId));
     const chosen = await this.modals.open(selectContact, { members });
     if (!chosen || chosen === 'none') return;
     const { userAccountId, address } = chosen;

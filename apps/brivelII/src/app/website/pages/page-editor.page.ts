@@ -18,6 +18,7 @@ import { internalLink } from '@app/chats/data/link-targets';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { shownPicture } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -57,7 +58,6 @@ import { pageAt } from '../data/page-address';
 import { PageDraft } from '../data/page-draft';
 import { PublishService } from '../data/publish.service';
 import { ReportStatusService } from '../data/report-status.service';
-import { SiteMembersService } from '../data/site-members.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { SiteTourService } from '../data/site-tour.service';
 import { videoOf } from '../data/site-video';
@@ -120,7 +120,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly language = inject(LanguageService);
   private readonly partList = viewChild<ElementRef<HTMLElement>>('parts');
   private readonly loader = inject(LoaderService);
-  private readonly members = inject(SiteMembersService);
+  private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
   private readonly offline = inject(OfflineCheckService);
   private readonly publishing = inject(PublishService);
@@ -472,7 +472,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async editAuthor(): Promise<void> {
-    const members = await this.members.everybody();
+    const members = await this.everybody.all();
     const look = { cssClass: 'editContacts' };
     const chosen = await this.modals.open(selectContact, { members, title: 'Author' }, look);
     if (!chosen) return;

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { LateAnswerComponent } from '@app/shared/components/late-answer.component';
@@ -14,8 +14,6 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
-import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -54,7 +52,7 @@ const SHORTEST_NOTE = 4;
   `,
 })
 export class CreditNoteModalComponent extends FormScreen<Credit> {
-  private readonly book = inject(AddressBookService);
+  private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
 
   /** Without one the credit waits for the member's next monthly payment. */
@@ -97,8 +95,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   }
 
   protected async showOptions(): Promise<void> {
-    const all = await firstKnown(this.book.viewAddressBook);
-    const members = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
+    const members = await this.everybody.all();
     const title = 'teamPayments.selectMember';
     const chosen = await this.modals.open(selectContact, { members, title });
     if (chosen) this.selectedUser.set(chosen === 'none' ? undefined : chosen);

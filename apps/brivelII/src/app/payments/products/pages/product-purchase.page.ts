@@ -1,10 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, model, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -20,14 +19,13 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { fullName, isDeletedMember } from '@common/members';
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { CreateInvoicesRequest } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, firstValueFrom, merge, timer } from 'rxjs';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
@@ -56,11 +54,10 @@ import type { PurchaseResult } from '../products.screens';
 })
 export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly everybody = inject(EverybodyService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
-  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
@@ -118,12 +115,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   protected async pickAssignee(): Promise<void> {
-    // On a new device the book begins with oneself.
-    const isWhole = this.book.full2022AddressBookReady.pipe(filter(Boolean));
-    await this.loader.withLoader(() => firstValueFrom(merge(isWhole, timer(5000))), undefined, {
-      offline: true,
-    });
-    const members = this.book.getViewAddressBook().filter((member) => !isDeletedMember(member));
+    const members = await this.everybody.all();
     const picked = await this.modals.open(selectContact, { members });
     if (picked && picked !== 'none') this.assignee.set(picked);
   }
