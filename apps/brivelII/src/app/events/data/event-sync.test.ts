@@ -16,6 +16,7 @@ import {
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
+import { answerIn } from './invited';
 import { TeamsheetService } from './teamsheet.service';
 
 const MINUTE = 60_000;
@@ -224,6 +225,21 @@ it('keeps what others change of an event while somebody makes up their mind in a
     publishOptions: { ...changed.publishOptions, draftEvent: true },
     responseOptions: { ...changed.responseOptions, cancelledMessage: 'Frost' },
   });
+});
+
+it('counts no answers for the old day once somebody has moved a match themselves', async () => {
+  const service = await open(await signIn(manager));
+  const { eventFixtureId, startDate } = nextMatch(service);
+  await service.getInviteData(eventFixtureId);
+  const answered = () => {
+    const event = service.find(eventFixtureId);
+    return event?.eventUsersData?.data.filter((user) => answerIn(event, user)).length;
+  };
+  expect(answered()).toBeGreaterThan(0);
+  const updateFields = { startDate: startDate + 7 * 86_400_000 };
+  await service.saveEvent({ eventFixtureId, localId: 1, sendPrompts: false, updateFields });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(answered()).toBe(0);
 });
 
 it('finds what lies before the calendar, and keeps it on show while the app runs', async () => {

@@ -425,15 +425,17 @@ export abstract class EventSync {
     const { addressBookId } = this.clubs.getCurrentClub();
     if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
     const { eventFixtureId } = eventFixture;
-    const known = this.events.find((event) => event.eventFixtureId === eventFixtureId);
-    // What people answered was for another day, or others are asked by now.
-    const isForOthers =
-      !!known?.eventUsersData &&
-      (known.startDate !== eventFixture.startDate ||
-        `${known.contactLabelIds}` !== `${eventFixture.contactLabelIds}`);
+    const isForOthers = this.isForOthers(eventFixture);
     // Whose place it names is that of who caused the push.
     await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined }], { persist });
     if (!persist || isForOthers) await this.getInviteData(eventFixtureId, true);
+  }
+
+  /** What people answered was for another day, or others are asked by now. */
+  protected isForOthers({ eventFixtureId, startDate, contactLabelIds }: EventFixture): boolean {
+    const known = this.known(eventFixtureId);
+    const isSame = known?.startDate === startDate && `${known.contactLabelIds}` === `${contactLabelIds}`;
+    return !!known?.eventUsersData && !isSame;
   }
 
   private async refresh(eventFixtureId: number): Promise<void> {
