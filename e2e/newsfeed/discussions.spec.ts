@@ -10,7 +10,7 @@ const open = async (page: Page) => {
   return page.locator('app-feed-post-detail');
 };
 
-test('two members talk about a post between themselves', async ({ page, colleague, pageOf }) => {
+test('two members talk about a post between themselves', async ({ page, colleague, pageOf, server }) => {
   const detail = await open(page);
   const box = detail.getByPlaceholder('Write a comment');
   await box.click();
@@ -39,4 +39,11 @@ test('two members talk about a post between themselves', async ({ page, colleagu
   const others = await open(await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh'));
   await expect(others.locator('.comment')).toHaveCount(3);
   await expect(others.getByText('Discussions')).toHaveCount(0);
+
+  // Read with the post, the answer isn't new among the notifications any more.
+  const viewed = server.received('setViewedNotifications').length;
+  const mine = await open(page);
+  await mine.locator('ion-segment-button', { hasText: 'Discussions' }).click();
+  await expect(mine.getByText('Not a word!')).toBeVisible();
+  await expect.poll(() => server.received('setViewedNotifications')).toHaveLength(viewed + 1);
 });

@@ -8,6 +8,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { begun } from '@app/session/data/stored-login.service';
+import { toldUntilRead } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -34,8 +35,6 @@ const draftsByClub = () =>
 /** A page that says nothing of itself by then is only named. */
 const PATIENCE = 4000;
 const postRefusal = 'post-refused';
-/** Of a comment, a reaction, a complaint or a deletion. */
-const refusal = 'feed-refused';
 /** So far back a post is looked for. */
 const OLDER_PAGES = 10;
 
@@ -133,16 +132,8 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** The answer. False when the server refused, which the person is told until they do something else. */
-  private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
-    void this.toasts.dismiss(refusal);
-    try {
-      return await ask();
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      // What was asked in a club that was left is done there all the same.
-      if (error.reason !== 'club') void this.toasts.presentRefusal(refusal, error.message);
-      return false;
-    }
+  private orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
+    return toldUntilRead(this.toasts, 'feed-refused', ask());
   }
 
   /** False when the server refused, which the person was told. */

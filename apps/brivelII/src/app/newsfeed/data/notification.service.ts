@@ -198,6 +198,15 @@ export class NotificationService {
     await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
   }
 
+  /** Whoever reads what is said between them and others needs no more telling of it. */
+  async markDiscussionsAsRead(newsfeedPostId: number): Promise<void> {
+    const about = this.stored.unread.filter(
+      ({ comment, interactionType }) =>
+        comment?.newsfeedPostId === newsfeedPostId && interactionType.name === 'discussed',
+    );
+    await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
+  }
+
   /** Tells administrators of members who are on no team yet. */
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();

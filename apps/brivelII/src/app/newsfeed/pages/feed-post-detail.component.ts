@@ -45,6 +45,7 @@ import { UserListModalComponent } from '../components/user-list-modal.component'
 import { countComments, seenComments, withAnswer } from '../data/comments';
 import { exists, isMembersPost, textOf } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
+import { NotificationService } from '../data/notification.service';
 import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
 import { asksForTagging } from '../data/tagging';
 
@@ -92,6 +93,8 @@ export class FeedPostDetailComponent extends FormScreen<void> {
   private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly notifications = inject(NotificationService);
+  private readonly told = toSignal(this.notifications.viewNotifications);
   private readonly toasts = inject(ToastService);
 
   readonly cardData = input.required<NewsfeedPost>();
@@ -311,6 +314,11 @@ export class FeedPostDetailComponent extends FormScreen<void> {
       if (!this.answersNothing()) return;
       untracked(() => this.target.set(undefined));
       void this.toasts.presentToast('home.newsfeed.comment.gone');
+    });
+    effect(() => {
+      const { newsfeedPostId } = this.cardData();
+      if (this.selectedSegment() !== 'DISCUSSIONS' || !this.told() || document.hidden) return;
+      untracked(() => void this.notifications.markDiscussionsAsRead(newsfeedPostId));
     });
     effect((onCleanup) => {
       const shown = this.items().map(({ nativeElement }) => nativeElement as Element);

@@ -1,4 +1,5 @@
 import type { ToastService } from '@app/platform/data/toast.service';
+import { isMissed } from './request-error';
 import { RequestError } from './websocket.service';
 
 /** The answer, or false after a failure, which the person is told of. What the server refused can be reported, too. */
@@ -14,6 +15,22 @@ export async function told<T>(
     // What was asked in a club that was left is done there all the same.
     if (!['signedOut', 'club'].includes(error.reason)) void toasts.presentToast(error.message);
     if (error.reason === 'refused') report?.(error);
+    return false;
+  }
+}
+
+/** The same, but the message stays until it was read, or until somebody tries `what` again. */
+export async function toldUntilRead<T>(
+  toasts: Pick<ToastService, 'dismiss' | 'presentRefusal'>,
+  what: string,
+  answer: Promise<T>,
+): Promise<T | false> {
+  void toasts.dismiss(what);
+  try {
+    return await answer;
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+    if (isMissed(error)) void toasts.presentRefusal(what, error.message);
     return false;
   }
 }

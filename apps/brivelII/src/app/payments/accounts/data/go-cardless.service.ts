@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { toldUntilRead } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
@@ -17,9 +18,6 @@ import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/ma
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ProviderPagesService } from './provider-pages.service';
 import { StripeAccountService } from './stripe-account.service';
-
-/** The message that something about bank accounts failed. */
-const refusal = 'debit-refused';
 
 /** Direct debits: the mandates of members, the clubs' accounts for them, and paying with them. */
 @Injectable({ providedIn: 'root' })
@@ -198,14 +196,7 @@ export class GoCardlessService {
     return this.alerts.choose(pay, message, list, pay);
   }
 
-  private async told<T>(answer: Promise<T>): Promise<T | false> {
-    void this.toasts.dismiss(refusal);
-    try {
-      return await answer;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (error.reason !== 'signedOut') void this.toasts.presentRefusal(refusal, error.message);
-      return false;
-    }
+  private told<T>(answer: Promise<T>): Promise<T | false> {
+    return toldUntilRead(this.toasts, 'debit-refused', answer);
   }
 }

@@ -10,7 +10,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { told } from '@app/session/data/told';
+import { told, toldUntilRead } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -42,8 +42,6 @@ import { invoiceName } from './statements';
 const british = ['England', 'Wales', 'Scotland'];
 
 const DAY = 86_400_000;
-/** The message that a card was not changed. */
-const refusal = 'card-refused';
 
 const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$/;
@@ -497,15 +495,8 @@ export class StripeAccountService {
   }
 
   /** Like `told`, but the message stays until it was read. */
-  private async insistent<T>(answer: Promise<T>): Promise<T | false> {
-    void this.toasts.dismiss(refusal);
-    try {
-      return await answer;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (error.reason !== 'signedOut') void this.toasts.presentRefusal(refusal, error.message);
-      return false;
-    }
+  private insistent<T>(answer: Promise<T>): Promise<T | false> {
+    return toldUntilRead(this.toasts, 'card-refused', answer);
   }
 
   private say(message: string, header?: string): Promise<void> {

@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -50,7 +49,6 @@ export class ClubProductsService {
   private readonly stripe = inject(StripeService);
   private readonly toasts = inject(ToastService);
   private readonly alerts = inject(AlertsService);
-  private readonly language = inject(LanguageService);
 
   private readonly seasons = this.clubs.hold<ClubSeason[]>();
   private readonly latest = this.clubs.hold<ClubSeason>();
@@ -90,7 +88,7 @@ export class ClubProductsService {
     const known = this.latest.value;
     if (!force && known && !(this.mayBeOver(known) && (await this.requests.isConnected()))) return known;
     const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
-    const answer = await this.requests.told(request, () => this.language.text(noSeason));
+    const answer = await this.requests.told(request, this.requests.after(noSeason));
     if (answer) {
       this.latestAsked = Date.now();
       this.latest.next(answer.clubSeason);
@@ -128,7 +126,7 @@ export class ClubProductsService {
       clubSeasonId > 0
         ? this.wss.request('editClubSeason', { ...fields, title })
         : this.wss.request('createClubSeason', fields);
-    const answer = await this.requests.told(request, () => this.language.text(noSeason));
+    const answer = await this.requests.told(request, this.requests.after(noSeason));
     if (!answer) return false;
     const saved = answer.clubSeason;
     const others = this.seasons.value?.filter((other) => other.clubSeasonId !== saved.clubSeasonId);
