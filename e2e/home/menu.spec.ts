@@ -18,16 +18,21 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
   await expect(page.getByText('Calendario', { exact: true })).toBeVisible();
 });
 
-test('a search is called in the new language at once', async ({ pageOf, isMobile }) => {
-  test.skip(isMobile, 'There the language is chosen on the home page.');
-  const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
-  await page.goto('/app/chats');
-  await expect(page.getByRole('searchbox', { name: 'Find in chats' })).toBeVisible();
-  await page.getByRole('button', { name: 'Your profile and menu' }).click();
-  await page.getByRole('button', { name: 'Español' }).click();
-  await page.keyboard.press('Escape');
-  await expect(page.getByRole('searchbox', { name: 'Buscar en los chats' })).toBeVisible();
-});
+for (const [what, path, role, before, after] of [
+  ['a search', 'chats', 'searchbox', 'Find in chats', 'Buscar en los chats'],
+  ['a choice', 'manage/paymentCenter/reports', 'button', 'Paid by', 'Forma de pago'],
+] as const) {
+  test(`${what} is called in the new language at once`, async ({ pageOf, isMobile }) => {
+    test.skip(isMobile, 'There the language is chosen on the home page.');
+    const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+    await page.goto(`/app/${path}`);
+    await expect(page.getByRole(role, { name: before })).toBeVisible();
+    await page.getByRole('button', { name: 'Your profile and menu' }).click();
+    await page.getByRole('button', { name: 'Español' }).click();
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole(role, { name: after })).toBeVisible();
+  });
+}
 
 test('who manages a team finds the tools for it', async ({ pageOf }) => {
   const page = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
