@@ -314,6 +314,33 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
   expect([family(team), family(alone)]).toEqual([[sami], [sami]]);
 });
 
+it('has a team’s chat follow its team: its name, a coach who is taken off, and its end', async () => {
+  const { ask, chat, world } = server();
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const { key, record } = chat('Women’s 2nds');
+  const contactLabelId = record.labels![0]!.contactLabelId;
+  const isIn = (name: string) => {
+    const { userAccountId } = world.personNamed(name);
+    return chat('Women’s 3rds').members.find((one) => one.userAccountId === userAccountId)
+      ?.removedDateTimestamp;
+  };
+  await ask(administrator, 'saveUpdateContactLabel', { contactLabelId, name: 'Women’s 3rds' });
+  expect(isIn('Maëlle Kowalczyk')).toBe(-1);
+
+  const coach = world.personNamed('Maëlle Kowalczyk').userAccountId;
+  expect(record.creatorId).toBe(coach);
+  const place = world.membership('saltmarsh', coach)!.roles.find(({ teamId }) => teamId === contactLabelId)!;
+  await ask(administrator, 'unLabelUser', { addressLabelId: place.addressLabelId });
+  expect(isIn('Maëlle Kowalczyk')).toBeGreaterThan(0);
+
+  const wren = { ...key, targetUserAccountId: world.personNamed('Wren Ito').userAccountId };
+  expect(await ask('Wren Ito', 'conversationRemoveUser', wren)).toContain('Nobody can leave');
+  await ask(administrator, 'deleteContactLabel', { contactLabelId });
+  await ask('Wren Ito', 'conversationRemoveUser', wren);
+  expect([isIn('Noor Haddad'), isIn('Wren Ito')]).toEqual([-1, expect.any(Number)]);
+  expect(isIn('Wren Ito')).toBeGreaterThan(0);
+});
+
 it('tells who left a group nothing of its later title and people', async () => {
   const { ask, chat, world } = server();
   const { key } = chat('Tour committee');

@@ -12,7 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
-import type { Member, World } from '../world';
+import type { Member, RenamedTeam, World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
 export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
@@ -198,9 +198,35 @@ export class Chats {
       const takesPartNow = !!own && takesPart(own);
       const isOn = !!labels?.some(({ contactLabelId }) => teams.has(contactLabelId));
       if (isOn && !takesPartNow) this.join(chat, userAccountId);
-      const stays = isOn || creatorId === userAccountId || this.answersFor(chat, userAccountId);
+      // A coach who is taken off the team isn't in its chat for having begun it, as an administrator may be.
+      const isHost =
+        creatorId === userAccountId &&
+        !!labels?.some(({ contactLabelId }) => this.world.manages(club, userAccountId, contactLabelId));
+      const stays = isOn || isHost || this.answersFor(chat, userAccountId);
       if (!stays && takesPartNow) this.leave(chat, own);
     }
+  }
+
+  /** A chat that is called like its team goes on being called like it. */
+  renameTeam({ teamId, before, name }: RenamedTeam): void {
+    for (const chat of this.ofTeam(teamId)) {
+      if (chat.record.title === before) Object.assign(chat, { edited: Date.now() }).record.title = name;
+    }
+  }
+
+  /** Its people may go on writing, as in any group: now they can leave, too. */
+  endTeam(teamId: number): void {
+    for (const chat of this.ofTeam(teamId)) {
+      const labels = chat.record.labels?.filter(({ contactLabelId }) => contactLabelId !== teamId);
+      chat.record.labels = labels?.length ? labels : null;
+      chat.edited = Date.now();
+    }
+  }
+
+  private ofTeam(teamId: number): Chat[] {
+    return [...this.all.values()].filter(({ record: { labels } }) =>
+      labels?.some(({ contactLabelId }) => contactLabelId === teamId),
+    );
   }
 
   /** For who doesn't answer for a child any more: out of the chats in which they were only with it. */

@@ -1,6 +1,7 @@
 import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { labelWriters } from '@common/writers';
+import { chatsOf } from '../chats/state';
 import { isNone } from '../doors';
 import { calendarFile } from '../events/calendar-file';
 import { endTeam, withdrawFromPlanned } from '../events/state';
@@ -98,6 +99,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       }
       withdrawFromPlanned(world, club, left, id);
     });
+    chatsOf(world).endTeam(id);
     // Only now: what the section above has planned asked its people, too.
     keepLabel(session, { ...gone, deletedDate: Date.now() });
     return { deletedContactLabelIds: [id] };
