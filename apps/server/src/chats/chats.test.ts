@@ -207,6 +207,28 @@ it('lets managers write to many people, others to their teams and to anybody alo
   expect(copies.filter(({ broadcastMessage }) => broadcastMessage)).toHaveLength(1);
 });
 
+it('leaves unread what waits for somebody who writes to many, and read what they answer', async () => {
+  const { ask, world } = server();
+  const [noor, wren, admin] = ['Noor Haddad', 'Wren Ito', 'Gwenllian Prys-Abercrombie'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const to = (...userAccountIds: (number | undefined)[]) => ({
+    ...{ ...said, conversationHash: 'broadcast', broadcast: true, userAccountIds },
+  });
+  const { conversationId } = await ask('Noor Haddad', 'sendMessageMkII', to(admin));
+  const state = async () => {
+    const chat = await ask('Gwenllian Prys-Abercrombie', 'getConversation', { conversationId });
+    return [chat.newMessages, chat.userConversationData.viewedId === chat.latestMessageId];
+  };
+  await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to(noor, wren), sentLocal: 6 });
+  expect(await state()).toEqual([1, false]);
+  const { latestMessageId } = await ask('Gwenllian Prys-Abercrombie', 'getConversation', { conversationId });
+  const seen = { conversationId, conversationMessageId: latestMessageId };
+  await ask('Gwenllian Prys-Abercrombie', 'viewedMessage', seen);
+  await ask('Gwenllian Prys-Abercrombie', 'sendMessage', { ...said, conversationId, sentLocal: 7 });
+  expect(await state()).toEqual([0, true]);
+});
+
 it('writes once to a parent who gets it for a child who can’t sign in, too', async () => {
   const { ask, world } = server();
   const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map(

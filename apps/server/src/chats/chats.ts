@@ -270,6 +270,9 @@ export class Chats {
       ({ joinedDateTimestamp, absences }) => absences?.at(-1)?.until ?? joinedDateTimestamp,
     );
     const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...joined));
+    // Who writes to many at once, or wrote without a network, hasn't read what is new there.
+    const hasRead =
+      past !== undefined || !this.countNew(chat, sender, this.seenBy(chat, message.userAccountId));
     const conversationMessageId = this.world.nextId('conversationMessage');
     const added: KeptMessage = {
       unseen: true,
@@ -293,7 +296,7 @@ export class Chats {
     chat.edited = time;
     if (sender) {
       Object.assign(sender, { sentId: conversationMessageId, sentDateTimestamp: sentTimestamp });
-      this.viewed(chat, sender, conversationMessageId, sentTimestamp);
+      if (hasRead) this.viewed(chat, sender, conversationMessageId, sentTimestamp);
     }
     return added;
   }
