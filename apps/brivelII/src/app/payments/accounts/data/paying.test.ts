@@ -116,12 +116,13 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
   };
 }
 
-/** The server does it, and nobody hears of it. */
-function lose(method: string) {
+/** The server does it, and nobody hears of it, nor that the answer got lost if the connection stands. */
+function lose(method: string, isConnected = false) {
   const socket = TestBed.inject(WebsocketService);
   const request = socket.request.bind(socket);
   return vi.spyOn(socket, 'request').mockImplementation(async (asked, ...others) => {
     const answer = await request(asked, ...others);
+    if (asked === method && isConnected) await new Promise(() => undefined);
     if (asked === method) throw new RequestError('The answer got lost', 'lost');
     return answer;
   });
@@ -224,23 +225,26 @@ it('asks who has no e-mail address for one before the card, until it is right', 
   expect(user.value.email).toBe('sami@club.example');
 });
 
-it('looks up a payment whose answer got lost, and never pays twice', async () => {
-  const { order, pay, asked } = await person('Noor Haddad');
-  const invoices = await order();
-  const trouble = lose('makePayments');
-  const paymentsMade = invoices.map((invoice) => ({
-    ...invoice,
-    paidTimestamp: expect.any(Number) as number,
-  }));
-  const answer = await pay(invoices);
-  expect(answer).toMatchObject({ paymentsMade, needsReload: true });
-  expect(answer && answer.paymentsMade?.every(({ paidTimestamp }) => paidTimestamp > 0)).toBe(true);
-  expect(asked('makePayments')).toHaveLength(1);
+it.each([false, true])(
+  'looks up a payment whose answer got lost, and never pays twice',
+  async (isConnected) => {
+    const { order, pay, asked } = await person('Noor Haddad');
+    const invoices = await order();
+    const trouble = lose('makePayments', isConnected);
+    const paymentsMade = invoices.map((invoice) => ({
+      ...invoice,
+      paidTimestamp: expect.any(Number) as number,
+    }));
+    const answer = await pay(invoices);
+    expect(answer).toMatchObject({ paymentsMade, needsReload: true });
+    expect(answer && answer.paymentsMade?.every(({ paidTimestamp }) => paidTimestamp > 0)).toBe(true);
+    expect(asked('makePayments')).toHaveLength(1);
 
-  // Another try meets a server that knows.
-  trouble.mockRestore();
-  expect(await pay(invoices)).toBe(false);
-});
+    // Another try meets a server that knows.
+    trouble.mockRestore();
+    expect(await pay(invoices)).toBe(false);
+  },
+);
 
 it('says of what was put off that it waits, also when the answer got lost', async () => {
   const { world, ways, order, pay, enter } = await person('Noor Haddad');

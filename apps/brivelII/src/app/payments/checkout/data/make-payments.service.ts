@@ -8,7 +8,7 @@ import { isCollected } from '@common/invoices';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
-import { firstValueFrom } from 'rxjs';
+import { exhaustMap, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PassProductUpdateService } from '../../products/data/pass-product-update.service';
 import { StripeMkIIService } from './stripe-mk-ii.service';
@@ -43,6 +43,8 @@ const nothingNew: PaymentOutcome = {
 const settling = 3500;
 /** What hasn't left by then never does. Providers answer sooner. */
 const limit = 300_000;
+/** After this the answer may have got lost though the connection stands, so the app looks what became of it, too. */
+const doubt = 20_000;
 /** Without a connection nobody can tell, and the person shouldn't wait for it. */
 const patience = 30_000;
 /** The message that nothing was paid. */
@@ -100,8 +102,7 @@ export class MakePaymentsService {
     if (!due) return invoices;
     const latest = invoices.flatMap((invoice) => {
       const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
-      // What only a monthly payment takes is in no list of what is due.
-      if (!now && (invoice.autoPayStatementId ?? 0) > 0) return invoice;
+      if (!now && isMonthly(invoice)) return invoice;
       return now && !isCollected(now) ? { ...invoice, amount: now.amount } : [];
     });
     if (latest.length === invoices.length) return latest;
@@ -121,14 +122,15 @@ export class MakePaymentsService {
     let outcome: PaymentOutcome | false;
     try {
       // Who changes to another club meanwhile has paid all the same.
-      const answer = await this.wss.request('makePayments', request, { club, timeLimit: limit });
-      outcome = await this.finish(invoices, answer);
+      const answer = this.wss.request('makePayments', request, { club, timeLimit: limit });
+      const first = await firstValueFrom(race(answer, this.seenPaid(invoices, club)));
+      outcome = 'needsReload' in first ? first : await this.finish(invoices, first);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       // The club may have taken it back while the person was about to pay.
       if (error.reason === 'refused' && !(await this.asItIs(invoices))) return false;
       if (error.reason !== 'lost') return this.refused(error);
-      outcome = await this.lookUp(invoices);
+      outcome = await this.lookUp(invoices, club);
     }
     this.invoices.invoicesChanged();
     if (outcome) this.passes.bumpPPPBSifPass(outcome.paymentsMade);
@@ -189,31 +191,43 @@ export class MakePaymentsService {
     }
   }
 
-  /** Nobody heard what became of it. What isn't due any more was paid. */
-  private async lookUp(invoices: Invoice[]): Promise<PaymentOutcome | false> {
+  /** Once all of it was taken. */
+  private seenPaid(invoices: Invoice[], club: string): Observable<PaymentOutcome> {
+    return timer(doubt, doubt).pipe(
+      exhaustMap(() => this.takenOf(invoices, club)),
+      // What is still being paid may yet be refused.
+      filter((taken) => taken?.filter(({ inProgress }) => !inProgress).length === invoices.length),
+      map((taken = []) => outcomeOf(taken)),
+    );
+  }
+
+  /** Nobody heard what became of it. */
+  private async lookUp(invoices: Invoice[], club: string): Promise<PaymentOutcome | false> {
     await new Promise((later) => setTimeout(later, settling));
+    const taken = await this.takenOf(invoices, club);
+    if (!taken) await this.alerts.tell(undefined, 'checkout.unsure');
+    else if (!taken.length) await this.alerts.tell(undefined, 'checkout.notPaid');
+    return !taken || taken.length ? outcomeOf(taken ?? []) : false;
+  }
+
+  /** What isn't due any more was paid. Undefined when nobody can tell. */
+  private async takenOf(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     const payers = new Set(invoices.map(({ userAccountId }) => userAccountId));
     const asked = Promise.all([...payers].map((payer) => this.invoices.getPaymentsDue(payer)));
     const late = new Promise<(Invoice[] | false)[]>((tooLate) =>
       setTimeout(() => tooLate([false]), patience),
     );
     const lists = await Promise.race([asked, late]);
-    const isKnown = lists.every((list) => list !== false);
+    // Another club has other lists.
+    if (lists.includes(false) || this.session.clubService.getCurrentClub().club !== club) return undefined;
     const due = new Map(
       lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),
     );
-    const taken = invoices.flatMap((invoice) => {
+    if (invoices.some((one) => isMonthly(one) && !due.has(one.stripeInvoiceId))) return undefined;
+    return invoices.flatMap((invoice) => {
       const now = due.get(invoice.stripeInvoiceId);
-      if (!isKnown || !isTaken(invoice, now)) return [];
-      return now ?? { ...invoice, paidTimestamp: Date.now() };
+      return isTaken(invoice, now) ? (now ?? { ...invoice, paidTimestamp: Date.now() }) : [];
     });
-    if (!isKnown) await this.alerts.tell(undefined, 'checkout.unsure');
-    else if (!taken.length) await this.alerts.tell(undefined, 'checkout.notPaid');
-    if (isKnown && !taken.length) return false;
-    const isPutOff = ({ goCardlessStatus, paidTimestamp }: Invoice) =>
-      goCardlessStatus === 'DEFERRED' && paidTimestamp === -1;
-    const deferredInvoices = taken.filter(isPutOff);
-    return { ...nothingNew, paymentsMade: taken.filter((one) => !isPutOff(one)), deferredInvoices };
   }
 
   private refused({ message, reason }: RequestError): false {
@@ -221,6 +235,18 @@ export class MakePaymentsService {
     return false;
   }
 }
+
+/** What only a monthly payment takes is in no list of what is due. */
+const isMonthly = ({ autoPayStatementId = 0 }: Invoice) => autoPayStatementId > 0;
+
+const isPutOff = ({ goCardlessStatus, paidTimestamp }: Invoice) =>
+  goCardlessStatus === 'DEFERRED' && paidTimestamp === -1;
+
+const outcomeOf = (taken: Invoice[]): PaymentOutcome => ({
+  ...nothingNew,
+  paymentsMade: taken.filter((one) => !isPutOff(one)),
+  deferredInvoices: taken.filter(isPutOff),
+});
 
 /** Gone from what is due, on its way, or put off. */
 function isTaken(before: Invoice, now?: Invoice): boolean {

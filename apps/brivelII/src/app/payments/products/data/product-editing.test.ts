@@ -3,7 +3,7 @@ import type { Product } from '@common/wire/payments/products';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
-import { merged } from './merged-product';
+import { mergedGroup } from './merged-product';
 import { ProductEditingService } from './product-editing.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -77,8 +77,16 @@ it('leaves the price of a concession that another administrator has changed mean
 });
 
 it('leaves of a group what somebody else has changed', () => {
-  const opened = { heading: 'Passes', description: '', linkedProducts: [1, 2], clubMedia: undefined };
-  const edited = { ...opened, clubMedia: null, linkedProducts: [2, 1] };
-  const latest = { ...opened, heading: 'Season passes', linkedProducts: [1] };
-  expect(merged<object>(edited, opened, latest)).toEqual({ ...latest, linkedProducts: [2, 1] });
+  const links = (...ids: number[]) =>
+    ids.map((stripeProductId) => ({ stripeProductId, groupDisplayName: '' }));
+  const ids = { productGroupId: 1, clubSeasonId: 1 };
+  const opened = { ...ids, heading: 'Passes', description: '', linkedProducts: links(1, 2) };
+  const edited = { ...opened, clubMedia: null, linkedProducts: links(1, 2, 3) };
+  const latest = { ...opened, heading: 'Season passes', linkedProducts: links(1, 4) };
+  expect(mergedGroup(edited, opened, latest)).toEqual({
+    ...{ ...latest, clubMedia: null },
+    linkedProducts: expect.toSatisfy((all: typeof latest.linkedProducts) =>
+      [1, 3, 4].every((id) => all.length === 3 && all.some((one) => one.stripeProductId === id)),
+    ) as object,
+  });
 });

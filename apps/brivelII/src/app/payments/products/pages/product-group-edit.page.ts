@@ -15,7 +15,7 @@ import { addIcons } from 'ionicons';
 import { ProductImagesComponent } from '../components/product-images.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
-import { merged } from '../data/merged-product';
+import { mergedGroup } from '../data/merged-product';
 import { ProductGroupService } from '../data/product-group.service';
 import { iconOf, kindIcons } from '../data/product-kinds';
 import { productPicture } from '../data/product-picture';
@@ -85,7 +85,9 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
     const found = opened && (await this.groups.getClubProductGroups(opened.clubSeasonId));
     if (found === false) return;
     const latest = found?.productGroups.find((group) => group.productGroupId === opened?.productGroupId);
-    const saved = await this.cps.saveProductGroup(opened && latest ? merged(edited, opened, latest) : edited);
+    const saved = await this.cps.saveProductGroup(
+      opened && latest ? mergedGroup(edited, opened, latest) : edited,
+    );
     if (saved) await this.close(saved.productGroup);
   });
 
