@@ -127,10 +127,13 @@ export class GoCardlessService {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
     const active = await this.activeMandates(shown, payer);
-    const invoices = active.length > 0 && (await this.payments.latest(shown));
+    if (!active.length) return false;
+    let goCardlessMandateId = 0;
+    const invoices = await this.payments.agreed(shown, async (now, before) => {
+      goCardlessMandateId = (await this.chooseMandate(active, now, before)) ?? 0;
+      return goCardlessMandateId > 0;
+    });
     if (!invoices) return false;
-    const goCardlessMandateId = await this.chooseMandate(active, invoices, shown);
-    if (!goCardlessMandateId) return false;
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
     return this.stripeAccountService.celebrated(outcome, needsReload);
   }

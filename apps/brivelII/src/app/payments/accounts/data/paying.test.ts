@@ -284,6 +284,21 @@ it('asks for what the club asks by now, and for nothing that somebody has paid m
   expect(asked('makePayments')).toHaveLength(1);
 });
 
+it('asks again when the club changes the amount while somebody types in their card', async () => {
+  const { ways, order, pay, kept, world } = await person('Wren Ito');
+  const invoices = await order();
+  const change = { amount: 40 };
+  const add = vi.spyOn(TestBed.inject(StripeAccountService), 'addNewStripeAccount');
+  add.mockImplementationOnce(async (paying) => {
+    ledgerOf(world)('saltmarsh').change(invoices[0]!.stripeInvoiceId, change, { userId: 1 });
+    return TestBed.inject(StripeAccountService).addNewStripeAccount(paying);
+  });
+  ways.alerts.push({ role: 'cancel' });
+  expect(await pay(invoices)).toBe(false);
+  expect(ways.said.at(-1)).toContain('payments.stripeService.changed');
+  expect(kept(invoices)).toMatchObject({ amount: 40, paidTimestamp: -1 });
+});
+
 it('keeps no payment for later, and says so when nobody can tell', async () => {
   const { order, pay, asked, offline, create } = await person('Noor Haddad');
   const invoices = await order();

@@ -277,9 +277,11 @@ export class StripeAccountService {
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
-    const [known, invoices] = await Promise.all([this.getAccountDetails(payer), this.payments.latest(shown)]);
-    if (!known || !invoices || !(await this.agrees(invoices, known, shown))) return false;
-    return this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
+    const invoices = await this.payments.agreed(shown, async (now, before) => {
+      const known = await this.getAccountDetails(payer);
+      return !!known && this.agrees(now, known, before);
+    });
+    return invoices && this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
   }
 
   /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */

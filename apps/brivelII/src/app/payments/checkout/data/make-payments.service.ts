@@ -80,11 +80,19 @@ export class MakePaymentsService {
   }
 
   /**
-   * With what each asks now: the club may have changed that since the person saw it. False when one isn't due any more, since
-   * the other parent has paid it, which the person is told.
+   * With what each asks now, once the person has agreed to that: the club may change it while they look for their card.
+   * False when they didn't, or when one isn't due any more, since the other parent has paid it, which they are told.
    */
-  async latest(invoices: Invoice[]): Promise<Invoice[] | false> {
-    return !this.isBeingPaid(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId)) && this.asItIs(invoices);
+  async agreed(
+    shown: Invoice[],
+    ask: (invoices: Invoice[], shown: Invoice[]) => Promise<boolean>,
+  ): Promise<Invoice[] | false> {
+    if (this.isBeingPaid(shown.map(({ stripeInvoiceId }) => stripeInvoiceId))) return false;
+    const invoices = await this.asItIs(shown);
+    if (!invoices || !(await ask(invoices, shown))) return false;
+    const now = await this.asItIs(invoices);
+    const isSame = now && now.every(({ amount }, at) => amount === invoices[at]?.amount);
+    return isSame ? now : now && this.agreed(invoices, ask);
   }
 
   /** Two screens may offer the same payment, and so may the button that pays all. */
