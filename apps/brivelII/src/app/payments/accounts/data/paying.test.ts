@@ -12,6 +12,7 @@ import type { CardDetails, IntentRequest } from '@common/card-provider';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { type BehaviorSubject, defer } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { calendarOf } from '../../../../../../server/src/events/state';
 import { Session } from '../../../../../../server/src/handlers';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
 import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
@@ -265,6 +266,32 @@ it('orders once when the answer gets lost', async () => {
   expect(made[0]?.stripeInvoiceId).not.toBe(before?.stripeInvoiceId);
   expect(kept(made).paidTimestamp).toBe(-1);
   expect(asked('createInvoices')).toHaveLength(2);
+});
+
+it('knows what a coach at the ground charged and took when the answers got lost', async () => {
+  const { world, asked, userAccountId: collectorId } = await person('Hamza Osei');
+  const match = [...calendarOf(world, 'saltmarsh').events.values()].find(
+    ({ eventType, contactLabelIds, startDate }) =>
+      eventType === 'Fixture' && contactLabelIds.includes(3) && startDate > Date.now() - 604_800_000,
+  )!;
+  const { eventFixtureId } = match;
+  const [fee] = [...shopOf(world)('saltmarsh').products.values()].filter(
+    ({ title }) => title === 'Match fee',
+  );
+  const stripeInvoiceProductId = fee!.currentStripeInvoiceProductId;
+  const players = [...calendarOf(world, 'saltmarsh').placesOf(match).keys()].slice(0, 2);
+  const trouble = lose('confirmMatchFees');
+  const confirmFeesJson = players.map((userAccountId) => ({ userAccountId, stripeInvoiceProductId }));
+  const wish = { eventFixtureId, clubSeasonId: fee!.clubSeasonId, sendNotifications: false, confirmFeesJson };
+  const invoices = TestBed.inject(ClubInvoicesService);
+  const charged = await invoices.confirmMatchFees(wish);
+  const [first] = (charged && charged.stripeInvoices) || [];
+  expect(charged && charged.stripeInvoices).toHaveLength(2);
+  trouble.mockRestore();
+  lose('markCashPayment');
+  const taken = { stripeInvoiceId: first!.stripeInvoiceId, collectorId };
+  expect(await invoices.markCashPayment(taken, players[0]!)).toMatchObject({ paymentType: 'CASH' });
+  expect([...asked('confirmMatchFees'), ...asked('markCashPayment')]).toHaveLength(2);
 });
 
 it('asks for what the club asks by now, and for nothing that somebody has paid meanwhile', async () => {

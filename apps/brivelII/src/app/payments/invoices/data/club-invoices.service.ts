@@ -12,6 +12,7 @@ import type {
   EventInvoiceSummary,
   Invoice,
   InvoiceFilter,
+  InvoiceItem,
   MembershipFilter,
   SummaryFilter,
   TemplateMail,
@@ -86,7 +87,7 @@ export class ClubInvoicesService {
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
     const asked = Date.now();
     const answer = await this.write('createInvoices', { ...request, livemode: this.livemode }, undefined, {
-      payer: request.targetUserAccountId,
+      ask: () => this.askDueOf(request.targetUserAccountId),
       find: (due) => {
         const isNew = ({ stripeInvoiceId, creatorId, createdTimestamp }: Invoice) =>
           creatorId === this.ownId && createdTimestamp > asked - SKEW && !this.made.has(stripeInvoiceId);
@@ -99,9 +100,7 @@ export class ClubInvoicesService {
   }
 
   async allEventFixtureInvoices(eventFixtureId: number): Promise<Invoice[] | false> {
-    const request = this.wss.request('allEventFixtureInvoices', { livemode: this.livemode, eventFixtureId });
-    const answer = await this.requests.told(request);
-    return answer && answer.stripeInvoices;
+    return this.requests.told(this.askInvoicesOf(eventFixtureId));
   }
 
   /** Asks members for their membership. By member: what they were asked for, now or before. */
@@ -116,12 +115,28 @@ export class ClubInvoicesService {
   async confirmMatchFees(
     request: Without<Request<'confirmMatchFees'>>,
   ): Promise<Reply<'confirmMatchFees'> | false> {
-    return this.write('confirmMatchFees', { ...request, livemode: this.livemode });
+    const fields = { ...request, livemode: this.livemode };
+    return this.write('confirmMatchFees', fields, undefined, this.tracesOf(fields));
   }
 
   /** The same for what is no match. */
   async confirmTickets(request: Without<Request<'confirmFees'>>): Promise<Reply<'confirmFees'> | false> {
-    return this.write('confirmFees', { ...request, livemode: this.livemode });
+    const fields = { ...request, livemode: this.livemode };
+    return this.write('confirmFees', fields, undefined, this.tracesOf(fields));
+  }
+
+  private tracesOf({
+    eventFixtureId,
+    confirmFeesJson,
+  }: Request<'confirmFees'>): Traces<'confirmFees' | 'confirmMatchFees'> {
+    return {
+      ask: () => this.askInvoicesOf(eventFixtureId),
+      find: (stripeInvoices) => {
+        const items = stripeInvoices.flatMap((invoice) => invoice.stripeInvoiceItems);
+        const isCharged = confirmFeesJson.every((fee) => items.some((item) => isPricedAs(item, fee)));
+        return isCharged ? { stripeInvoices } : undefined;
+      },
+    };
   }
 
   /** What each person of an event should pay, by their id; false when the server couldn't tell. */
@@ -159,19 +174,37 @@ export class ClubInvoicesService {
     return answer && answer.stripeInvoice;
   }
 
-  async markCashPayment(taken: Request<'markCashPayment'>): Promise<Invoice | false> {
-    const answer = await this.write('markCashPayment', taken, this.requests.after(noRequired));
+  async markCashPayment(taken: Request<'markCashPayment'>, payer: number): Promise<Invoice | false> {
+    const traces = this.tracesOfTaken(taken, payer, 'CASH', (markedPaid) => ({ markedPaid }));
+    const answer = await this.write('markCashPayment', taken, this.requests.after(noRequired), traces);
     return answer && answer.markedPaid;
   }
 
-  async paidByPOS(taken: Request<'paidByPOS'>): Promise<Invoice | false> {
-    const answer = await this.write('paidByPOS', taken, this.requests.after(noRequired));
+  async paidByPOS(taken: Request<'paidByPOS'>, payer: number): Promise<Invoice | false> {
+    const traces = this.tracesOfTaken(taken, payer, 'POS', (stripeInvoice) => ({ stripeInvoice }));
+    const answer = await this.write('paidByPOS', taken, this.requests.after(noRequired), traces);
     return answer && answer.stripeInvoice;
   }
 
-  async paidByBACS(taken: Request<'paidByBACS'>): Promise<Invoice | false> {
-    const answer = await this.write('paidByBACS', taken, this.requests.after(noRequired));
+  async paidByBACS(taken: Request<'paidByBACS'>, payer: number): Promise<Invoice | false> {
+    const traces = this.tracesOfTaken(taken, payer, 'BACS', (stripeInvoice) => ({ stripeInvoice }));
+    const answer = await this.write('paidByBACS', taken, this.requests.after(noRequired), traces);
     return answer && answer.stripeInvoice;
+  }
+
+  private tracesOfTaken<Answer>(
+    { stripeInvoiceId }: Request<'markCashPayment'>,
+    payer: number,
+    type: Invoice['paymentType'],
+    answer: (invoice: Invoice) => Answer,
+  ) {
+    return {
+      ask: () => this.askHistoryOf(payer),
+      find: (paid: Invoice[]) => {
+        const taken = paid.find((one) => one.stripeInvoiceId === stripeInvoiceId && one.paymentType === type);
+        return taken && answer(taken);
+      },
+    };
   }
 
   /** Takes a given amount off an invoice, or what another one brought. */
@@ -181,7 +214,7 @@ export class ClubInvoicesService {
   ): Promise<Reply<'recordPartPayment'> | false> {
     const asked = Date.now();
     return this.write('recordPartPayment', request, undefined, {
-      payer: before?.userAccountId ?? request.targetUserAccountId ?? 0,
+      ask: () => this.askDueOf(before?.userAccountId ?? request.targetUserAccountId ?? 0),
       find: (due) => {
         const isSame = ({ stripeInvoiceId, amount, notes, createdTimestamp }: Invoice) =>
           before
@@ -200,11 +233,8 @@ export class ClubInvoicesService {
     { existingStripeInvoiceId, notes }: Request<'recordPartPayment'>,
     { stripeInvoiceId, userAccountId }: Invoice,
   ): Promise<Reply<'recordPartPayment'> | undefined> {
-    const payer = this.whoPays(userAccountId);
-    const history = this.wss.request('getPaymentHistory', { productTypeKeys: [], ...payer });
-    const answer = await this.requests.quietly(history);
-    if (!answer) return undefined;
-    const stripeInvoice = answer.stripeInvoices.find(
+    const paid = await this.requests.quietly(this.askHistoryOf(userAccountId));
+    const stripeInvoice = (paid || []).find(
       (invoice) =>
         invoice.stripeInvoiceId === stripeInvoiceId &&
         (invoice.paymentType === 'CREDIT' || existingStripeInvoiceId > 0) &&
@@ -383,9 +413,23 @@ export class ClubInvoicesService {
     return answer;
   }
 
-  private async lookUp<M extends Writing>({ payer, find }: Traces<M>): Promise<Reply<M> | undefined> {
-    const answer = await this.requests.quietly(this.askPaymentsDue(payer, true));
-    return answer ? find(answer.paymentsDue) : undefined;
+  private async lookUp<M extends Writing>({ ask, find }: Traces<M>): Promise<Reply<M> | undefined> {
+    const invoices = await this.requests.quietly(ask());
+    return invoices ? find(invoices) : undefined;
+  }
+
+  private async askDueOf(payer: number): Promise<Invoice[]> {
+    return (await this.askPaymentsDue(payer, true)).paymentsDue;
+  }
+
+  private async askHistoryOf(payer: number): Promise<Invoice[]> {
+    const fields = { productTypeKeys: [], ...this.whoPays(payer) };
+    return (await this.wss.request('getPaymentHistory', fields)).stripeInvoices;
+  }
+
+  private async askInvoicesOf(eventFixtureId: number): Promise<Invoice[]> {
+    const fields = { livemode: this.livemode, eventFixtureId };
+    return (await this.wss.request('allEventFixtureInvoices', fields)).stripeInvoices;
   }
 
   /** Nobody pays for pictures of a page, or in the club of the product's support. */
@@ -456,10 +500,10 @@ export class ClubInvoicesService {
   }
 }
 
-/** By what is due one sees whether something was done whose answer got lost: else it would be asked for twice. */
+/** By its invoices one sees whether something was done whose answer got lost: else it would be asked for twice. */
 interface Traces<M extends Writing> {
-  payer: number;
-  find: (due: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
+  ask: () => Promise<Invoice[]>;
+  find: (invoices: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
 }
 
 /** So much the clocks of a device and the server may differ. */
@@ -468,11 +512,15 @@ const SKEW = 120_000;
 const isAsked = ({ stripeInvoiceItems: items }: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean =>
   items.length === invoiceItems.length &&
   invoiceItems.every(
-    ({ stripeInvoiceProductId, userAccountId, notes }, at) =>
-      items[at]?.stripeInvoiceProduct.stripeInvoiceProductId === stripeInvoiceProductId &&
-      items[at].userAccountId === userAccountId &&
-      items[at].notes === notes,
+    (asked, at) => !!items[at] && isPricedAs(items[at], asked) && items[at].notes === asked.notes,
   );
+
+const isPricedAs = (
+  { userAccountId, stripeInvoiceProduct }: InvoiceItem,
+  asked: { userAccountId: number; stripeInvoiceProductId: number },
+) =>
+  userAccountId === asked.userAccountId &&
+  stripeInvoiceProduct.stripeInvoiceProductId === asked.stripeInvoiceProductId;
 
 type Writing =
   | 'createInvoices'

@@ -378,11 +378,11 @@ export class InvoiceOptionsService {
   }
 
   private note(invoice: Invoice, collector: Collector, kind: TakenAs): Promise<Invoice | false> {
-    const { stripeInvoiceId } = invoice;
+    const { stripeInvoiceId, userAccountId: payer } = invoice;
     const amount = amountAsked({ ...invoice, paymentType: ways[kind].type });
     const taken = { stripeInvoiceId, collectorId: collector.userAccountId, amount };
-    if (kind === 'cash') return this.invoices.markCashPayment(taken);
-    return kind === 'bacs' ? this.invoices.paidByBACS(taken) : this.invoices.paidByPOS(taken);
+    if (kind === 'cash') return this.invoices.markCashPayment(taken, payer);
+    return kind === 'bacs' ? this.invoices.paidByBACS(taken, payer) : this.invoices.paidByPOS(taken, payer);
   }
 
   private async working<T>({ stripeInvoiceId }: Invoice, work: () => Promise<T>): Promise<T | undefined> {

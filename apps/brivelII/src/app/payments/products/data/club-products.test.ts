@@ -164,7 +164,7 @@ it('counts what the person is late with, and nothing that is under way', async (
   expect(await count()).toBe(2);
 
   // After a payment nobody gets the old list.
-  await invoices.markCashPayment({ stripeInvoiceId: 1, collectorId: 7 });
+  await invoices.markCashPayment({ stripeInvoiceId: 1, collectorId: 7 }, 7);
   answers['getPaymentsDue'] = { paymentsDue: [] };
   expect(await invoices.getPaymentsDue()).toEqual([]);
   expect(sent('getPaymentsDue')).toHaveLength(3);

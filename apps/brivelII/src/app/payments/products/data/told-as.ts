@@ -12,8 +12,8 @@ export async function toldAs<T>(
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
     // What was asked in a club that was left is done there all the same.
-    // Who misses it might pay twice.
-    if (error.reason === 'lost') void toasts.presentToastWithOptions(words(error.message));
+    // Who misses it might pay twice. Nobody can say that it went wrong.
+    if (error.reason === 'lost') void toasts.presentToastWithOptions(error.message);
     else if (!['signedOut', 'club'].includes(error.reason)) void toasts.presentToast(words(error.message));
     return false;
   }
