@@ -79,6 +79,7 @@ export class ToastService {
       positionAnchor,
       duration: duration || (keepOpen ? undefined : 2000),
       color,
+      cssClass: position === 'bottom' ? 'foot' : undefined,
       translucent: !color,
       animated: true,
       keyboardClose: true,
