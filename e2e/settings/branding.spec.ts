@@ -58,6 +58,17 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await border.click();
   await expect(logo).toHaveAttribute('src', plain);
 
+  // It has no frame until somebody gives it one.
+  const frame = page.locator('.preview .circleShape');
+  for (const [shape, frames] of [
+    ['Circle', 1],
+    ['As it is', 0],
+  ] as const) {
+    await page.locator('app-images ion-select').click();
+    await page.getByRole('radio', { name: shape }).click();
+    await expect(frame).toHaveCount(frames);
+  }
+
   server.trouble('setVoucherBranding', { refuse: 'Not today' });
   await save(page);
   await expect(page.getByText('Not today')).toBeVisible();

@@ -18,8 +18,7 @@ import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
 import { withWhiteBorder } from '../data/white-border';
 import { enlargeImage } from '../settings.screens';
 
-type Switch =
-  'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'logoOnBackground' | 'bannerImageVisible';
+type Switch = 'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'bannerImageVisible';
 
 /** `negated`: the switch is on while the field isn't true. */
 const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated?: true }[]> = {
@@ -27,7 +26,6 @@ const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated
     { field: 'showLogo', label: 'branding.showLogo' },
     { field: 'dontShowLogoOnTabs', label: 'branding.dontShowLogoOnTabs', negated: true },
     { field: 'clubNameNotVisible', label: 'branding.showClubName', negated: true },
-    { field: 'logoOnBackground', label: 'branding.logoOnBackground' },
   ],
   cover: [{ field: 'bannerImageVisible', label: 'branding.showCoverImage' }],
 };
@@ -69,6 +67,10 @@ export class LogoOptionsComponent {
     const cover = coverOf(this.club() ?? {});
     return cover && `url(${JSON.stringify(address(cover))})`;
   });
+  /** Only a shape can be filled behind the logo. */
+  protected readonly hasFrame = computed(() =>
+    ['circle', 'square'].includes(this.branding().logoShape ?? ''),
+  );
   protected readonly isNewLogo = computed(() => isUnsaved(this.branding().logo));
   protected readonly whiteBorder = computed(() => {
     const plain = this.appBranding.plainLogo();
