@@ -911,6 +911,24 @@ it('tells who has no part in a match who plays and how many come, and nobody’s
   expect([shown.length, count(shown)]).toEqual([all.length, count(all)]);
 });
 
+it('tells whoever may see the team in which matches somebody played', async () => {
+  const { ask, id, change, world } = setUp();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const period = { startDate: Date.now() - 60 * 86_400_000, endDate: Date.now() };
+  const asked = { ...period, targetUserAccountId: id('Wren Ito') };
+  const played = async (name: string) => {
+    const { selectedEventUsers } = await ask(name, 'usersSelectedEvents', asked);
+    const ids = selectedEventUsers.map(({ eventFixtureId }) => eventFixtureId);
+    return ids.filter((eventFixtureId) => events.get(eventFixtureId)?.eventType === 'Fixture');
+  };
+  const all = await played(manager);
+  expect(all.length).toBeGreaterThan(1);
+  expect([await played(player), await played('Tomasz Quill')]).toEqual([all, all]);
+  const [hidden = 0, ...others] = all;
+  change(events.get(hidden)!, { publishOptions: { teamsheetVisible: false } });
+  expect([await played(player), await played('Wren Ito')]).toEqual([others, all]);
+});
+
 it('keeps a draft from who is invited until its team stands, and takes it off their devices', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');

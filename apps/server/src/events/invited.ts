@@ -188,12 +188,17 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const { userAccountId } = member(session, targetUserAccountId, 'see');
     const events = [...view.calendar.events.values()].filter(
-      (event) => isLiveEvent(event) && event.startDate >= startDate && event.startDate <= endDate,
+      (event) =>
+        isLiveEvent(event) &&
+        event.startDate >= startDate &&
+        event.startDate <= endDate &&
+        isSelected(view.calendar.placesOf(event).get(userAccountId)) &&
+        view.sees(event),
     );
-    const places = events.flatMap((event) => {
-      const mayKnow = (session.speaksFor(userAccountId) && view.sees(event)) || view.manages(event);
-      return (mayKnow && view.calendar.placesOf(event).get(userAccountId)) || [];
-    });
+    // Of others, who played is known to everybody who may see the team.
+    const places = events.flatMap(
+      (event) => view.invited(event).find((place) => place.userAccountId === userAccountId) ?? [],
+    );
     return { selectedEventUsers: places.filter(isSelected) };
   },
 };
