@@ -67,15 +67,14 @@ export class AttendanceSummaryComponent {
   });
   protected readonly cells = computed(() => {
     const counts = this.counts();
-    const isSocial = this.event().eventType === 'Social';
-    return (
-      counts &&
-      shownCells(this.event(), counts, this.isAttendance()).map((name) => ({
-        name,
-        count: counts[name],
-        label: `event.counts.${name === 'maybe' && isSocial ? 'maybeUnknown' : name}`,
-      }))
-    );
+    if (!counts) return undefined;
+    const event = this.event();
+    const isTold = this.isAttendance() || this.rights.manages(event);
+    return shownCells(event, counts, this.isAttendance(), isTold).map((name) => ({
+      name,
+      count: counts[name],
+      label: `event.counts.${name === 'maybe' && event.eventType === 'Social' ? 'maybeUnknown' : name}`,
+    }));
   });
 
   constructor() {

@@ -60,20 +60,32 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
   return places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isUnderWay));
 }
 
-/** What a row of counts shows of an event, in its order. */
+/**
+ * What a row of counts shows of an event, in its order. Who doesn't manage it isn't told who has looked, nor who was
+ * picked unless the team is shown: they would read that hardly anybody was.
+ */
 export function shownCells(
-  { eventType, requiresPrepayment }: Pick<EventFixture, 'eventType' | 'requiresPrepayment'>,
+  {
+    eventType,
+    requiresPrepayment,
+    publishOptions,
+  }: Pick<EventFixture, 'eventType' | 'requiresPrepayment' | 'publishOptions'>,
   counts: AttendanceCounts,
   isAttendance: boolean,
+  isTold = true,
 ): AttendanceCell[] {
-  const { paid, left, signedOut, attended } = counts;
+  const { paid, left, signedOut } = counts;
   const when = (condition: unknown, ...cells: AttendanceCell[]) => (condition ? cells : []);
-  if (eventType === 'Fixture') return ['selected', 'going', 'maybe', 'notGoing', 'viewed', 'invited'];
+  const knowsTeam = isTold || publishOptions?.teamsheetVisible;
+  const viewed = when(isTold, 'viewed');
+  if (eventType === 'Fixture') {
+    return [...when(knowsTeam, 'selected'), 'going', 'maybe', 'notGoing', ...viewed, 'invited'];
+  }
   if (eventType === 'Social') {
-    return [...when(paid, 'paid'), ...when(!paid, 'going'), 'maybe', 'notGoing', 'viewed', 'invited'];
+    return [...when(paid, 'paid'), ...when(!paid, 'going'), 'maybe', 'notGoing', ...viewed, 'invited'];
   }
   const byAnswer = !paid && !requiresPrepayment;
-  const registers = attended > 0 || isAttendance;
+  const registers = (knowsTeam && counts.attended > 0) || isAttendance;
   return [
     ...when(signedOut, 'signedOut'),
     ...when(registers, 'attended'),
@@ -82,7 +94,7 @@ export function shownCells(
     ...when(!requiresPrepayment, 'maybe'),
     ...when(byAnswer, 'notGoing'),
     ...when((paid || requiresPrepayment) && left, 'left'),
-    'viewed',
+    ...viewed,
     ...when(!registers, 'invited'),
   ];
 }

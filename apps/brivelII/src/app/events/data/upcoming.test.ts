@@ -155,4 +155,11 @@ it('counts who comes, and shows what matters for each kind of event', () => {
   ]);
   const sold = { ...training, requiresPrepayment: true };
   expect(shownCells(sold, { ...counts, attended: 0 }, false)).toEqual(['paid', 'viewed', 'invited']);
+
+  const match = on(1, { eventType: 'Fixture' });
+  const answers = ['going', 'maybe', 'notGoing', 'invited'];
+  expect(shownCells(match, counts, false, false)).toEqual(answers);
+  const open = { ...match, publishOptions: { teamsheetVisible: true } } as EventFixture;
+  expect(shownCells(open, counts, false, false)).toEqual(['selected', ...answers]);
+  expect(shownCells(training, counts, false, false)).toEqual(answers);
 });
