@@ -15,7 +15,7 @@ import {
   startOf,
 } from '@common/events';
 import { firstKnown } from '@common/first-known';
-import { isLabelManager, labelsById } from '@common/members';
+import { isLabelManager, isWaiting, labelsById } from '@common/members';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
 import { CompetitionsService } from './competitions.service';
@@ -80,6 +80,8 @@ export class EventViewService {
   readonly lookAgain = () => this.tries.update((tries) => tries + 1);
 
   readonly currentUser = this.rights.currentUser;
+  /** The club has yet to let the person in, and shows them no event. */
+  readonly waits = computed(() => isWaiting(this.currentUser()));
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /** Of this season. */
   readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
