@@ -217,6 +217,12 @@ export class EventViewService {
     return this.summary()?.invited;
   }
 
+  /** The page is shown again. Meanwhile somebody may have come onto the team, who is asked as well. */
+  lookWhoIsAsked(): void {
+    const event = this.event();
+    if (event?.eventUsersData) void this.askWho(event.eventFixtureId, false);
+  }
+
   private async askWho(id: number, fresh: boolean, isOpened = false): Promise<boolean> {
     this.hasFailed.set(false);
     const isTold = await this.events.getInviteData(id, fresh, isOpened);

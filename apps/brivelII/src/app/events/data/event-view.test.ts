@@ -2,6 +2,7 @@ import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { inviteToPlanned } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventSelectionService } from './event-selection.service';
@@ -70,4 +71,17 @@ it('lets a manager go on picking without a network, and put right what was wrong
   await answerOf(Promise.resolve());
   expect(drafts()).toEqual([right!.eventUser.userAccountId]);
   expect(device.asked('draftForEvent')).toHaveLength(3);
+});
+
+it('finds who came onto the team while the person was elsewhere', async () => {
+  const { device, view } = await open({});
+  const before = (await answerOf(view.invited()))?.length ?? 0;
+  const { world } = device;
+  const newcomer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
+  const teamIds = view.event()?.contactLabelIds ?? [];
+  for (const teamId of teamIds) world.assign(newcomer, teamId, 'Player');
+  inviteToPlanned(world, newcomer, teamIds);
+  view.lookWhoIsAsked();
+  await answerOf(Promise.resolve());
+  expect(view.event()?.eventUsersData?.data).toHaveLength(before + 1);
 });

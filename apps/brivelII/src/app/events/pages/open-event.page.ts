@@ -335,6 +335,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   async ionViewDidEnter(): Promise<void> {
+    this.view.lookWhoIsAsked();
     await this.statusBar.setLight();
     void this.keyboard.showAccessoryBar(true);
     if (!this.notPuppet) {
