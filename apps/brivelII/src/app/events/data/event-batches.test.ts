@@ -9,7 +9,10 @@ import { directoryOf } from '../../../../../server/src/contacts/state';
 import { eventsOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
+import { everything } from './calendar-filter';
 import { EventBatchesService } from './event-batches.service';
+import { EventChangesService } from './event-changes.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -69,4 +72,23 @@ it('counts what was saved when one of the events that go to a new season is refu
   const count = device.asked('saveEvent').length;
   expect(count).toBeGreaterThan(2);
   expect(say).toHaveBeenLastCalledWith('events.batch.saved', { count: count - 1 });
+});
+
+it('shows a new event in a calendar that was filtered, and leaves a filter that shows it', async () => {
+  const device = await signIn('Maëlle Kowalczyk');
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const { filterEventsSubject } = TestBed.inject(EventFixtureUtilsService);
+  const team = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+  const event = {
+    ...{ eventFixtureId: -1, eventType: 'Training', title: 'Corner kicks', startDate: Date.now() },
+    ...{ contactLabelIds: [team?.teamId], matchTime: -1, meetTime: -1, endDate: -1 },
+  } as EventFixture;
+  const filterAfter = async (eventType: 'Training' | 'Social') => {
+    filterEventsSubject.next({ ...everything, eventTypesExcluded: [eventType] });
+    const telling = { sendPrompts: false, onlyNonResponders: false, notificationText: '' };
+    expect(await TestBed.inject(EventChangesService).save(event, [], telling)).toBe(true);
+    return filterEventsSubject.value?.eventTypesExcluded;
+  };
+  expect([await filterAfter('Social'), await filterAfter('Training')]).toEqual([['Social'], undefined]);
 });
