@@ -57,6 +57,7 @@ test('questions that couldn’t be loaded are asked for again, and not taken for
 
 test('what is found out late never moves the events, and has its place above them the next time', async ({
   page,
+  server,
 }) => {
   const events = page.locator('app-upcoming-events');
   const due = page.getByText('The club needs some information from you');
@@ -64,9 +65,13 @@ test('what is found out late never moves the events, and has its place above the
   await page.goto('/app/dashboard');
   await expect(due).toBeAttached();
   expect(await topOf(due)).toBeGreaterThan(await topOf(events));
+  server.trouble('clubRegistrationOptions', { delay: 2000 });
   await page.reload();
   await expect(due).toBeVisible();
   expect(await topOf(due)).toBeLessThan(await topOf(events));
+  // Before anybody has looked again.
+  await due.click();
+  await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
 
 test('a parent who plays answers as a player, too, and only then is thanked', async ({ page, server }) => {

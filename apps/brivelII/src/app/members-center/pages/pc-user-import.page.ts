@@ -13,6 +13,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { told } from '@app/session/data/told';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { foldText } from '@app/shared/data/words';
@@ -218,8 +219,8 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   /** The member as they are now; without a row their number is taken away. Nothing when that wasn't saved. */
   private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // How they pay is kept there, too, and may have changed since the list was loaded.
-    const [member] = await this.book.getMissingContact(known.userAccountId, true);
-    if (!member?.address) return undefined;
+    const member = await told(this.toasts, this.book.readContact(known.userAccountId));
+    if (!member || !member.address) return undefined;
     const { address, userAccountId } = member;
     const clubData = withNumber(address.clubData, this.forMemNum(), row);
     const saved = await this.book.updateProfileFields({

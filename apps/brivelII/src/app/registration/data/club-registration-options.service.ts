@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -46,6 +47,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
   private readonly labels = inject(ContactLabelService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
@@ -178,6 +180,15 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   /** Opens the questionnaire for who has to answer, or for the person to look at their answers. */
   async membershipInfoStart(showAnswers: boolean, club: ClubRecord): Promise<void> {
+    if (!this.regFormRequired.value?.length) {
+      // In the first seconds of a start, nobody has found out yet; and what was put off is asked again.
+      const isDue = await this.loader.withLoader(async () => {
+        await this.book.whole();
+        return this.checkRegistrationRequired(this.account.getCurrentUser().userAccountId, club);
+      });
+      // The person was told why.
+      if (isDue === undefined) return;
+    }
     const due = this.regFormRequired.value ?? [];
     const next = nextOf(due);
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
