@@ -63,7 +63,7 @@ function isInOrder(list: Entry[], other: Entry[]): boolean {
 }
 
 /** By which an entry is known. One without any is another once something in it was changed. */
-const names = ['uuid', 'userAccountId', 'sectionContactLabelId', 'stripeProductId'];
+const names = ['uuid', 'userAccountId', 'sectionContactLabelId', 'stripeProductId', 'id'];
 
 function isOne(one: Entry, other: Entry): boolean {
   if (!isRecord(one) || !isRecord(other)) return one === other;

@@ -3,8 +3,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { mergeChanges } from '@common/merge-changes';
-import type { PageLayout, SitePage } from '@common/wire/website';
+import { mergeChanges, overrules } from '@common/merge-changes';
+import type { PageLayout, SitePage, SubPage } from '@common/wire/website';
 
 interface Written {
   page: SitePage;
@@ -28,13 +28,19 @@ export class UnsavedPagesService {
     await this.store.removeRows(StoreCollection.UNSAVED_PAGES, [uuid]);
   }
 
-  /** What was kept of a page, over what the site has now. When others wrote there since, the person decides. */
+  /**
+   * What was kept of a page, together with what others wrote there since. When they wrote the same part anew, the person
+   * decides.
+   */
   async restore({ page, layout }: Written): Promise<Written | undefined> {
     // Without a store on this device nothing was kept.
     const rows = await this.store.getCollectionData(StoreCollection.UNSAVED_PAGES).catch(() => []);
     const kept = rows.find(({ uuid }) => uuid === page.uuid);
     if (!kept) return undefined;
-    const isOurs = [kept.before, textOf(kept.layout)].includes(textOf(layout));
+    const before = subPagesOf(kept.before);
+    const mine = subPagesOf(textOf(kept.layout));
+    const theirs = subPagesOf(textOf(layout));
+    const isOurs = !overrules(before, mine, theirs);
     const isWanted =
       isOurs ||
       (await this.alerts.confirm(
@@ -49,9 +55,10 @@ export class UnsavedPagesService {
     }
     if (isOurs) void this.toasts.presentToast('website.editor.kept');
     // What others have changed of the page itself stays: a webmaster may have made it live.
-    const mine = kept.record ? mergeChanges(kept.record, kept.page, page) : kept.page;
-    const { title, description, bannerImageUrl, authorId, data } = mine;
-    const { subPages, videoFileName, authorId: writer } = kept.layout;
+    const own = kept.record ? mergeChanges(kept.record, kept.page, page) : kept.page;
+    const { title, description, bannerImageUrl, authorId, data } = own;
+    const { videoFileName, authorId: writer } = kept.layout;
+    const subPages = mergeChanges(before, mine, theirs);
     return {
       page: { ...page, title, description, bannerImageUrl, authorId, data: { ...page.data, ...data } },
       layout: { ...layout, subPages, videoFileName, authorId: writer },
@@ -68,3 +75,5 @@ export function textOf({ subPages }: PageLayout): string {
     })),
   );
 }
+
+const subPagesOf = (text: string) => JSON.parse(text) as SubPage[];

@@ -6,11 +6,13 @@ import type { PageLayout, SitePage } from '@common/wire/website';
 import { expect, it, vi } from 'vitest';
 import { textOf, UnsavedPagesService } from './unsaved-pages.service';
 
-const written = (text: string): PageLayout => ({
-  layout: 'News',
-  authorId: 1,
-  subPages: [{ id: 'a', menuText: '', blocks: [{ id: 'b', type: 'TEXT', blockData: text }] }],
-});
+/** With a block for each paragraph. */
+const written = (text: string): PageLayout => {
+  const blocks = text
+    .split('|')
+    .map((blockData, place) => ({ id: `block-${place}`, type: 'TEXT' as const, blockData }));
+  return { layout: 'News', authorId: 1, subPages: [{ id: 'a', menuText: '', blocks }] };
+};
 const record = { uuid: 'report', title: 'Old', data: { isDraft: true } } as SitePage;
 /** Somebody has made it live since. */
 const page = { ...record, data: { isDraft: false } } as SitePage;
@@ -18,6 +20,7 @@ const page = { ...record, data: { isDraft: false } } as SitePage;
 it.each([
   ['over the text that was there', 'old', 0, 'mine'],
   ['when only the title was refused', 'mine', 0, 'mine'],
+  ['with what others added since', 'old|theirs', 0, 'mine|theirs'],
   ['after a question when others wrote there since', 'theirs', 1, 'mine'],
   ['not when the person prefers theirs', 'theirs', 1, undefined],
 ])('brings back what was not saved %s', async (_, onSite, questions, result) => {

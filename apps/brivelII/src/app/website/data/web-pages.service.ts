@@ -174,8 +174,8 @@ export class WebPagesService extends WebPages {
       void this.alerts.tell('website.lock.elsewhere', 'website.lock.elsewhereMore');
       return;
     }
-    const message = layout.lockUserId ? (await this.holderOf(layout)).text : undefined;
-    void this.alerts.tell('website.lock.lost', message);
+    const holder = layout.lockUserId ? `${(await this.holderOf(layout)).text}. ` : '';
+    void this.alerts.tell('website.lock.lost', holder + this.language.text('website.lock.kept'));
   }
 
   protected async wantsBack({ title, pageName, template, deletorId = 0 }: SitePage): Promise<boolean> {
