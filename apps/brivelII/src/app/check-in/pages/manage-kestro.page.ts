@@ -169,10 +169,23 @@ export class ManageKestroPage {
       .join(', ');
   });
 
-  protected readonly startDate = signal(this.dates.getLocal().startOf('day').minus({ days: 7 }).toMillis());
-  protected readonly endDate = signal(this.dates.getLocal().startOf('day').toMillis());
+  protected readonly startDate = signal(
+    this.dates.fromMillis(this.dates.startOfToday()).minus({ days: 7 }).toMillis(),
+  );
+  /** Who has this open for days sees who comes today, unless they chose another day. */
+  protected readonly endDate = linkedSignal<number, number>({
+    source: this.dates.startOfToday,
+    computation: (today, previous) =>
+      previous && previous.value !== previous.source ? previous.value : today,
+  });
   /** What the rows are of; changed dates wait until they are applied. */
-  protected readonly applied = signal({ start: this.startDate(), end: this.endDate() });
+  protected readonly applied = linkedSignal<number, { start: number; end: number }>({
+    source: this.dates.startOfToday,
+    computation: (today, previous) =>
+      previous && previous.value.end !== previous.source
+        ? previous.value
+        : { start: previous?.value.start ?? this.startDate(), end: today },
+  });
   protected readonly dateChanges = computed(
     () => this.applied().start !== this.startDate() || this.applied().end !== this.endDate(),
   );
