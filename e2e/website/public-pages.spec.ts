@@ -116,7 +116,8 @@ test.describe('a manager', () => {
     await page.getByRole('button', { name: 'More options' }).click(late);
     await page.getByText('Edit event', { exact: true }).click();
     const form = page.locator('app-edit-event');
-    const typed = '<%= 6 * 7 %> pies, <script>alert(1)</script> & tea';
+    const shop = 'https://pies.example';
+    const typed = `<%= 6 * 7 %> pies, <script>alert(1)</script> & tea: ${shop}`;
     await form.getByLabel('Notes').fill(typed, late);
     await form.getByRole('button', { name: 'Done', exact: true }).click();
     await form.getByRole('button', { name: 'Save and send' }).click();
@@ -126,6 +127,7 @@ test.describe('a manager', () => {
       await visitor.goto(address, late);
       await expect(visitor.getByText(typed)).toBeVisible({ timeout: 1000 });
     }).toPass(late);
+    await expect(visitor.getByRole('link', { name: shop, exact: true })).toBeVisible();
     await visitor.context().close();
   });
 });

@@ -37,6 +37,7 @@ import { ToolTipService } from '@app/shared/data/tool-tip.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { calcBackgroundImage, hasStarted, isSelected } from '@common/events';
@@ -95,6 +96,7 @@ const MOST_IN_CARE = 60;
     EventVenueComponent,
     EventWeatherComponent,
     KestroCheckInFromEventComponent,
+    LinkTextPipe,
     ListDetailLabelComponent,
     MatchStatsListComponent,
     RewardsAdvertComponent,

@@ -3,6 +3,7 @@ import { openEvent as eventRoute } from '@app/events/events.screens';
 import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { isAhead, isCancelled, startOf } from '@common/events';
@@ -25,7 +26,7 @@ const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
 /** One event as everybody may know it. */
 @Component({
   selector: 'app-publish-event',
-  imports: [EventShareCardComponent, EventVenueCardComponent, SiteHtmlPipe, SiteWordPipe],
+  imports: [EventShareCardComponent, EventVenueCardComponent, LinkTextPipe, SiteHtmlPipe, SiteWordPipe],
   templateUrl: './publish-event.component.html',
 })
 export class PublishEventComponent {
