@@ -221,6 +221,8 @@ test('fills in one of the first templates, which remembers how it was told', asy
   await design.getByRole('button', { name: 'Generate' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
   await expect.poll(() => server.received('vimblyGenerate')).toHaveLength(1);
+  // It would lie over the match when that opens again.
+  await page.getByRole('button', { name: 'Later', exact: true }).click({ timeout: 60_000 });
 
   await open();
   await expect(design.getByLabel('Opposition')).toHaveValue('The Rovers');

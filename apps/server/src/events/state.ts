@@ -270,7 +270,7 @@ const officeOf = (world: World, { administrator, addressId }: Member) => ({
   address: directoryOf(world).addresses.get(addressId),
 });
 
-export const managersOf = (world: World, club: string, event: KeptEvent): number[] =>
+const managersOf = (world: World, club: string, event: KeptEvent): number[] =>
   world
     .members(club)
     .map(({ userAccountId }) => userAccountId)

@@ -1,7 +1,6 @@
 import { CloseWithOwnerDirective } from '@app/shared/close-with-owner.directive';
 import { FieldNameDirective } from '@app/shared/field-name.directive';
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
-import { MeasuredListDirective } from '@app/shared/measured-list.directive';
 import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 import { SelectWordsDirective } from '@app/shared/select-words.directive';
@@ -129,5 +128,4 @@ export const ionic = [
   IonTitle,
   IonToggle,
   IonToolbar,
-  MeasuredListDirective,
 ] as const;

@@ -68,7 +68,9 @@ export class MediaShelfComponent {
     sizes.observe(nativeElement);
     inject(DestroyRef).onDestroy(() => sizes.disconnect());
     afterNextRender(() => {
-      if (!this.media()) void this.refresh.run();
+      // A colleague may have deleted some since.
+      if (this.media()) void this.service.refreshMedia(true).catch(() => undefined);
+      else void this.refresh.run();
     });
   }
 

@@ -284,9 +284,9 @@ export class NewPostService {
 
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
-    const asked = async () =>
-      (await firstValueFrom(this.library.allMediaSub())) ?? (await this.library.refreshMedia()).clubMedia;
-    const all = await Promise.race([asked().catch(() => undefined), late(PHOTO)]);
+    const latest = this.library.latest().catch(() => undefined);
+    const all =
+      (await Promise.race([latest, late(PHOTO)])) ?? (await firstValueFrom(this.library.allMediaSub()));
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
       .sort((one, other) => other.created - one.created);

@@ -1,10 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { hasScore } from '@common/scores';
 import type { ClubMedia } from '@common/wire/media';
 import { expect, it, vi } from 'vitest';
+import { mediaOf } from '../../../../../server/src/shared/media';
 import { signIn } from '../../../../../server/src/testing/device';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { NewPostService } from './new-post.service';
@@ -40,6 +42,23 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const { modifications } = sectionOf(result, 'EventInfo')!.data;
   const cricket = withSection(result, 'EventInfo', { modifications: { ...modifications!, homeScore } });
   expect(renderer.build(cricket, club, true)['scorers.text']).toBe('Won by 3 wickets');
+
+  // A colleague deletes the latest photo of the match after the library was opened here.
+  const library = mediaOf(device.world);
+  const photo = [...library.values()].find(({ mimeType }) => mimeType.startsWith('image/'))!;
+  const shows = { targetType: 'EVENT_FIXTURE', targetId: event.eventFixtureId };
+  Object.assign(photo, { created: Date.now(), resourceTags: [shows] });
+  const opening = TestBed.inject(ClubMediaService).refreshMedia();
+  await vi.advanceTimersByTimeAsync(1000);
+  await opening;
+  const photoOf = async () => {
+    const next = posts.make('result', club, getCurrentUser(), { event });
+    await vi.advanceTimersByTimeAsync(2000);
+    return sectionOf(await next, 'Media')?.data.clubMedia?.clubMediaId;
+  };
+  expect(await photoOf()).toBe(photo.clubMediaId);
+  library.delete(photo.clubMediaId);
+  expect(await photoOf()).not.toBe(photo.clubMediaId);
 
   const lineUp = posts.make('teamsheet', club, getCurrentUser(), { event });
   await vi.advanceTimersByTimeAsync(2000);

@@ -78,9 +78,10 @@ export class ClubMediaService extends MediaUploads {
     return this.updates;
   }
 
-  async refreshMedia(): Promise<{ clubMedia: ClubMedia[] }> {
+  /** With `quietly` the list stays in sight until the new one is there. */
+  async refreshMedia(quietly = false): Promise<{ clubMedia: ClubMedia[] }> {
     const round = ++this.round;
-    this.media.next(undefined);
+    if (!quietly) this.media.next(undefined);
     // What the person is in this club comes a moment after a change of clubs.
     await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isHere(user))));
     if (!this.hasClubMediaOption) return this.getUserClubMedia(this.user().userAccountId);
@@ -314,13 +315,14 @@ export class ClubMediaService extends MediaUploads {
     const worked = (this.media.value ?? []).filter(isWorkedOn).map(({ clubMediaId }) => clubMediaId);
     const ids = new Set([...this.awaited, ...worked]);
     if (!ids.size) return;
-    const list = await this.askForAll();
+    const list = await this.latest();
     for (const item of list) {
       if (ids.has(item.clubMediaId) && !isWorkedOn(item)) this.publishUpdate(this.sortPreviewFiles(item));
     }
   }
 
-  private async askForAll(): Promise<readonly ClubMedia[]> {
+  /** All that the person may see, as it is now: whichever list is shown, and whatever a colleague deleted since. */
+  async latest(): Promise<readonly ClubMedia[]> {
     const excludeCreatomate = true;
     if (this.hasClubMediaOption) {
       return (await this.wss.request('getClubMedia', { excludeCreatomate })).clubMedia;
