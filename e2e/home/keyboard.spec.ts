@@ -27,6 +27,17 @@ test('who answers an event by a key goes on at the answer', async ({ page }) => 
   await expect(page.getByRole('button', { name: 'Yes. Change' }).first()).toBeFocused();
 });
 
+test('a long list in a dialog goes on for who uses the keyboard', async ({ pageOf, isMobile }) => {
+  const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await page.goto(`/app/manage/${isMobile ? '' : 'md/'}notifications`);
+  await page.getByRole('button', { name: 'Choose', exact: true }).click();
+  await page.getByRole('checkbox', { name: /^Beatriz Pereira/ }).focus();
+  const next = page.getByRole('checkbox', { name: /^Benedict Abara/ });
+  await next.waitFor({ state: 'attached' });
+  await page.keyboard.press('Tab');
+  await expect(next).toBeFocused();
+});
+
 test('a search keeps each letter, however quickly it is typed', async ({ page }) => {
   await page.goto('/app/club');
   await page.getByRole('button', { name: 'Search' }).last().click();

@@ -341,3 +341,27 @@ test.describe('who manages a team', () => {
     expect(events.get(id)?.publishOptions?.reportUrl).toBe(`events/reports/${id}`);
   });
 });
+
+test('who reads an article can write to its author only while they are in the club', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  const title = 'Two new coaches for the juniors';
+  const article = [...siteOf(world).pages.values()].find((one) => one.title === title)!;
+  article.authorId = world.personNamed('Ravi Solanki').userAccountId;
+  const reader = page.locator('app-content-reader-modal');
+  const write = reader.getByRole('button', { name: 'Message the author' });
+  const read = async () => {
+    await page.goto('/app/club');
+    await page.getByText(title).last().click(late);
+    await expect(reader.getByRole('heading', { name: title })).toBeVisible(late);
+  };
+  await read();
+  await expect(write).toBeVisible(late);
+  const fields = { targetUserAccountId: article.authorId };
+  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', fields);
+  await read();
+  await expect(write).toHaveCount(0, late);
+  await expect(reader.getByText('Ravi Solanki')).toHaveCount(0);
+});

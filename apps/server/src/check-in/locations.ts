@@ -5,7 +5,7 @@ import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
 import { isIt, isNone } from '../doors';
-import { type Calendar, type KeptEvent, venueAt } from '../events/state';
+import { type Calendar, type KeptEvent, managersOf, told, venueAt } from '../events/state';
 import { insist, type Named } from '../handlers';
 import { textOf } from '../values';
 import { areaState, type World } from '../world';
@@ -101,7 +101,13 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     begun: checkIn,
   };
   rows.push(row);
+  if (event) tellOfArrival(calendar, event);
   return shownRow(calendar, row);
+}
+
+/** Who marks at the gate who is there sees it. */
+export function tellOfArrival({ world, club }: Calendar, event: KeptEvent): void {
+  world.push('pushEventUpdate', club, { eventFixture: told(event) }, managersOf(world, club, event));
 }
 
 export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {

@@ -270,7 +270,7 @@ const officeOf = (world: World, { administrator, addressId }: Member) => ({
   address: directoryOf(world).addresses.get(addressId),
 });
 
-const managersOf = (world: World, club: string, event: KeptEvent): number[] =>
+export const managersOf = (world: World, club: string, event: KeptEvent): number[] =>
   world
     .members(club)
     .map(({ userAccountId }) => userAccountId)

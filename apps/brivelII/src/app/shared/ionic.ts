@@ -1,6 +1,7 @@
 import { CloseWithOwnerDirective } from '@app/shared/close-with-owner.directive';
 import { FieldNameDirective } from '@app/shared/field-name.directive';
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
+import { MeasuredListDirective } from '@app/shared/measured-list.directive';
 import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
 import { SelectWordsDirective } from '@app/shared/select-words.directive';
@@ -128,4 +129,5 @@ export const ionic = [
   IonTitle,
   IonToggle,
   IonToolbar,
+  MeasuredListDirective,
 ] as const;

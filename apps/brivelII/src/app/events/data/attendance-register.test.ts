@@ -5,9 +5,11 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { isSelected } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
+import type { Request } from '@common/wire/wire';
 import type { BehaviorSubject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf, eventsOf } from '../../../../../server/src/events/state';
+import { asking } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AttendanceRegisterService } from './attendance-register.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -115,4 +117,29 @@ it('shows marks that a closed app left waiting, and asks once what became of the
   await vi.advanceTimersByTimeAsync(6000);
   expect(marked()).toEqual(people.slice(0, 1));
   expect(device.asked('eventFixtureUsers')).toHaveLength(asked + 1);
+});
+
+it('sees who checks in at the venue while the register is open', async () => {
+  const device = await signIn('Maëlle Kowalczyk');
+  const { world } = device;
+  const calendar = calendarOf(world, 'saltmarsh');
+  const player = world.personNamed('Noor Haddad').userAccountId;
+  const training = [...calendar.events.values()].find(
+    (event) =>
+      event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(player),
+  )!;
+  const today = Date.now() + 3_600_000;
+  calendar.events.set(training.eventFixtureId, { ...training, startDate: today, matchTime: today });
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const register = openRegister();
+  register.ids.set([training.eventFixtureId]);
+  TestBed.tick();
+  await register.getCheckInData();
+  expect(register.checkedIn().has(player)).toBe(false);
+
+  const checkInData = { userAccountId: player, eventFixtureId: training.eventFixtureId, name: 'Noor' };
+  await asking(world)('Noor Haddad', 'kestroCheckIn', { checkInData } as Request<'kestroCheckIn'>);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(register.checkedIn().has(player)).toBe(true);
 });

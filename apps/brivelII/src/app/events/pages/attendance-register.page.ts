@@ -250,8 +250,10 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     effect(() => {
       if (place()) untracked(() => void this.register.getCheckInData());
     });
+    // Who only helps to mark isn't told who has paid.
+    const sold = computed(() => (this.isManager() ? this.ticketed() : undefined));
     effect(() => {
-      const eventFixtureId = this.ticketed();
+      const eventFixtureId = sold();
       if (eventFixtureId) untracked(() => void this.paymentCheck(eventFixtureId));
     });
   }

@@ -498,6 +498,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected async attendance(): Promise<void> {
     const eventFixtureId = this.view.eventFixtureId();
     await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, panel);
+    // Who was checked in there has a mark here.
+    this.kestro.forget(eventFixtureId);
+    this.checkIns.reload();
   }
 
   /** The team's members on many days, from where some can be picked. */

@@ -1,10 +1,9 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, input, signal, viewChild } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { foldText } from '@app/shared/data/words';
 import { ionic } from '@app/shared/ionic';
-import { measuredAgain } from '@app/shared/measured-again';
 import { ModalScreen } from '@app/shared/modal.service';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -81,11 +80,4 @@ export class MatchMemberPickerComponent extends ModalScreen<Contact> {
       [fullName(member), this.teams()(member)].some((text) => foldText(text).includes(wanted)),
     );
   });
-
-  private readonly list = viewChild(CdkVirtualScrollViewport);
-
-  constructor() {
-    super();
-    measuredAgain(() => [this.list()]);
-  }
 }

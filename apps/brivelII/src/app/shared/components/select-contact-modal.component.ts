@@ -1,5 +1,5 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, input, signal, viewChild } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
@@ -8,7 +8,6 @@ import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { SearchbarCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { measuredAgain } from '../measured-again';
 import { ModalScreen } from '../modal.service';
 import { UserImageComponent } from './user-image.component';
 
@@ -48,13 +47,6 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
     const text = foldText(this.typed().trim());
     return this.byName().flatMap(({ member, name }) => (foldText(name).includes(text) ? member : []));
   });
-
-  private readonly list = viewChild(CdkVirtualScrollViewport);
-
-  constructor() {
-    super();
-    measuredAgain(() => [this.list()]);
-  }
 
   protected searchContact({ detail }: SearchbarCustomEvent): void {
     this.typed.set(detail.value ?? '');

@@ -1,12 +1,11 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, inject, input, signal, viewChild } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countryNames } from '../data/country-names';
-import { measuredAgain } from '../measured-again';
 import { ModalScreen } from '../modal.service';
 
 /** Whoever lives in one of its countries may look for the whole kingdom. */
@@ -49,13 +48,6 @@ export class ChooseCountryPage extends ModalScreen<Country> {
     if (wanted) return all.filter(({ searched }) => searched.includes(wanted));
     return [...this.first().flatMap((first) => all.find(({ id }) => id === first) ?? []), ...all];
   });
-
-  private readonly list = viewChild(CdkVirtualScrollViewport);
-
-  constructor() {
-    super();
-    measuredAgain(() => [this.list()]);
-  }
 
   protected async choose({ id, name, code }: Country): Promise<void> {
     await this.close({ id, name, code });

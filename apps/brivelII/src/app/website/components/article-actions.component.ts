@@ -2,6 +2,7 @@ import { Component, computed, inject, Injector, input, linkedSignal, output } fr
 import { toSignal } from '@angular/core/rxjs-interop';
 import { internalLink } from '@app/chats/data/link-targets';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -9,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isDeletedMember } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
@@ -64,6 +66,7 @@ import { pageEditor, requestFeature } from '../website.screens';
 })
 export class ArticleActionsComponent {
   private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
   private readonly chats = inject(OpenChatService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -87,9 +90,12 @@ export class ArticleActionsComponent {
     const isOwnReport = !!this.page().data.eventFixtureId && this.authorId() === this.user().userAccountId;
     return this.writer.mayEdit(this.club()) || isOwnReport;
   });
-  protected readonly showMessageAuthor = computed(
-    () => this.authorId() > 0 && this.authorId() !== this.user().userAccountId,
-  );
+  private readonly known = toSignal(this.book.viewAddressBook);
+  protected readonly showMessageAuthor = computed(() => {
+    this.known();
+    const author = this.book.getContactSync(this.authorId());
+    return !!author && !isDeletedMember(author) && this.authorId() !== this.user().userAccountId;
+  });
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
 

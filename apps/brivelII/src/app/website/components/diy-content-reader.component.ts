@@ -16,6 +16,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { withOwnPictures } from '@common/branding';
+import { isDeletedMember } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -101,7 +102,8 @@ export class DIYContentReaderComponent {
   protected readonly author = computed(() => {
     this.known();
     const id = Number(this.layout()?.authorId) || this.page().authorId || 0;
-    return id > 0 ? this.book.getContactSync(id) : undefined;
+    const author = id > 0 ? this.book.getContactSync(id) : undefined;
+    return author && !isDeletedMember(author) ? author : undefined;
   });
   private readonly found = resource({
     params: () => (this.event() ? undefined : this.page().data.eventFixtureId),
