@@ -466,8 +466,15 @@ it('takes parents off a team with their last child there, and keeps what somebod
   const isThere = () =>
     world.membership('saltmarsh', id('Noor Haddad'))?.roles.some((role) => role.teamId === teamId);
   expect(isThere()).toBe(true);
+  const told: unknown[] = [];
+  world.deliver = ({ data, userIds }) => {
+    const { contact } = data as { contact?: Contact };
+    told.push([userIds, Object.keys(contact?.dependants[101] ?? {})]);
+  };
   await ask(administrator, 'deleteContact', { targetUserAccountId: id('Sami Haddad') });
   expect(isThere()).toBe(false);
+  // The phone in their hand shows the child no longer.
+  expect(told).toContainEqual([[id('Noor Haddad')], [String(id('Laila Haddad'))]]);
 
   const { questions, answers } = questionsOf(world);
   const { registrationOptionId, clubOption } = questions

@@ -204,7 +204,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new View(session);
     const deletedContact = view.show(removeMember(session, view.contacts.contact(gone)));
     // Parents leave a team and its chats with the last child whom they have there.
-    for (const id of gone.guardianIds) releaseFromAll(session, id, gone);
+    for (const id of gone.guardianIds) {
+      releaseFromAll(session, id, gone);
+      const parent = session.world.membership(session.club, id);
+      if (parent) tellOf(session, 'activateUser', parent, [id]);
+    }
     return { deletedContact };
   },
 

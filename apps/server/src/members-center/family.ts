@@ -1,7 +1,7 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { member } from '../contacts/doors';
 import { removeMember } from '../contacts/members';
-import { View } from '../contacts/records';
+import { tellOf, View } from '../contacts/records';
 import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
@@ -24,6 +24,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     if (!guardian) relativesOf(session, child.addressId).add(guardianId);
     directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
     adult.edited = child.edited = Date.now();
+    tellOf(session, 'activateUser', adult, [guardianId]);
     const view = new View(session);
     return { guardian: view.member(adult), dependant: view.member(child) };
   },
@@ -37,7 +38,10 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
     const isNeeded = isOnTeam || adult.administrator || Object.keys(contact.dependants).length;
     if (!isNeeded && adult.userAccountId !== session.userId) removeMember(session, contact);
-    else releaseFromAll(session, adult.userAccountId, child);
+    else {
+      releaseFromAll(session, adult.userAccountId, child);
+      tellOf(session, 'activateUser', adult, [adult.userAccountId]);
+    }
     return { deleted };
   },
 };
