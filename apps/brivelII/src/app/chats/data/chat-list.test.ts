@@ -8,6 +8,7 @@ const chat = (conversationId: number, more: Partial<Conversation> = {}) =>
     conversationId,
     title: `Chat ${conversationId}`,
     messages: [],
+    conversationUsers: [],
     creatorId: 3,
     startDateTimestamp: 1,
     ...more,
@@ -63,7 +64,17 @@ test.each([
 test('news to many make a chat only once somebody answers', () => {
   const news = said('Floodlights are on', { broadcastMessage: true });
   expect(isOwnBroadcast(chat(1, { messages: [news], ...own({}) }))).toBe(true);
-  expect(isOwnBroadcast(chat(1, { messages: [{ ...news, previousMessageId: 3 }], ...own({}) }))).toBe(false);
+  // After a start there is only the latest message, which may be the second one to all.
+  const latest = { messages: [{ ...news, previousMessageId: 3 }], ...own({}) };
+  expect(isOwnBroadcast(chat(1, latest))).toBe(true);
+  expect(isOwnBroadcast(chat(1, { ...latest, hasTalk: true }))).toBe(false);
+  const users = (sentId: number) =>
+    [
+      { conversationUserId: 7, sentId: 4 },
+      { conversationUserId: 8, sentId },
+    ] as ConversationUser[];
+  expect(isOwnBroadcast(chat(1, { ...latest, conversationUsers: users(0) }))).toBe(true);
+  expect(isOwnBroadcast(chat(1, { ...latest, conversationUsers: users(3) }))).toBe(false);
   expect(isOwnBroadcast(chat(1, { messages: [news, said('Thanks')], ...own({}) }))).toBe(false);
   expect(isOwnBroadcast(chat(1, { messages: [news], ...own({ conversationUserId: 8 }) }))).toBe(false);
   expect(isOwnBroadcast(chat(1))).toBe(false);

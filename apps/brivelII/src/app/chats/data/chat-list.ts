@@ -68,19 +68,24 @@ function read(message: string): string {
 }
 
 /** Whether nothing but the person's own news to many stands in it: answers come one to one. */
-export function isOwnBroadcast({ messages, userConversationData }: Conversation): boolean {
-  const [first] = messages;
+export function isOwnBroadcast(conversation: Conversation): boolean {
+  const { messages, userConversationData, conversationUsers, hasTalk } = conversation;
+  const own = userConversationData?.conversationUserId;
+  // Until it is opened, the device may know no more than its latest message.
+  const isAnswered = conversationUsers.some(
+    ({ conversationUserId, sentId }) => conversationUserId !== own && sentId > 0,
+  );
   return (
-    !!first &&
-    // What came before it may be still with the server.
-    !(first.previousMessageId > 0) &&
-    messages.every(
-      ({ broadcastMessage, broadcastConversationMessage, conversationUserId }) =>
-        (broadcastMessage || broadcastConversationMessage) &&
-        conversationUserId === userConversationData?.conversationUserId,
-    )
+    !!messages.length &&
+    !hasTalk &&
+    !isAnswered &&
+    messages.every((message) => isNews(message) && message.conversationUserId === own)
   );
 }
+
+/** Whether a message went to many people, each on their own. */
+export const isNews = ({ broadcastMessage, broadcastConversationMessage }: ConversationMessage) =>
+  !!broadcastMessage || !!broadcastConversationMessage;
 
 /** Whether a poll was asked last whose question the device doesn't have. */
 export function isUnknownPoll({ messages }: Conversation): boolean {

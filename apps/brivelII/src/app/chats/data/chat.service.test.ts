@@ -17,6 +17,7 @@ import { chatsOf } from '../../../../../server/src/chats/state';
 import { Dice } from '../../../../../server/src/demo/tools';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
+import { isOwnBroadcast } from './chat-list';
 import { ChatService } from './chat.service';
 import { OpenChatService } from './open-chat.service';
 import { PollsService } from './polls.service';
@@ -119,6 +120,30 @@ it('finds what was said in a chat that nobody has opened since the start, unless
   expect(await where('in the shed')).toEqual([]);
   const newest = (await later.chats.withNewest(later.list(), 2000)).flatMap(({ messages }) => messages);
   expect(newest.map(({ message }) => message)).toEqual(expect.arrayContaining(said));
+});
+
+it('lists after a restart whom the person spoke with, not each who got their news to many', async () => {
+  const world = new World();
+  const coach = 'Maëlle Kowalczyk';
+  const ids = ['Wren Ito', 'Jó Baptista', 'Bo Li'].map((name) => world.personNamed(name).userAccountId);
+  const send = (message: string, userAccountIds: number[]) => {
+    const sent = { message, userAccountIds, sentLocal: world.nextId('test'), attachments: [] };
+    const request = { ...sent, broadcast: true, conversationHash: 'broadcast', quotedMessageId: -1 };
+    const asked = { method: 'sendMessageMkII', club: 'saltmarsh', ...request };
+    return new Answering(world).answer(asked, { userId: world.personNamed(coach).userAccountId });
+  };
+  await send('Can you play on Sunday?', ids.slice(2));
+  const { store } = await open(coach, { world });
+  for (const news of ['Training is at 7', 'Bring a torch']) await send(news, ids);
+  const titles = async (device: Parameters<typeof open>[1]) => {
+    const { list } = await open(coach, { world, ...device });
+    return list().flatMap((chat) => (isOwnBroadcast(chat) ? [] : chat.title));
+  };
+  await titles({ store });
+  const shown = await titles({ store });
+  expect(shown).toEqual(expect.arrayContaining(['Women’s 2nds', 'Bo Li']));
+  expect(shown).not.toContain('Wren Ito');
+  expect(await titles({})).not.toContain('Wren Ito');
 });
 
 it('shows an answer to a poll that waited on the device while the app was closed', async () => {

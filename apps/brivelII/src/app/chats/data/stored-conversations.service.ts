@@ -3,6 +3,7 @@ import { StoreCollection, type StoreRows } from '@app/session/data/store/schema'
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { BehaviorSubject, type Observable } from 'rxjs';
+import { isNews } from './chat-list';
 import { ChatMergeWorkerService } from './chat-merge-worker.service';
 import { isSent, withWaiting } from './message-merge';
 import { byPage, cut, PAGE, type Page, pageOf } from './message-pages';
@@ -316,7 +317,8 @@ export class StoredConversationsService {
   /** Shows a conversation at once, and writes what changed of it. */
   private async keep(held: Held, conversation: Conversation, pages: Page[] = []): Promise<void> {
     const before = held.conversation;
-    held.conversation = withCurrentLatest(conversation);
+    const hasTalk = before.hasTalk || conversation.messages.some((message) => !isNews(message));
+    held.conversation = withCurrentLatest({ ...conversation, ...(hasTalk && { hasTalk }) });
     this.publishSoon();
     await Promise.all([
       this.writePages(conversation.conversationId, pages),
