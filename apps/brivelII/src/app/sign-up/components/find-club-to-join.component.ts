@@ -2,6 +2,7 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -23,6 +24,7 @@ const few = 2;
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     FoundClubComponent,
+    NotLoadedComponent,
     ShirtComponent,
     TranslatePipe,
   ],
@@ -38,9 +40,11 @@ export class FindClubToJoinComponent {
   protected readonly isSignedIn = computed(() => (this.user()?.userAccountId ?? 0) > 0);
 
   protected readonly name = signal('');
+  protected readonly attempt = signal(0);
+  protected readonly next = (count: number) => count + 1;
   private readonly found = toSignal(
-    toObservable(this.name).pipe(
-      switchMap((name) =>
+    toObservable(computed(() => ({ name: this.name(), attempt: this.attempt() }))).pipe(
+      switchMap(({ name }) =>
         name.trim().length < few
           ? of<Found>('hint')
           : timer(250).pipe(
