@@ -1,4 +1,4 @@
-import { door, isIt, isNone } from '../doors';
+import { anyOf, door, isIt, isNone } from '../doors';
 import type { Named, Session } from '../handlers';
 import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
@@ -38,6 +38,13 @@ export const payer = door(
     ],
   },
 );
+
+/** Those of them who are in the club: the app may not have heard yet that one has left. */
+export function payers(session: Session, named: readonly Named[]): number[] {
+  const isNamed = anyOf(named);
+  const members = session.world.members(session.club).filter((one) => isNamed(one.userAccountId));
+  return members.map(({ userAccountId }) => payer(session, userAccountId, 'know').userAccountId);
+}
 
 /** What stands for sale at a price as it is now. */
 export const price = door(

@@ -53,6 +53,15 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   expect((await named('Scarf')).cost).toBe(14);
 });
 
+it('tells a treasurer what the others owe whose app still lists somebody who has left', async () => {
+  const { ask, id, world, charge, named } = await setUp();
+  const [gone, owes] = [id('Sami Haddad'), id('Wren Ito')];
+  await charge(await named('Water bottle'), 'Wren Ito');
+  world.leave('saltmarsh', gone);
+  const asked = { userAccountIds: [gone, owes], livemode: true };
+  expect((await ask(treasurer, 'getPaymentsDue', asked)).paymentsDue).not.toEqual([]);
+});
+
 it('keeps concessions apart by their names', async () => {
   const { ask } = await setUp();
   const [first, second] = (await ask(treasurer, 'getStripeConcessions', {})).stripeConcessions;
