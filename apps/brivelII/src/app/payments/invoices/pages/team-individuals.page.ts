@@ -444,13 +444,16 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private async pushNotifications(): Promise<void> {
-    const recipientUserAccounts = this.chosenRows().map(({ contact }) => contact);
+    // A notification doesn't reach who has left, so they stay ticked, for a mail.
+    const left = this.chosenRows().filter(({ contact }) => isDeletedMember(contact));
+    const recipientUserAccounts = this.chosenRows().flatMap((row) => (left.includes(row) ? [] : row.contact));
+    if (!recipientUserAccounts.length) return this.alerts.tell(undefined, 'teamPayments.review.left');
     const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
     const isSent = await this.modals.open(broadcastComposer, {
       ...{ ...inputs, recipientUserAccounts, adminSource: 'chasePayments' },
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
-    if (isSent) this.ticked.set(undefined);
+    if (isSent) this.ticked.set(left.length ? new Set(left.map(({ key }) => key)) : undefined);
   }
 
   private async markFulfilled(): Promise<void> {
