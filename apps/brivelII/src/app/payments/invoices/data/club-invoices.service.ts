@@ -107,7 +107,15 @@ export class ClubInvoicesService {
   async confirmMembership(
     request: Without<Request<'confirmMembership'>>,
   ): Promise<Record<string, Invoice[]> | false> {
-    const answer = await this.write('confirmMembership', { ...request, livemode: this.livemode });
+    const { confirmMembershipJson: wishes } = request;
+    const fields = { ...request, livemode: this.livemode };
+    const answer = await this.write('confirmMembership', fields, undefined, {
+      ask: () => this.askDueOf(wishes.map(({ userAccountId }) => userAccountId)),
+      find: (due) => {
+        const found = wishes.map((wish) => [wish.userAccountId, due.filter(isAskedFor(wish))] as const);
+        return found.every(([, list]) => list.length) ? { invoices: Object.fromEntries(found) } : undefined;
+      },
+    });
     return answer && answer.invoices;
   }
 
@@ -131,11 +139,8 @@ export class ClubInvoicesService {
   }: Request<'confirmFees'>): Traces<'confirmFees' | 'confirmMatchFees'> {
     return {
       ask: () => this.askInvoicesOf(eventFixtureId),
-      find: (stripeInvoices) => {
-        const items = stripeInvoices.flatMap((invoice) => invoice.stripeInvoiceItems);
-        const isCharged = confirmFeesJson.every((fee) => items.some((item) => isPricedAs(item, fee)));
-        return isCharged ? { stripeInvoices } : undefined;
-      },
+      find: (stripeInvoices) =>
+        confirmFeesJson.every((fee) => stripeInvoices.some(isAskedFor(fee))) ? { stripeInvoices } : undefined,
     };
   }
 
@@ -418,7 +423,7 @@ export class ClubInvoicesService {
     return invoices ? find(invoices) : undefined;
   }
 
-  private async askDueOf(payer: number): Promise<Invoice[]> {
+  private async askDueOf(payer: number | number[]): Promise<Invoice[]> {
     return (await this.askPaymentsDue(payer, true)).paymentsDue;
   }
 
@@ -515,12 +520,18 @@ const isAsked = ({ stripeInvoiceItems: items }: Invoice, { invoiceItems }: Creat
     (asked, at) => !!items[at] && isPricedAs(items[at], asked) && items[at].notes === asked.notes,
   );
 
-const isPricedAs = (
-  { userAccountId, stripeInvoiceProduct }: InvoiceItem,
-  asked: { userAccountId: number; stripeInvoiceProductId: number },
-) =>
-  userAccountId === asked.userAccountId &&
-  stripeInvoiceProduct.stripeInvoiceProductId === asked.stripeInvoiceProductId;
+interface Fee {
+  userAccountId: number;
+  stripeInvoiceProductId: number;
+}
+
+const isPricedAs = ({ userAccountId, stripeInvoiceProduct: price }: InvoiceItem, fee: Fee) =>
+  userAccountId === fee.userAccountId && price.stripeInvoiceProductId === fee.stripeInvoiceProductId;
+
+const isAskedFor =
+  (fee: Fee) =>
+  ({ stripeInvoiceItems }: Invoice) =>
+    stripeInvoiceItems.some((item) => isPricedAs(item, fee));
 
 type Writing =
   | 'createInvoices'

@@ -14,7 +14,6 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 import { statusKey } from './invoice-state';
 import type { MembershipOption } from './membership-options';
-import { invoicesByMember } from './membership-rows';
 import { PayersToldService } from './payers-told.service';
 
 /** More names than this are only counted. */
@@ -84,7 +83,7 @@ export class SetMembershipService {
     notify: boolean,
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
-    const unsure: Person[] = [];
+    const failed: string[] = [];
     const others: string[] = [];
     const say = (key: string, values: Record<string, unknown>) =>
       this.language.text(`payments.memberships.${key}`, values);
@@ -94,19 +93,11 @@ export class SetMembershipService {
       const rate = asked && people.length > 1 && rateOf(option, asked);
       // Who ticks many wants to mend a price, and hardly to charge students in full.
       const invoices = asked && !rate ? await this.turnInto(option, asked, notify) : asked;
-      if (!invoices) unsure.push(person);
+      if (!invoices) failed.push(name);
       else if (hadPaid(option, invoices)) others.push(say(paidKey(invoices), { name }));
       else if (rate) others.push(say('keepsRate', { name, rate }));
       else made.set(person.userAccountId, invoices);
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
-    });
-    // An answer that got lost looks like a refusal.
-    const known = unsure.length ? await this.openFor(option, clubSeasonId) : undefined;
-    const failed = unsure.flatMap((person) => {
-      const invoices = known?.get(person.userAccountId);
-      if (!invoices) return fullName(person);
-      made.set(person.userAccountId, invoices);
-      return [];
     });
     const done = say('invoicesCreated', { count: made.size });
     if (!failed.length && !others.length) void this.toasts.presentToast(done);
@@ -117,20 +108,6 @@ export class SetMembershipService {
       );
     }
     return made;
-  }
-
-  /** By member: what they were asked for it in this season, and haven't paid. */
-  private async openFor(
-    { stripeProductId }: MembershipOption,
-    clubSeasonId: number,
-  ): Promise<Map<number, Invoice[]> | undefined> {
-    const filter = { clubSeasonId, invoiceSearchField: 'created' };
-    const invoices = await this.clubInvoices.getMembershipInvoiceReport(filter);
-    if (!invoices) return undefined;
-    const isOpen = ({ paidTimestamp, stripeInvoiceItems }: Invoice) =>
-      paidTimestamp === -1 &&
-      stripeInvoiceItems.some((item) => item.stripeInvoiceProduct.stripeProductId === stripeProductId);
-    return invoicesByMember(invoices.filter(isOpen));
   }
 
   private async give(

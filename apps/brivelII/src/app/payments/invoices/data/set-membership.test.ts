@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -8,7 +9,6 @@ import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger'
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { ClubInvoicesService } from './club-invoices.service';
 import { optionsOf } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
 import { SetMembershipService } from './set-membership.service';
@@ -110,11 +110,12 @@ it('leaves students at their rate when many are given the full price', async () 
 
 it('counts those whose answer got lost on the way back', async () => {
   const { world, option, season } = await setUp();
-  const invoices = TestBed.inject(ClubInvoicesService);
-  const confirm = invoices.confirmMembership.bind(invoices);
-  vi.spyOn(invoices, 'confirmMembership').mockImplementation(async (request) => {
-    await confirm(request);
-    return false;
+  const socket = TestBed.inject(WebsocketService);
+  const request = socket.request.bind(socket);
+  vi.spyOn(socket, 'request').mockImplementation(async (method, ...others) => {
+    const answer = await request(method, ...others);
+    if (method === 'confirmMembership') throw new RequestError('The answer got lost', 'lost');
+    return answer;
   });
   const { userAccountId, firstName, lastName } = world.personNamed('Maëlle Kowalczyk');
   const [person, stranger] = [
