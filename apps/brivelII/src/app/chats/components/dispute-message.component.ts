@@ -6,6 +6,7 @@ import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { plainText } from '../data/message-text';
@@ -65,7 +66,7 @@ export class DisputeMessageComponent {
 
   /** Nothing for who may not see the member's payments. */
   protected readonly loading = resource({
-    params: () => ({ id: disputeIdOf(this.message()), member: this.message().userAccountId }),
+    params: stable(() => ({ id: disputeIdOf(this.message()), member: this.message().userAccountId })),
     loader: async ({ params: { id, member } }) => {
       const statements = await this.autoPay.getAutoPay(member, true, true, false, false).catch(() => []);
       return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);

@@ -73,11 +73,14 @@ export const queueRules = {
   makes: {
     addFolder: '',
     createClubRole: '',
+    createClubSeason: '',
     createConversation: '',
     createNewsfeedPost: '',
     saveAddress: 'addressId',
     saveCompetition: 'competitionId',
     saveEvent: 'eventFixtureId',
+    saveProductGroup: 'productGroupId',
+    saveStripeProduct: 'stripeProductId',
     saveUpdateContactLabel: 'contactLabelId',
   } as Partial<Record<SocketMethod, string>>,
 

@@ -28,6 +28,7 @@ import { joinedIds, joinRule, keepsRule } from '../data/join-choice';
 import type { MembershipOption } from '../data/membership-options';
 
 const SHORT = 80;
+const none: number[] = [];
 
 /** The teams that a buyer chose, and whether that choice can stand. */
 export interface TeamChoice {
@@ -91,10 +92,11 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
     const { minJoinTeams, maxJoinTeams } = this.rule();
     return maxJoinTeams > 0 && minJoinTeams === maxJoinTeams;
   });
-  protected readonly chosen = linkedSignal<readonly ContactLabel[]>(() => {
-    const known = this.product().selectedContactLabelIds ?? [];
-    return this.joinLabelOptions()?.filter(({ contactLabelId }) => known.includes(contactLabelId)) ?? [];
-  });
+  /** They stay so when there are news of the product or of the teams. */
+  private readonly chosenIds = linkedSignal(computed(() => this.product().selectedContactLabelIds ?? none));
+  protected readonly chosen = computed(
+    () => this.joinLabelOptions()?.filter((label) => this.chosenIds().includes(label.contactLabelId)) ?? [],
+  );
   protected readonly keepsRule = computed(() => keepsRule(this.chosen().length, this.rule()));
   protected readonly isFull = computed(() => {
     const { maxJoinTeams } = this.rule();
@@ -122,7 +124,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   protected checkboxChange(label: ContactLabel, isChosen: boolean): void {
     const others = this.chosen().filter(({ contactLabelId }) => contactLabelId !== label.contactLabelId);
     const kept = this.rule().selectMultiple ? others : isChosen ? [] : others;
-    this.chosen.set(isChosen ? [...kept, label] : kept);
+    this.chosenIds.set((isChosen ? [...kept, label] : kept).map(({ contactLabelId }) => contactLabelId));
     this.updateSelectedTeamIds.emit({
       selectedTeamIds: joinedIds(this.chosen(), this.rule()),
       disableButtonInfo: !this.keepsRule(),

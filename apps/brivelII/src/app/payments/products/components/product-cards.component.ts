@@ -21,6 +21,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { fromMinor, inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';
@@ -86,10 +87,10 @@ export class ProductCardsComponent {
   readonly isBusy = input(false);
 
   private readonly list = resource({
-    params: () => ({
+    params: stable(() => ({
       ...{ club: this.club().club, id: this.user().userAccountId },
       ...{ place: this.promotionType(), given: this.gotProductsToShow() },
-    }),
+    })),
     loader: ({ params: { id, place, given } }) => this.load(id, place, given),
   });
   protected readonly cards = computed<ShownCards>(() =>
