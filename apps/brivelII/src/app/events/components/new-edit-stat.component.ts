@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
@@ -33,6 +43,7 @@ export class NewEditStatComponent {
   readonly finished = output<StatOutcome>();
 
   protected readonly kinds = eventStatData;
+  private readonly kind = viewChild<string, ElementRef<HTMLElement>>('kind', { read: ElementRef });
   protected readonly draft = linkedSignal(() => ({ ...this.stat() }));
   protected readonly showDescription = signal(false);
   protected readonly contact = computed(() => {
@@ -69,6 +80,9 @@ export class NewEditStatComponent {
   });
 
   protected saveStat(): void {
-    this.finished.emit(this.draft());
+    const { event, description } = this.draft();
+    // A name alone says nothing: what it can be is offered.
+    if (!event && !description?.trim()) this.kind()?.nativeElement.click();
+    else this.finished.emit(this.draft());
   }
 }
