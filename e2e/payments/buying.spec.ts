@@ -92,6 +92,27 @@ test.describe('a family', () => {
     await expect.poll(() => isOn(teamId)).toBe(true);
   });
 
+  test('keeps the teams in sight that it chose when the order is refused', async ({ page, server }) => {
+    const { userAccountId } = server.world.personNamed('Sami Haddad');
+    const { products } = shopOf(server.world)('saltmarsh');
+    const junior = [...products.values()].find(({ title }) => title === 'Junior membership')!;
+    const teams = server.world.teamsOf('saltmarsh').filter(({ name }) => name.startsWith('Under'));
+    const { stripeProductId } = junior;
+    const boughtContactLabelIds = teams.map(({ teamId }) => teamId);
+    products.set(stripeProductId, { ...junior, boughtContactLabelIds });
+    for (const { stripeInvoiceId } of ledgerOf(server.world)('saltmarsh').live())
+      ledgerOf(server.world)('saltmarsh').delete(stripeInvoiceId, { userId: userAccountId });
+    server.trouble('createInvoices', { refuse: 'Not today' });
+
+    await page.goto(`/app/payments/membership/${userAccountId}/${stripeProductId}/${stripeProductId}`);
+    const herons = page.getByRole('checkbox', { name: 'Under 14 Herons' });
+    await herons.click();
+    products.set(stripeProductId, { ...junior, boughtContactLabelIds, cost: 96 });
+    await page.getByRole('button', { name: 'Buy now', exact: true }).click();
+    await expect(page.getByText('£96', { exact: true })).toBeVisible();
+    await expect(herons).toBeChecked();
+  });
+
   test('owes once what it left at the till, at the price that it has by now', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Noor Haddad');
     const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
