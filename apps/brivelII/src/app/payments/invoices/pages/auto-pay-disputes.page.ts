@@ -203,6 +203,8 @@ export class AutoPayDisputesPage {
         return;
       }
       const taken = new Set((await this.autoPay.relistInvoices(statement)).map((one) => one.stripeInvoiceId));
+      // Only the answer may have got lost.
+      if (!taken.size) return void this.loading.reload();
       const stripeInvoices = statement.stripeInvoices.filter((one) => !taken.has(one.stripeInvoiceId));
       this.replace({ ...statement, stripeInvoices });
     } finally {
