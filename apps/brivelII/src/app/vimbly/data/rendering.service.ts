@@ -32,6 +32,14 @@ export class RenderingService {
 
   /** By post. */
   private readonly looking = new Map<number, ReturnType<typeof setInterval>>();
+  /** When it was told last that something was made of a post. */
+  private readonly told = new Map<number, number>();
+
+  constructor() {
+    this.wss
+      .pushes('vimblyGenerate', { everyClub: true })
+      .subscribe(({ vimblyPost }) => vimblyPost && this.told.set(vimblyPost.vimblyPostId, Date.now()));
+  }
 
   /** Answers with the post and its new thumbnail. */
   thumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
@@ -50,6 +58,7 @@ export class RenderingService {
     max_width = 1080,
   ): Promise<VimblyPost> {
     const isVideo = post.playMode === 'play';
+    const asked = Date.now();
     const request = new RenderRequest({
       ...this.fields(post, club),
       output_format: isVideo ? 'mp4' : 'png',
@@ -66,13 +75,15 @@ export class RenderingService {
       },
       { club: this.posts.clubOf(post), timeLimit: PATIENCE },
     );
-    this.follow(vimblyPost);
+    this.follow(vimblyPost, asked);
     return vimblyPost;
   }
 
   /** Counts what the server makes until it is there. The word of that may get lost with the connection. */
-  follow(post: VimblyPost): void {
+  follow(post: VimblyPost, asked = Date.now()): void {
     const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = post;
+    // The answer got lost on its way and came again, after the word that it is made.
+    if ((this.told.get(vimblyPostId) ?? 0) > asked) return;
     this.posts.keep(post);
     this.progress.incrementProgress(vimblyPostId);
     const begun = Date.now();

@@ -35,9 +35,13 @@ it('shows in the list that a picture is made anew, and then that it is there', a
   const { club, vimblyPost, list } = await start();
   const status = async () =>
     (await firstKnown(list)).find((post) => post.vimblyPostId === vimblyPost.vimblyPostId)?.status;
-  await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
+  const asked = Date.now();
+  const answer = await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
   expect(await status()).toBe('Generating');
   await expect.poll(status, { timeout: 15_000 }).toBe('Generated');
+  // An answer that got lost comes again, and nobody waits once more.
+  TestBed.inject(RenderingService).follow(answer, asked);
+  expect(await status()).toBe('Generated');
 });
 
 it('tells of a picture that was made while there was no connection', async () => {

@@ -138,11 +138,12 @@ export class VimblyService {
     const { title = '', description, eventUrl } = info ?? {};
     const kind = kinds[graphicType];
     const name = kind ? this.language.text(`Vimbly.builder.title.${kind}`) : graphicType;
+    const asked = Date.now();
     const { vimblyPost } = await this.wss.request('vimblyGenerate', {
       ...{ vimblyPostId: -1, renderRequest, mimeType, description, eventUrl },
       title: [name, title].filter(Boolean).join(': '),
     });
-    this.rendering.follow(vimblyPost);
+    this.rendering.follow(vimblyPost, asked);
     await this.toasts.presentToast('Vimbly.first.making');
   }
 
