@@ -1,3 +1,4 @@
+import { Answering } from '../../apps/server/src/answering';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -47,4 +48,16 @@ test('a member finds how to leave a chat', async ({ page }) => {
   await page.getByText('Leave this chat').click();
   await page.getByRole('button', { name: 'Leave', exact: true }).click();
   await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+});
+
+test('who writes to a former member sees that they have left the club', async ({ page, server }) => {
+  await page.goto('/app/chats/open/5');
+  await expect(page.getByText('That was quick!')).toBeVisible();
+  const [bo, userId] = ['Bo Li', 'Gwenllian Prys-Abercrombie'].map(
+    (name) => server.world.personNamed(name).userAccountId,
+  );
+  const asked = { method: 'deleteContact', club: 'saltmarsh', targetUserAccountId: bo };
+  await new Answering(server.world).answer(asked, { userId: userId! });
+  await page.reload();
+  await expect(page.getByText('Bo is no longer in the club')).toBeVisible();
 });

@@ -31,6 +31,7 @@ import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isInConversation, mayWriteIn } from '@common/conversations';
 import { Environment } from '@common/environment';
+import { isDeletedMember } from '@common/members';
 import {
   ChatType,
   type Conversation,
@@ -62,7 +63,7 @@ import { SupportMessageComponent } from '../components/support-message.component
 import { joinedLater } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
-import { isOutbox, readersAlong } from '../data/conversation-display';
+import { isOutbox, partnerIn, readersAlong } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { keyOfMessage, type MessageBlock, MessageBlocks } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
@@ -200,6 +201,13 @@ export class ChatPage extends NoAlertBannerPage {
     return (
       one?.userAccountId === this.currentUser().userAccountId && !another && !this.conversation()?.broadcast
     );
+  });
+  /** Who is out of the club doesn't find its chats any more, and so reads no answer. */
+  protected readonly partnerLeft = computed(() => {
+    const chat = this.conversation();
+    const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, this.currentUser()) : undefined;
+    const contact = partner && this.userMap().get(partner.userAccountId);
+    return contact && isDeletedMember(contact) ? contact.firstName : '';
   });
   /** Who writes to a child knows that it isn't read by the child alone. */
   protected readonly readsAlong = computed(() => {
