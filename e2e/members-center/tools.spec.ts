@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { readFileSync } from 'node:fs';
 import { expect, test } from '../journey';
 import { workbook } from '../workbook';
 
@@ -104,4 +105,22 @@ test('moves a child into another team, and the parent along with the last one', 
   await migration.getByRole('checkbox', { name: /Noor Haddad/ }).click();
   await migration.getByRole('button', { name: 'Move', exact: true }).click();
   await expect.poll(() => places('Noor Haddad')).toEqual(['Under 14 Herons: Player']);
+});
+
+test('says in a report which answers couldn’t be had: an empty column would mean no allergies', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/manage/membersCenter');
+  await page.getByRole('button', { name: 'Tools', exact: true }).click();
+  await page.getByText('Download', { exact: true }).click();
+  await page.getByText('I will look after it').click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
+  const wizard = page.locator('app-download-wizard');
+  await wizard.locator('ion-segment-button', { hasText: 'Answers' }).click();
+  await wizard.getByRole('checkbox', { name: 'Medical conditions and allergies' }).click();
+  server.trouble('clubRegistrationOptionAnswers', { refuse: 'Not today' });
+  const file = page.waitForEvent('download');
+  await wizard.getByRole('button', { name: 'Download as .csv' }).click();
+  expect(readFileSync(await (await file).path(), 'utf8')).toContain('allergies (couldn’t be loaded)');
 });

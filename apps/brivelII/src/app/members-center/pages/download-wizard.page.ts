@@ -161,12 +161,24 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       if (field.type === 'payments') {
         return this.viewMembershipInvoices()
           ? invoiceValue(key, invoice, tools)
-          : money(key, contact.userAccountId);
+          : (money(key, contact.userAccountId) ?? '');
       }
       const id = field.data?.registrationOptionId ?? 0;
       const by = field.type === 'registration' ? contact : find(invoice?.userAccountId ?? 0);
       const question = questions.get(id);
       return question && by ? printedAnswer(question, answers.get(id)?.get(by.userAccountId), by, tools) : '';
+    };
+    // An empty column of allergies would tell that nobody has any.
+    const heading = (field: OrderedField) => {
+      const { registrationOptionId: id = 0, label = '' } = field.data ?? {};
+      const isMissing = {
+        profile: () => field.label === 'reFormComplete' && !signed,
+        registration: () => questions.has(id) && !answers.has(id),
+        registrationPayee: () => questions.has(id) && !answers.has(id),
+        payments: () => !this.viewMembershipInvoices() && money(label, 0) === undefined,
+      }[field.type]();
+      const name = this.nameOf(field);
+      return isMissing ? `${name} (${this.language.text('downloadWizard.notLoaded')})` : name;
     };
     const rows = this.lines().map(({ contact, invoice }) => {
       // Once a line: a large club would wait for it.
@@ -174,7 +186,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       return this.ordered().map((field) => cell(field, known, invoice));
     });
     await this.downloads.makeCVS(
-      this.ordered().map((field) => this.nameOf(field)),
+      this.ordered().map(heading),
       rows,
       'members_report',
     );
@@ -326,7 +338,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return undefined;
   }
 
-  private async loadPayments(): Promise<(key: string, userAccountId: number) => string> {
+  private async loadPayments(): Promise<(key: string, userAccountId: number) => string | undefined> {
     const keys = this.ordered().flatMap(({ type, data }) => (type === 'payments' ? (data?.label ?? []) : []));
     const memberships = new Map<number, MembershipData>();
     const late = new Map<number, number>();
@@ -357,7 +369,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       await new Promise((later) => setTimeout(later, PAUSE));
     });
     return (key, id) => {
-      if (!isKnown[key === 'outstandingPayments' ? key : 'memInvoice']) return '';
+      if (!isKnown[key === 'outstandingPayments' ? key : 'memInvoice']) return undefined;
       if (key === 'outstandingPayments') return (late.get(id) ?? 0).toFixed(2);
       const { requested = '', amountPaid = 0, amountDue = 0 } = memberships.get(id) ?? {};
       if (key === 'memInvoiceIssued') return requested;
