@@ -185,11 +185,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       const known = this.centre.calcFields(contact, { addressBookId }, members);
       return this.ordered().map((field) => cell(field, known, invoice));
     });
-    await this.downloads.makeCVS(
-      this.ordered().map(heading),
-      rows,
-      'members_report',
-    );
+    await this.downloads.makeCVS(this.ordered().map(heading), rows, 'members_report');
   });
 
   constructor() {
