@@ -196,6 +196,12 @@ export class EditEventComponent extends ModalScreen<void> {
   protected readonly limitedSpaces = computed(
     () => this.switched().spaces ?? (this.event()?.responseOptions?.spaces ?? 0) > 0,
   );
+  /** Who only manages one of the teams can't take back that the event limits its managers. */
+  protected readonly staysManager = computed(() => {
+    const event = this.event();
+    const limited = event && { ...event, responseOptions: { ...event.responseOptions, limitManagers: true } };
+    return this.isNew() || !limited || this.rights.manages(limited);
+  });
   /** As it was typed: a field that is given back a tidied text loses the space before the next word. */
   private readonly typed = signal<{ kit?: string; notes?: string }>({});
   protected readonly decodedKit = computed(() => this.typed().kit ?? noteText(this.event()?.kit));
