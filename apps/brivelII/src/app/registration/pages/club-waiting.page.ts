@@ -12,7 +12,6 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { changeClub } from '@app/home/home.screens';
-import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LogOutService } from '@app/session/data/log-out.service';
@@ -26,6 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { clubWebsite } from '@app/website/data/site-links';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -103,12 +103,7 @@ export class ClubWaitingPage {
     JSON.parse(sessionStorage.getItem(begun.requests) ?? '{}') as Record<number, string>,
   );
   protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
-  protected readonly website = computed(() => {
-    const domain = this.currentClub().websiteDomain;
-    return domain && domain !== 'null'
-      ? outsideAddress(domain.replace(/^(?!https?:\/\/)/, 'https://'))
-      : undefined;
-  });
+  protected readonly website = computed(() => clubWebsite(this.currentClub()));
 
   protected readonly sending = new Task(() => this.send());
   protected readonly refreshing = new Task(() => this.doRefresh());

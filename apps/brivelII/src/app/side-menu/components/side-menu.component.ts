@@ -25,6 +25,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
+import { clubWebsite } from '@app/website/data/site-links';
 import { Environment } from '@common/environment';
 import { clubMembershipOf, isLive } from '@common/members';
 import { administrationRights } from '@common/rights';
@@ -123,10 +124,7 @@ export class SideMenuComponent {
     const takesMoney = (isManager && !noPayments) || isTeamManager || keepsMoney;
     return hasPage('teamPayments', this.routes) && takesMoney;
   });
-  protected readonly website = computed(() => {
-    const domain = this.club().websiteDomain;
-    return domain && domain !== 'null' ? domain.replace(/^(https?:\/\/)?/, 'https://') : '';
-  });
+  protected readonly website = computed(() => clubWebsite(this.club()));
 
   /** A phone has no tab for them. */
   protected readonly websiteEditors = computed(() =>

@@ -36,3 +36,12 @@ export function sponsorAddress(
   if (!targetPage) return undefined;
   return outsideAddress(externalDestination ? targetPage : liveAddress(club, targetPage));
 }
+
+/** Where members find their club's website: the one made here once it has its own domain, else the one that the club named. */
+export function clubWebsite(club: LiveClub & Pick<ClubRecord, 'websiteDomain'>): string | undefined {
+  const { sitesData, websiteDomain: named } = club;
+  if (sitesData?.status === 'AWSREADY' && sitesData.setup?.domain) return liveAddress(club, '/');
+  return named && named !== 'null'
+    ? outsideAddress(named.replace(/^(?!https?:\/\/)/, 'https://'))
+    : undefined;
+}

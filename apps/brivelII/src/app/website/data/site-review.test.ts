@@ -2,7 +2,7 @@ import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { checkRows, rowsOf } from './email-lists';
 import { reviewPages } from './seo-review';
-import { liveAddress } from './site-links';
+import { clubWebsite, liveAddress } from './site-links';
 
 const row = (label: string, emails: string) => ({ label, emails, error: '', piece: '' });
 
@@ -45,4 +45,9 @@ it('shares pages at the club’s own domain once that is live', () => {
   expect(liveAddress(live, '/')).toBe('https://www.tern.example/');
   expect(liveAddress(live, '/news/cup')).toBe('https://www.tern.example/news/cup');
   expect(liveAddress({ club: 'tern', sitesData: { setup } }, 'about')).toMatch(/\/sites\/tern\/about$/);
+  // Members are led there, too, and until then to the website that the club named.
+  const named = { club: 'tern', websiteDomain: 'old.example' };
+  expect(clubWebsite({ ...named, ...live })).toBe('https://www.tern.example/');
+  expect(clubWebsite(named)).toBe('https://old.example/');
+  expect(clubWebsite({ ...named, websiteDomain: 'null' })).toBeUndefined();
 });
