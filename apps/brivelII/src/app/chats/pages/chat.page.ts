@@ -202,7 +202,7 @@ export class ChatPage extends NoAlertBannerPage {
       one?.userAccountId === this.currentUser().userAccountId && !another && !this.conversation()?.broadcast
     );
   });
-  /** Who is out of the club doesn't find its chats any more, and so reads no answer. */
+  /** Who is out of the club finds its chats by a link only, and may read no answer. */
   protected readonly partnerLeft = computed(() => {
     const chat = this.conversation();
     const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, this.currentUser()) : undefined;
