@@ -92,7 +92,19 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   await expect(tools.getByRole('alert')).toContainText('Not today');
   await done.click();
   await expect(tools).toBeHidden();
-  await expect(library.getByRole('button', { name: 'The corner.png', exact: true })).toBeVisible();
+  const tile = library.getByRole('button', { name: 'The corner.png', exact: true });
+  await expect(tile).toBeVisible();
+
+  // Who only changed a photo is done then: nobody asks for a graphic of it.
+  await library.getByRole('button', { name: 'More about The corner.png' }).click();
+  await page.locator('app-media-menu').getByText('Edit', { exact: true }).click();
+  await done.click();
+  await expect(tools).toBeHidden();
+  await library.getByRole('button', { name: 'Select several' }).click();
+  await tile.click();
+  await library.getByRole('button', { name: 'Delete' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
+  await expect(tile).toBeHidden();
 });
 
 test('a photo deleted for good leaves no hole in what others read just then', async ({

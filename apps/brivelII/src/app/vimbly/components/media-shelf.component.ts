@@ -107,7 +107,8 @@ export class MediaShelfComponent {
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     const result = await this.editing.editMedia(event, item);
-    if (result?.clubMedia) this.chosen.emit(result.clubMedia);
+    const chosen = result?.clubMedia ?? (this.forGraphic() ? result?.done : undefined);
+    if (chosen) this.chosen.emit(chosen);
   }
 
   protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {

@@ -13,9 +13,10 @@ import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
 import { mediaFault } from './media-item';
 
-/** What came of editing an item: one to make a graphic of, or the id of one that was deleted. */
+/** What came of editing an item: one to make a graphic of, one that is done, or the id of one that was deleted. */
 export interface EditedMedia {
   clubMedia?: ClubMedia;
+  done?: ClubMedia;
   without?: number;
 }
 
@@ -56,7 +57,8 @@ export class EditMediaService {
       { media, fromWalkOn },
       { cssClass: 'mediaModal', backdropDismiss: false },
     );
-    return result && 'clubMediaId' in result ? { clubMedia: result } : result;
+    if (!result || !('clubMediaId' in result)) return result;
+    return fromWalkOn ? { clubMedia: result } : { done: result };
   }
 
   /** Answers with new settings, or with nothing when the person turned back. */
