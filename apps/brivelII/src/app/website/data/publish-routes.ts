@@ -298,7 +298,10 @@ export function redirectRules(pages: readonly SitePage[], links: readonly Redire
 
 const rooted = (address: string) => (address === '/' ? address : `/${plainAddress(address)}`);
 
+/** A host without its "https://", as browsers show it. "index.php/about" begins with a page of the site. */
+const host = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
+
 function pathOf(address: string): string {
-  const old = address.trim().replace(/^www\./i, 'https://$&');
+  const old = address.trim().replace(host, 'https://$&');
   return old.includes('http') ? (readAddress(old)?.pathname ?? '') : old;
 }

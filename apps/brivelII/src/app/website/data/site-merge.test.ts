@@ -196,10 +196,14 @@ it('leads old addresses to their pages, the longest first, and never away from a
     { oldLink: 'a/very/long/one', newLink: 'about' },
     { oldLink: '/x', newLink: '' },
     { oldLink: 'www.old.example/kit', newLink: 'about' },
+    { oldLink: 'old.example/cup.html', newLink: 'news' },
+    { oldLink: 'index.php/club', newLink: 'about' },
   ];
   expect(redirectRules(pages, links)).toEqual([
     { from: '/a/very/long/one', to: '/about', status: 301 },
+    { from: '/index.php/club', to: '/about', status: 301 },
     { from: '/news.php', to: '/news', status: 301 },
+    { from: '/cup.html', to: '/news', status: 301 },
     { from: '/kit', to: '/about', status: 301 },
   ]);
 });
