@@ -152,6 +152,17 @@ it('hears after a break what the server finished meanwhile', async () => {
   expect((await done).clubMediaId).toBe(1);
 });
 
+it('looks for itself whether a film is steady, since the word of it may have come before the answer', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const list = [item(1, { thumbnailStatus: 'stabilizingVideo' })];
+  const { service } = setUp(list);
+  const done = service.stabilizeVideoSub(1);
+  list[0] = item(1, { thumbnailStatus: 'success' });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect((await done).clubMediaId).toBe(1);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
 it.each(['arrives', 'refused', 'given up'])('waits over a break until a file is %s', async (end) => {
   const { service, pending } = setUp([]);
   const upload = { interrupted: true } as ClubMediaUpload;

@@ -23,6 +23,7 @@ import { isStored, MediaUploads } from './media-uploads';
 
 const week = 604_800_000;
 const betweenRepairs = 1000;
+const betweenLooks = 15_000;
 
 /** The club's library of pictures and videos: what the person may see of it, what comes in and what is done with it. */
 @Injectable({ providedIn: 'root' })
@@ -335,9 +336,12 @@ export class ClubMediaService extends MediaUploads {
     const isDone = (item?: ClubMedia): item is ClubMedia =>
       item?.clubMediaId === clubMediaId && item.thumbnailStatus === 'success';
     this.awaited.add(clubMediaId);
+    // The word of it may have come before an answer that had got lost.
+    const looking = setInterval(() => void this.catchUp().catch(() => undefined), betweenLooks);
     try {
       return await firstValueFrom(this.updates.pipe(filter(isDone)));
     } finally {
+      clearInterval(looking);
       this.awaited.delete(clubMediaId);
     }
   }
