@@ -6,7 +6,6 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isAhead, isCancelled, isLiveEvent } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
-import { filterEvents } from './calendar-filter';
 import { breath, EventBatchesService } from './event-batches.service';
 import { besidesDay, type EventEdits } from './event-edits';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -53,13 +52,7 @@ export class EventChangesService {
           ? await this.batches.create({ ...event, ...news }, telling)
           : await this.batches.createMultiple({ ...event, ...news }, telling.sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
-      // Who doesn't find it makes it a second time.
-      const { filterEventsSubject } = this.utils;
-      if (!filterEvents([event], filterEventsSubject.value).length) filterEventsSubject.next(undefined);
-      // The calendar turns to what is new in it.
-      const timestamp = event.startDate;
-      const { eventFixtureId: madeId } = typeof made === 'object' ? made : {};
-      this.utils.currentDateSubject.next({ from: 'form', timestamp, eventFixtureId: madeId });
+      this.utils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
       return true;
     }
     const change = this.changeOf(event, names);

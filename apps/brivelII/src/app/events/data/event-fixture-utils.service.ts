@@ -29,7 +29,7 @@ import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@commo
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
 import { calendarFilter, longTermAvailability, type LongTermInputs } from '../events.screens';
-import { type CalendarFilter, everything } from './calendar-filter';
+import { type CalendarFilter, everything, filterEvents } from './calendar-filter';
 import { EventFixtureService } from './event-fixture.service';
 import { inCalendarOrder } from './event-order';
 import { withTimesOnStartDay } from './event-times';
@@ -127,6 +127,13 @@ export class EventFixtureUtilsService {
     const checked = this.filterEventsSubject.value ?? everything;
     const chosen = await this.modals.open(calendarFilter, { checked, teamIds }, { ...sheet, at });
     if (chosen) this.filterEventsSubject.next(chosen);
+  }
+
+  /** Turns the calendars to what was just made. Whoever doesn't find it there makes it a second time. */
+  showNew(event: EventFixture, eventFixtureId?: number): void {
+    const { filterEventsSubject } = this;
+    if (!filterEvents([event], filterEventsSubject.value).length) filterEventsSubject.next(undefined);
+    this.currentDateSubject.next({ from: 'form', timestamp: event.startDate, eventFixtureId });
   }
 
   /** The oldest first, or with `latestFirst` the newest. */

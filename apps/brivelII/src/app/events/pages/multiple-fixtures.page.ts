@@ -67,11 +67,11 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
   protected readonly create = new Task(async () => {
     const [startDate = -1] = this.dates();
     const left = (dates: number[]) => this.change({ dates });
-    const made = await this.batches.createMultiple({ ...this.edited(), startDate }, false, left);
+    const event = { ...this.edited(), startDate };
+    const made = await this.batches.createMultiple(event, false, left);
     if (made === 'settings') await this.settings();
     if (made !== 'complete') return;
-    // The calendar behind shows them.
-    this.utils.currentDateSubject.next({ from: 'form', timestamp: startDate });
+    this.utils.showNew(event);
     await this.close();
   });
 
