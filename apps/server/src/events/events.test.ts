@@ -712,6 +712,30 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
+it('has a coach look after nothing more that they had planned for a team that they were taken off', async () => {
+  const { ask, id, next, world, change, team } = setUp();
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const [training, committee] = [next('Under 12 Otters', 'Training'), next('Women’s 2nds')];
+  change(training, { creatorId: id(coach) });
+  change(committee, { creatorId: id(coach) });
+  const { eventFixtureId } = training;
+  const save = () =>
+    ask(coach, 'saveEvent', {
+      eventFixtureId,
+      localId: 1,
+      sendPrompts: false,
+      updateFields: { title: 'Run' },
+    });
+  await save();
+  const { roles } = world.membership('saltmarsh', id(coach))!;
+  const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
+  await ask(administrator, 'unLabelUser', { addressLabelId, targetUserId: id(coach), contactLabelId: 0 });
+  await expect(save()).rejects.toThrow();
+  const creatorOf = (event: KeptEvent) =>
+    calendarOf(world, 'saltmarsh').events.get(event.eventFixtureId)?.creatorId;
+  expect([training, committee].map(creatorOf)).toEqual([0, id(coach)]);
+});
+
 it('invites the team that a match is given to, and tells the one that had it', async () => {
   const { world, ask, id, team, next } = setUp();
   const match = next('Women’s 2nds');

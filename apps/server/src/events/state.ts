@@ -244,6 +244,14 @@ export function withdrawFromPlanned(
   teamId: number,
 ): void {
   const calendar = calendarOf(world, club);
+  for (const event of calendar.planned) {
+    const { creatorId, contactLabelIds, eventFixtureId } = event;
+    const isTheirs =
+      contactLabelIds.includes(teamId) && members.some((one) => one.userAccountId === creatorId);
+    if (!isTheirs || contactLabelIds.some((id) => world.manages(club, creatorId, id))) continue;
+    // A coach who is taken off the team doesn't go on looking after the trainings that they had planned.
+    calendar.events.set(eventFixtureId, { ...event, creatorId: 0, editedDate: Date.now() });
+  }
   for (const { event, left } of calendar.withdraw(members, teamId)) {
     const family = left.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
     const people = [...(calendar.isAnnounced(event) ? family : []), ...managersOf(world, club, event)];
