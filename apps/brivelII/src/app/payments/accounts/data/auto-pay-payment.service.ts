@@ -8,6 +8,7 @@ import { autoPayAccount } from '@common/auto-pay';
 import { relativeIds } from '@common/members';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
+import { hasExpired } from '../../checkout/data/card-details';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
@@ -97,7 +98,10 @@ export class AutoPayPaymentService {
 
   private async hasCard(): Promise<boolean> {
     const cards = await this.cards.getAccountDetails(this.session.getCurrentUser().userAccountId);
-    return !!cards && (cards.length > 0 || !!(await this.cards.addNewStripeAccount()));
+    if (!cards) return false;
+    // Nothing could be taken from one that has expired.
+    const paying = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
+    return (!!paying && !hasExpired(paying.expiry)) || !!(await this.cards.addNewStripeAccount());
   }
 
   /** The form for a new one is outside the app: the person comes back when it is filled in. */

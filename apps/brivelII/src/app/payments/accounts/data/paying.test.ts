@@ -24,6 +24,7 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { deferredPayments } from '../accounts.screens';
+import { AutoPayPaymentService } from './auto-pay-payment.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
@@ -188,6 +189,20 @@ it('takes no money from a card that has expired, and lets another one pay', asyn
   expect(ways.said.join()).toContain('cardExpired');
   expect(ways.opened).toEqual([]);
   expect(kept(invoices)).toMatchObject({ paymentType: 'STRIPE' });
+  expect(wallet.paying?.expiry).toBe('03/2099');
+});
+
+it('has who agrees to monthly payments add a card when theirs has expired', async () => {
+  const { ways, world, userAccountId } = await person('Noor Haddad');
+  const wallet = ownWallet(new Session(world, userAccountId, 'saltmarsh'));
+  wallet.cards = wallet.cards.map((card) => ({ ...card, expiry: '01/2020' }));
+  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  const monthly = TestBed.inject(AutoPayPaymentService);
+  monthly.autoPayAccount = 'STRIPE:1';
+  const adding = monthly.alertActions();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await adding;
+  expect(ways.opened).toEqual([cardEntry]);
   expect(wallet.paying?.expiry).toBe('03/2099');
 });
 
