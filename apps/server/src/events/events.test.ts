@@ -712,29 +712,28 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
-it('has a coach look after nothing more that they had planned for a team that they were taken off', async () => {
-  const { ask, id, next, world, change, team } = setUp();
-  const administrator = 'Gwenllian Prys-Abercrombie';
-  const [training, committee] = [next('Under 12 Otters', 'Training'), next('Women’s 2nds')];
-  change(training, { creatorId: id(coach) });
-  change(committee, { creatorId: id(coach) });
-  const { eventFixtureId } = training;
-  const save = () =>
-    ask(coach, 'saveEvent', {
-      eventFixtureId,
-      localId: 1,
-      sendPrompts: false,
-      updateFields: { title: 'Run' },
-    });
-  await save();
-  const { roles } = world.membership('saltmarsh', id(coach))!;
-  const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
-  await ask(administrator, 'unLabelUser', { addressLabelId, targetUserId: id(coach), contactLabelId: 0 });
-  await expect(save()).rejects.toThrow();
-  const creatorOf = (event: KeptEvent) =>
-    calendarOf(world, 'saltmarsh').events.get(event.eventFixtureId)?.creatorId;
-  expect([training, committee].map(creatorOf)).toEqual([0, id(coach)]);
-});
+it.each(['leaves the team', 'only plays there'])(
+  'has a coach who %s look after nothing more that they had planned for it',
+  async (change) => {
+    const { ask, id, next, world, change: alter, team } = setUp();
+    const administrator = 'Gwenllian Prys-Abercrombie';
+    const [training, other] = [next('Under 12 Otters', 'Training'), next('Women’s 2nds')];
+    for (const event of [training, other]) alter(event, { creatorId: id(coach) });
+    const { eventFixtureId } = training;
+    const fields = { localId: 1, sendPrompts: false, updateFields: { title: 'Run' } };
+    const save = () => ask(coach, 'saveEvent', { eventFixtureId, ...fields });
+    await save();
+    const { roles } = world.membership('saltmarsh', id(coach))!;
+    const { addressLabelId, teamId } = roles.find((role) => role.teamId === team('Under 12 Otters'))!;
+    const who = { targetUserId: id(coach), contactLabelId: teamId };
+    if (change === 'leaves the team') await ask(administrator, 'unLabelUser', { ...who, addressLabelId });
+    else await ask(administrator, 'labelUser', { ...who, clubRoleId: 1, sendNotifications: false });
+    await expect(save()).rejects.toThrow();
+    const { events } = calendarOf(world, 'saltmarsh');
+    const creators = [training, other].map((event) => events.get(event.eventFixtureId)?.creatorId);
+    expect(creators).toEqual([0, id(coach)]);
+  },
+);
 
 it('invites the team that a match is given to, and tells the one that had it', async () => {
   const { world, ask, id, team, next } = setUp();

@@ -244,18 +244,22 @@ export function withdrawFromPlanned(
   teamId: number,
 ): void {
   const calendar = calendarOf(world, club);
-  for (const event of calendar.planned) {
-    const { creatorId, contactLabelIds, eventFixtureId } = event;
-    const isTheirs =
-      contactLabelIds.includes(teamId) && members.some((one) => one.userAccountId === creatorId);
-    if (!isTheirs || contactLabelIds.some((id) => world.manages(club, creatorId, id))) continue;
-    // A coach who is taken off the team doesn't go on looking after the trainings that they had planned.
-    calendar.events.set(eventFixtureId, { ...event, creatorId: 0, editedDate: Date.now() });
-  }
+  for (const member of members) endPlanning(world, club, member, teamId);
   for (const { event, left } of calendar.withdraw(members, teamId)) {
     const family = left.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
     const people = [...(calendar.isAnnounced(event) ? family : []), ...managersOf(world, club, event)];
     world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
+  }
+}
+
+/** A coach who leaves a team, or only plays there from now on, doesn't go on looking after what they had planned for it. */
+export function endPlanning(world: World, club: string, { userAccountId }: Member, teamId: number): void {
+  const { planned, events } = calendarOf(world, club);
+  for (const event of planned) {
+    const { creatorId, contactLabelIds } = event;
+    const isTheirs = creatorId === userAccountId && contactLabelIds.includes(teamId);
+    if (!isTheirs || contactLabelIds.some((id) => world.manages(club, userAccountId, id))) continue;
+    events.set(event.eventFixtureId, { ...event, creatorId: 0, editedDate: Date.now() });
   }
 }
 
