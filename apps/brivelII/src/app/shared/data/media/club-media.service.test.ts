@@ -184,6 +184,7 @@ it.each([
   ['goal', 'video/webm;codecs=vp9', 'webm', 'goal'],
 ])('takes %s, which is %s', async (name, type, extension, base) => {
   const { service, asked } = setUp([]);
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:picture');
   // What follows needs a device.
   await service.uploadImageFile(new File(['x'], name, { type }), 100).catch(() => undefined);
   expect(asked[0]).toMatchObject(['initUpload', { fileExtension: extension, originalFileName: base }]);
