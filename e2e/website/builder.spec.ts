@@ -1,3 +1,4 @@
+import { eventsOf } from '../../apps/server/src/events/state';
 import { sitesOf } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
@@ -108,3 +109,32 @@ function siteOf({ world }: { world: Parameters<typeof sitesOf>[0] }) {
 }
 
 const menuOf = (server: Parameters<typeof siteOf>[0]) => siteOf(server).files.get('menu.json') ?? '';
+
+test('a new calendar also shows the matches of a team that the club has later', async ({ page, server }) => {
+  await page.goto('/app/website/pages');
+  await page.getByRole('button', { name: 'New page', exact: true }).click(late);
+  const form = page.locator('app-create-page');
+  await form.getByLabel('Page name', { exact: true }).fill('All games');
+  await form.getByRole('button', { name: 'Choose a template', exact: true }).click();
+  await page.getByRole('radio', { name: /^Calendar/ }).click(late);
+  const confirm = page.getByRole('button', { name: 'Confirm template', exact: true });
+  await confirm.click();
+  await expect(page.getByText('the calendar shows all of them')).toBeVisible();
+  await confirm.click();
+  await form.getByRole('button', { name: 'Done', exact: true }).click(late);
+  await expect(form).toHaveCount(0, late);
+
+  const { teamId } = server.world.addTeam({
+    club: 'saltmarsh',
+    name: 'Mini Moles',
+    kind: 'team',
+    parentId: 0,
+  });
+  const events = eventsOf(server.world)('saltmarsh');
+  const next = [...events.values()].find(
+    (event) => event.eventType === 'Fixture' && event.startDate > Date.now(),
+  )!;
+  events.set(next.eventFixtureId, { ...next, opponent: 'Late Town', contactLabelIds: [teamId] });
+  await page.goto('/app/website/pages/preview?page=allGames');
+  await expect(page.frameLocator('app-site-preview iframe').getByText('Late Town').first()).toBeVisible(late);
+});

@@ -1,6 +1,4 @@
-import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { Component, computed, input, type OnInit, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -108,7 +106,6 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   /** The page whose settings are changed; without one a template is chosen first. */
   readonly pageData = input<SitePage>();
 
-  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly tiles = computed(() => [...tiles, ...specialTiles(this.currentClub())]);
   protected readonly icons = templateIcons;
   protected readonly isDev = Environment.devApp;
@@ -144,14 +141,9 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   }
 
   private plainData(): SitePageData {
-    const teams = (this.labels() ?? []).filter(
-      ({ displayTeam, deletedDate }) => displayTeam && deletedDate === -1,
-    );
     const name = this.templateName();
-    if (name === 'Calendar') {
-      const teamIds = teams.map(({ contactLabelId }) => contactLabelId);
-      return { fixtures: true, training: false, socials: true, teamIds };
-    }
+    // Of all teams, also of those that the club has later.
+    if (name === 'Calendar') return { fixtures: true, training: false, socials: true, teamIds: [] };
     if (name === 'Contact') return { locations: [], phoneNumber: '' };
     const colours = { introText: '', tabColour: '', tabSelectedColour: '' };
     if (name === 'Competition') return { newsSectionIds: [], competitionIdentifier: '', ...colours };
