@@ -67,6 +67,9 @@ export function answerAsBot(
     if (finding.answered) {
       const card = best.rich ? ` <!-- ${JSON.stringify(best.rich)} -->` : '';
       const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
+      // What it could answer needs nobody else.
+      const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
+      if (bot) chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
       const sent = chats.add(chat, { userAccountId: support.userAccountId, message });
       const members = chat.members.map(({ userAccountId }) => userAccountId);
       for (const id of members) world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);
