@@ -41,7 +41,7 @@ export class SampleMemberService {
       this.alerts.confirm(`contactDetail.deleteMem.${header}`, `contactDetail.deleteMem.${text}`, 'Yes');
     if (hasMembership && !(await ask('hasMembership', 'hasMembershipQuestion'))) return false;
     // Without an answer nobody knows what they owe.
-    const due = await this.invoices.getPaymentsDue(member.userAccountId);
+    const due = await this.invoices.getLeftUnpaid(member.userAccountId);
     if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;
     return !!(await this.book.markAsDeleted(member.userAccountId));
   }

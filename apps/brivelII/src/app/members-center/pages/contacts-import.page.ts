@@ -51,6 +51,7 @@ import { mobileReader } from '../data/mobile-reader';
 
 /** Between one request and the next. */
 const PAUSE = 100;
+const PATIENCE = 5000;
 const ROW = 49;
 const HEAD = 41;
 /** So many names fit into an alert. */
@@ -190,6 +191,8 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       );
       if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
     }
+    // A new device learns only after a while who is in the club already.
+    await Promise.race([this.book.whole(), new Promise((late) => setTimeout(late, PATIENCE))]);
     await this.checkValid();
   }
 
