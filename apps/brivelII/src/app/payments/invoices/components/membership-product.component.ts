@@ -13,6 +13,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { linkText } from '@app/shared/data/link-text';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -110,7 +111,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   protected readonly description = computed(() => {
     const { description = '' } = this.product();
     const isLong = description.length > SHORT && !this.readFullDescription();
-    return { text: isLong ? `${description.slice(0, SHORT)}... ` : description, isLong };
+    return { text: isLong ? `${description.slice(0, SHORT)}... ` : linkText(description), isLong };
   });
 
   constructor() {

@@ -28,6 +28,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
@@ -65,6 +66,7 @@ const FEW = 5;
     ionic,
     DateTimePipe,
     KnownComponent,
+    LinkTextPipe,
     MembershipProductCardComponent,
     MembershipProductComponent,
     ModalHeadComponent,

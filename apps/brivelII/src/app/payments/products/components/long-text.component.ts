@@ -1,13 +1,24 @@
-import { afterRenderEffect, Component, type ElementRef, input, signal, viewChild } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  type ElementRef,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { linkText } from '@app/shared/data/link-text';
 import { ionic } from '@app/shared/ionic';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The first lines of a description, and the rest of it for who wants to read on. */
 @Component({
   selector: 'app-long-text',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
-    <p #words [class.short]="!isOpen()">{{ text() }}</p>
+    <p #words [class.short]="!isOpen()" [innerHTML]="linked() | safe: 'html'"></p>
     @if (isLong()) {
       <ion-button fill="clear" size="small" [attr.aria-expanded]="isOpen()" (click)="isOpen.set(!isOpen())">{{
         'productPurchase.' + (isOpen() ? 'showLess' : 'showMore') | translate
@@ -18,6 +29,10 @@ import { TranslatePipe } from '@ngx-translate/core';
     p {
       white-space: pre-line;
       overflow-wrap: anywhere;
+    }
+    p ::ng-deep a {
+      color: var(--first-text);
+      text-decoration: underline;
     }
     .short {
       display: -webkit-box;
@@ -33,6 +48,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class LongTextComponent {
   readonly text = input.required<string>();
+  protected readonly linked = computed(() => linkText(escapeMarkup(this.text())));
 
   private readonly words = viewChild.required<ElementRef<HTMLElement>>('words');
   protected readonly isOpen = signal(false);

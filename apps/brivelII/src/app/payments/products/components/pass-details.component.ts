@@ -5,13 +5,21 @@ import { stable } from '@app/shared/stable';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassService } from '../data/pass.service';
+import { LongTextComponent } from './long-text.component';
 import { PassCardComponent } from './pass-card.component';
 import { ProductGalleryComponent } from './product-gallery.component';
 
 /** What a pass is, which events it opens, and how to get it. */
 @Component({
   selector: 'app-pass-details',
-  imports: [DateTimePipe, MoneyPipe, PassCardComponent, ProductGalleryComponent, TranslatePipe],
+  imports: [
+    DateTimePipe,
+    LongTextComponent,
+    MoneyPipe,
+    PassCardComponent,
+    ProductGalleryComponent,
+    TranslatePipe,
+  ],
   template: `
     @let it = pass();
     @if (it.clubMedias?.length) {
@@ -25,7 +33,7 @@ import { ProductGalleryComponent } from './product-gallery.component';
       <strong>{{ it.cost | money: it.currency : true }}</strong>
     </div>
     @if (it.description) {
-      <p>{{ it.description }}</p>
+      <app-long-text [text]="it.description" />
     }
     @if (it.availableUntilTimestamp > 1) {
       <p class="soft">
