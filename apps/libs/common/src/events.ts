@@ -89,12 +89,20 @@ export function deadlinePassed(
  * the answers are not known.
  */
 export function freePlacesLeft(
-  { responseOptions, eventUsersData }: Pick<EventFixture, 'responseOptions' | 'eventUsersData'>,
+  {
+    responseOptions,
+    publishOptions,
+    eventUsersData,
+    spacesTaken = 0,
+  }: Pick<EventFixture, 'responseOptions' | 'publishOptions' | 'eventUsersData' | 'spacesTaken'>,
   invited: readonly Pick<EventUser, 'responseType'>[] | undefined = eventUsersData?.data,
 ): number | undefined {
   const spaces = responseOptions?.spaces ?? 0;
   if (spaces <= 0 || !invited) return undefined;
-  return Math.max(0, spaces - invited.filter(({ responseType }) => responseType === 'Yes').length);
+  const known = invited.filter(({ responseType }) => responseType === 'Yes').length;
+  // Where people don't see each other's answers, they are told how many places the others have.
+  const unseen = publishOptions?.availabilityVisible === false ? spacesTaken : 0;
+  return Math.max(0, spaces - known - unseen);
 }
 
 /** A place at it costs something. */

@@ -1,4 +1,4 @@
-import { deadlinePassed } from '@common/events';
+import { deadlinePassed, freePlacesLeft } from '@common/events';
 import type { ClubAccess } from '@common/wire/contacts';
 import type { EventFixture, EventVenue, MatchStatistic } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
@@ -898,7 +898,7 @@ it('lets managers know who looked at an event', async () => {
 });
 
 it('keeps answers from other members where the event does', async () => {
-  const { ask, id, next, change } = setUp();
+  const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   const answers = async (name: string) => {
     const { eventUsers } = await ask(name, 'eventFixtureUsers', { eventFixtureId: match.eventFixtureId });
@@ -910,6 +910,16 @@ it('keeps answers from other members where the event does', async () => {
   change(match, { publishOptions: { availabilityVisible: false } });
   expect(await answers(player)).toEqual([id(player)]);
   expect(await answers(manager)).toEqual(all);
+
+  // Who would take a place still learns that there is only one.
+  const going = [...calendarOf(world, 'saltmarsh').placesOf(match).values()].filter(
+    ({ responseType }) => responseType === 'Yes',
+  );
+  change(match, { responseOptions: { spaces: going.length + 1 } });
+  const { eventFixtureId } = match;
+  const { eventFixture } = await ask(player, 'getEventFixture', { eventFixtureId });
+  const { eventUsers } = await ask(player, 'eventFixtureUsers', { eventFixtureId });
+  expect(freePlacesLeft(eventFixture, eventUsers)).toBe(1);
 });
 
 it('tells who has no part in a match who plays and how many come, and nobody’s reasons', async () => {

@@ -130,11 +130,21 @@ export class EventView {
     const invited = this.isPerson && this.calendar.isInvited(event, this.session.member);
     const own = (invited && this.own(event)) || null;
     const place = own && !this.manages(event) ? asTold(own) : own;
-    const spacesTaken = this.salesOf(event)?.taken ?? 0;
+    const spacesTaken = this.salesOf(event)?.taken ?? this.unseenPlaces(event);
     return {
       ...{ ...told(event), spacesTaken, eventUserStatus: place && this.withPayment(event, place) },
       ...(this.isInPage && forEverybody(event)),
     };
+  }
+
+  /** How many places without a price others have, for who isn't told what they answered. */
+  private unseenPlaces(event: KeptEvent): number {
+    const { responseOptions, publishOptions } = event;
+    const isHidden = publishOptions?.availabilityVisible === false && !this.manages(event);
+    if (!responseOptions?.spaces || !isHidden) return 0;
+    return [...this.calendar.placesOf(event).values()].filter(
+      ({ responseType, userAccountId }) => responseType === 'Yes' && !this.session.speaksFor(userAccountId),
+    ).length;
   }
 
   /** What a device that knows the event already is sent while it may not know it. */

@@ -426,8 +426,9 @@ export abstract class EventSync {
     if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
     const { eventFixtureId } = eventFixture;
     const isForOthers = this.isForOthers(eventFixture);
-    // Whose place it names is that of who caused the push.
-    await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined }], { persist });
+    // Whose place it names is that of who caused the push, and how many are gone isn't said to all at once.
+    const { spacesTaken } = this.known(eventFixtureId) ?? eventFixture;
+    await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
     if (!persist || isForOthers) await this.getInviteData(eventFixtureId, true);
   }
 

@@ -2,6 +2,7 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventRightsService } from '@app/events/data/event-rights.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
@@ -9,8 +10,9 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
+import { startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
-import { isLive } from '@common/members';
+import { isLive, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -38,6 +40,7 @@ export class PlayerStatsComponent {
   private readonly cricket = inject(PlayCricketService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
+  private readonly rights = inject(EventRightsService);
   protected readonly season = inject(SeasonPeriodService);
 
   readonly contact = input.required<Contact>();
@@ -78,7 +81,11 @@ export class PlayerStatsComponent {
       );
       const all = [...events, ...others.filter((event): event is EventFixture => !!event)];
       const matches = all.filter(({ eventType }) => eventType === 'Fixture');
-      return { labels, selected, matches, cricket: await this.cricketStats(matches, selected) };
+      const told = this.isFamily() ? matches : matches.filter((match) => this.knowsTeam(match));
+      const mayHavePlayed = (match: EventFixture) =>
+        selected.has(match.eventFixtureId) || (!told.includes(match) && startOf(match) < Date.now());
+      const cricket = await this.cricketStats(matches.filter(mayHavePlayed));
+      return { labels, selected, matches, told, cricket };
     },
   });
   private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
@@ -86,8 +93,14 @@ export class PlayerStatsComponent {
   protected readonly detail = computed(() => {
     const data = this.data();
     if (!data) return undefined;
-    const matches = matchesOf(data.matches, this.compType());
-    return playerDetail(matches, data.selected, this.userAccountId(), data.labels);
+    const [matches, told] = [data.matches, data.told].map((all) => matchesOf(all, this.compType()));
+    return playerDetail(matches ?? [], data.selected, this.userAccountId(), data.labels, told);
+  });
+  /** There were matches, of which the person isn't told who played. */
+  protected readonly isWithheld = computed(() => {
+    const { matches = [], told = [] } = this.data() ?? {};
+    if (!this.contact().addressLabels.some(isLive)) return false;
+    return matchesOf(matches, 'all').some((match) => startOf(match) < Date.now() && !told.includes(match));
   });
   protected readonly cricketDetails = computed(() => this.data()?.cricket);
   protected readonly headlines = computed(() => {
@@ -113,16 +126,22 @@ export class PlayerStatsComponent {
     if ((await this.season.menu(tap)) === 'changeSeason') await this.season.change();
   }
 
+  private isFamily(): boolean {
+    const { userAccountId, dependants } = this.rights.currentUser();
+    const children = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
+    return [userAccountId, ...children].includes(this.userAccountId());
+  }
+
+  private knowsTeam(match: EventFixture): boolean {
+    return !!match.publishOptions?.teamsheetVisible || this.rights.manages(match);
+  }
+
   /** Only leagues have scorecards. */
-  private async cricketStats(
-    matches: readonly EventFixture[],
-    selected: ReadonlySet<number>,
-  ): Promise<CricketPlayerStats | undefined> {
+  private async cricketStats(matches: readonly EventFixture[]): Promise<CricketPlayerStats | undefined> {
     const memberId = Number(this.contact().address?.clubData?.playCricket?.memberId);
     if (!this.isCricket || !memberId) return undefined;
     const scorecards = [];
     for (const { eventFixtureId } of matchesOf(matches, 'comps')) {
-      if (!selected.has(eventFixtureId)) continue;
       const scorecard = await this.cricket.getScorecardJSON(eventFixtureId, this.clubs.getCurrentClub());
       if (scorecard) scorecards.push(scorecard);
     }

@@ -20,7 +20,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SeasonPeriodService } from '../data/season-period.service';
-import { columnsOf, type CompType, isCricket, type StatType } from '../data/season-stats';
+import { type CompType, isCricket, type StatType } from '../data/season-stats';
 import { TeamStatsService } from '../data/team-stats.service';
 import { ResultsRingComponent } from './results-ring.component';
 
@@ -50,7 +50,7 @@ export class TeamStatsBoxComponent {
   readonly startSeason = input<ClubSeason>();
 
   protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
-  protected readonly columns = computed(() => columnsOf(this.stats.sportCodeId(), this.stats.statType()));
+  protected readonly columns = this.stats.columns;
   protected readonly compTypes: CompType[] = ['all', 'comps', 'friendlies'];
   protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
 

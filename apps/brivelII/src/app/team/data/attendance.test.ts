@@ -27,10 +27,12 @@ it('counts a player’s matches team by team', () => {
   const cameOn = { ...event(5, 'Fixture'), statistics: [goal] };
   const matches = [event(3, 'Fixture'), cameOn, event(6, 'Fixture', 90)];
   const team = { contactLabelId: 3 } as ContactLabel;
-  const detail = playerDetail(matches, new Set([3, 6]), 7, [team, { contactLabelId: 4 } as ContactLabel], 50);
-  expect(detail).toEqual([
-    { team, appearances: 1, appearancePercentage: 50, stats: [{ kind: 'goals', count: 1 }] },
-  ]);
+  const labels = [team, { contactLabelId: 4 } as ContactLabel];
+  const stats = [{ kind: 'goals', count: 1 }];
+  const detail = (told?: EventFixture[]) =>
+    playerDetail(matches, new Set(told ? [] : [3, 6]), 7, labels, told, 50);
+  expect(detail()).toEqual([{ team, appearances: 1, appearancePercentage: 50, stats }]);
+  expect(detail([])).toEqual([{ team, appearances: undefined, appearancePercentage: 0, stats }]);
 });
 
 it('lists in an earlier season who was there then, also those who have left', () => {

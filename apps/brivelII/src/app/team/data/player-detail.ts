@@ -6,19 +6,21 @@ import { countStats, percentage, type StatKind } from './season-stats';
 /** What somebody did for one team. */
 export interface TeamDetail {
   team: ContactLabel;
-  appearances: number;
+  /** Undefined where only managers know who played. */
+  appearances: number | undefined;
   /** Of the team's matches so far. */
   appearancePercentage: number;
   /** What there is something of. */
   stats: { kind: StatKind; count: number }[];
 }
 
-/** Team by team, the one with most matches first. */
+/** Team by team, the one with most matches first. `told` are the matches of which the reader knows the team. */
 export function playerDetail(
   matches: readonly EventFixture[],
   selected: ReadonlySet<number>,
   userAccountId: number,
   labels: readonly ContactLabel[],
+  told: readonly EventFixture[] = matches,
   now = Date.now(),
 ): TeamDetail[] {
   const past = matches.filter((match) => startOf(match) < now);
@@ -33,13 +35,14 @@ export function playerDetail(
     .map((team) => {
       const isOfTeam = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team.contactLabelId);
       const own = played.filter(isOfTeam);
+      const known = told.filter((match) => isOfTeam(match) && startOf(match) < now);
       const counts = Object.entries(countStats(past.filter(isOfTeam), userAccountId)) as [StatKind, number][];
       return {
         team,
-        appearances: own.length,
-        appearancePercentage: percentage(own.length, past.filter(isOfTeam).length),
+        appearances: known.length ? own.length : undefined,
+        appearancePercentage: percentage(own.length, known.length),
         stats: counts.filter(([, count]) => count).map(([kind, count]) => ({ kind, count })),
       };
     })
-    .sort((one, other) => other.appearances - one.appearances);
+    .sort((one, other) => (other.appearances ?? 0) - (one.appearances ?? 0));
 }

@@ -2,7 +2,16 @@ import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { describe, expect, it } from 'vitest';
-import { columnsOf, firstOutcome, headlines, matchesOf, memberRows, performanceOf } from './season-stats';
+import {
+  columnsOf,
+  firstOutcome,
+  headlines,
+  matchesOf,
+  memberRows,
+  performanceOf,
+  type Told,
+  untold,
+} from './season-stats';
 
 const [football, hockey, netball, cricket] = [1011, 1001, 1002, 1012];
 const match = (fields: Partial<EventFixture>) =>
@@ -36,14 +45,15 @@ describe('the season of a team', () => {
     const goal = { time: 3, userAccountId: 7, event: { keyName: 'goal', title: '', icon: '' } } as const;
     const matches = [match({ statistics: [goal, goal] }), match({ eventFixtureId: 2 })];
     const place = { userAccountId: 7, responseType: 'Yes', selected: 5 } as EventUser;
-    const [row] = memberRows(
-      [{ userAccountId: 7 } as Contact],
-      matches,
-      new Map([[1, [place]]]),
-      football,
-      50,
-    );
-    expect(row?.cells).toEqual([1, 1, 50, 2, 0, 0, 0, 0]);
+    const cells = (told?: Told) => {
+      const members = [{ userAccountId: 7 } as Contact];
+      return memberRows(members, matches, new Map([[1, [place]]]), football, told, 50)[0]?.cells;
+    };
+    expect(cells()).toEqual([1, 1, 50, 2, 0, 0, 0, 0]);
+    // Of the second match nobody but its managers knows the team.
+    const told = { answers: [], teams: matches.slice(0, 1) };
+    expect(cells(told)).toEqual([0, 1, 100, 2, 0, 0, 0, 0]);
+    expect(untold(told)).toEqual(['available']);
   });
 });
 

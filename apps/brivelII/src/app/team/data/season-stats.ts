@@ -110,30 +110,44 @@ export interface MemberRow {
   cells: number[];
 }
 
+/** The matches of which the reader knows what people answered, and who was picked. */
+export interface Told {
+  answers: readonly EventFixture[];
+  teams: readonly EventFixture[];
+}
+
+/** What can't be told of any match: figures would say that nobody came. */
+export const untold = ({ answers, teams }: Told): string[] => [
+  ...(answers.length ? [] : ['available']),
+  ...(teams.length ? [] : ['selected', 'played']),
+];
+
 export function memberRows(
   members: readonly Contact[],
   matches: readonly EventFixture[],
   invited: ReadonlyMap<number, readonly EventUser[]>,
   sportCodeId: number,
+  { answers, teams }: Told = { answers: matches, teams: matches },
   now = Date.now(),
 ): MemberRow[] {
-  const past = matches.filter((match) => startOf(match) < now);
+  const isPast = (match: EventFixture) => startOf(match) < now;
+  const past = matches.filter(isPast);
+  const pastTeams = teams.filter(isPast);
   return members.map((contact) => {
     const { userAccountId } = contact;
-    const places = matches.map(({ eventFixtureId }) =>
-      invited.get(eventFixtureId)?.find((place) => place.userAccountId === userAccountId),
-    );
-    const available = places.filter((place) => place?.responseType === 'Yes').length;
-    const selected = places.filter(isSelected).length;
-    const played = past.filter(({ eventFixtureId }) =>
-      isSelected(invited.get(eventFixtureId)?.find((place) => place.userAccountId === userAccountId)),
-    ).length;
+    const placesIn = (some: readonly EventFixture[]) =>
+      some.map(({ eventFixtureId }) =>
+        invited.get(eventFixtureId)?.find((place) => place.userAccountId === userAccountId),
+      );
+    const available = placesIn(answers).filter((place) => place?.responseType === 'Yes').length;
+    const selected = placesIn(teams).filter(isSelected).length;
+    const played = placesIn(pastTeams).filter(isSelected).length;
     const counts = countStats(past, userAccountId);
     return {
       contact,
       cells: [
         ...[available, selected],
-        ...(isCricket(sportCodeId) ? [] : [percentage(played, past.length)]),
+        ...(isCricket(sportCodeId) ? [] : [percentage(played, pastTeams.length)]),
         ...statKinds(sportCodeId).map((kind) => counts[kind]),
       ],
     };

@@ -5,6 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventRightsService } from '@app/events/data/event-rights.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { resultOf } from '@app/events/data/match-result';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
@@ -14,9 +15,10 @@ import { calcSportCode, isSelected } from '@common/events';
 import { isWaiting } from '@common/members';
 import { isSame } from '@common/merge-changes';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import { SeasonPeriodService } from './season-period.service';
 import {
+  columnsOf,
   type CompType,
   cricketCells,
   hasComps,
@@ -26,8 +28,32 @@ import {
   memberRows,
   performanceOf,
   type StatType,
+  type Told,
+  untold,
 } from './season-stats';
 import { placesOn } from './team-people';
+
+interface MemberTable {
+  columns: string[];
+  rows: MemberRow[];
+}
+
+/** Managers know all of their matches, others what each of them shows its players. */
+function toldOf(
+  matches: readonly EventFixture[],
+  invited: ReadonlyMap<number, readonly EventUser[]>,
+  managed: ReadonlySet<number>,
+): Told {
+  const shows = (isShown: (match: EventFixture) => boolean) =>
+    matches.filter((match) => managed.has(match.eventFixtureId) || isShown(match));
+  // Who isn't asked gets the others' answers without their names.
+  const isNamed = ({ eventFixtureId }: EventFixture) =>
+    !invited.get(eventFixtureId)?.some(({ userAccountId }) => userAccountId < 0);
+  return {
+    answers: shows((match) => match.publishOptions?.availabilityVisible !== false && isNamed(match)),
+    teams: shows(({ publishOptions }) => !!publishOptions?.teamsheetVisible),
+  };
+}
 
 /** A team's matches in a season, and what its members did in them. Each screen provides its own. */
 @Injectable()
@@ -38,6 +64,7 @@ export class TeamStatsService {
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
   private readonly people = inject(ContactUtilsService);
+  private readonly rights = inject(EventRightsService);
   private readonly season = inject(SeasonPeriodService);
   private readonly utils = inject(EventFixtureUtilsService);
 
@@ -102,30 +129,43 @@ export class TeamStatsService {
       const [team, matches] = [this.team(), this.matches()];
       if (!team || !matches || !this.playerDetail()) return undefined;
       const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
-      return { team, matches, sportCodeId, statType };
+      const managed = matches.filter((match) => this.rights.manages(match));
+      const ids = managed.map(({ eventFixtureId }) => eventFixtureId);
+      return { team, matches, sportCodeId, statType, managed: ids };
     }),
-    loader: async ({ params: { team, matches, sportCodeId, statType } }): Promise<MemberRow[]> => {
+    loader: async ({ params: { team, matches, sportCodeId, statType, managed } }): Promise<MemberTable> => {
       const ids = matches.map(({ eventFixtureId }) => eventFixtureId);
       const none = new Map<number, EventUser[]>();
       const invited = ids.length ? await this.events.getEventFixturesUsers(ids) : none;
       const members = await this.players(team, [...invited.values()].flat());
-      const rows = memberRows(members, matches, invited, sportCodeId);
-      if (!isCricket(sportCodeId)) return rows;
+      const told = toldOf(matches, invited, new Set(managed));
+      const rows = memberRows(members, matches, invited, sportCodeId, told);
+      const columns = columnsOf(sportCodeId, statType);
+      const hidden = matches.length ? untold(told) : [];
+      const isShown = (_: unknown, at: number) => !hidden.includes(columns[at] ?? '');
+      const table = (all: MemberRow[]) => ({
+        columns: columns.filter(isShown),
+        rows: all.map((row) => ({ ...row, cells: row.cells.filter(isShown) })),
+      });
+      if (!isCricket(sportCodeId)) return table(rows);
       const scored = await this.cricket.totalPlayerStatsWithOrginal(
         matches,
         members,
         this.clubs.getCurrentClub(),
       );
-      return rows.map((row, at) => {
-        const stats = scored[at]?.stats;
-        return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
-      });
+      return table(
+        rows.map((row, at) => {
+          const stats = scored[at]?.stats;
+          return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
+        }),
+      );
     },
   });
+  private readonly shown = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
+  /** The keys of the headings. */
+  readonly columns = computed(() => this.shown()?.columns ?? []);
   /** False when nobody could say who was asked and picked. */
-  readonly teamMembers = computed(() =>
-    this.table.hasValue() ? this.table.value() : !this.table.error() && undefined,
-  );
+  readonly teamMembers = computed(() => this.shown()?.rows ?? (!this.table.error() && undefined));
 
   lookAgain(): void {
     this.found.reload();
