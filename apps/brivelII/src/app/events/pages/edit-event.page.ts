@@ -37,7 +37,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { hasStarted, isAhead, isCancelled, isLiveEvent, mayDelete } from '@common/events';
+import { hasStarted, isAhead, isAnnounced, isCancelled, isLiveEvent, mayDelete } from '@common/events';
 import { isSame } from '@common/merge-changes';
 import { ProductType } from '@common/product-type';
 import { playedAt } from '@common/scores';
@@ -599,11 +599,17 @@ export class EditEventComponent extends ModalScreen<void> {
     return !!(await this.loader.withLoader(() => this.changes.cancel(event, reason)));
   }
 
+  /** Who is invited knows nothing of a draft, and isn't told that it is off. */
+  private isAnnounced(): boolean {
+    const event = this.event();
+    return !!event && isAnnounced(event, event.eventUsersData?.data ?? []);
+  }
+
   /** Undefined when the person turned back. */
   private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
     const reason = await this.alerts.type(
       `events.editEvent.cancel${eventType}`,
-      this.isOver() ? '' : 'events.editEvent.cancelTells',
+      this.isOver() || !this.isAnnounced() ? '' : 'events.editEvent.cancelTells',
       {
         type: 'textarea',
         placeholder: 'events.editEvent.cancelReason',

@@ -74,10 +74,11 @@ export class PlayerStatsComponent {
       ]);
       if (!events || !picked) throw new Error('The matches are not known');
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
-      // Somebody may have helped out another team.
+      // Somebody may have helped out another team. The trainings to which they came are in the calendar.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
+      const isOther = (id: number) => !known.has(id) && this.events.find(id)?.eventType !== 'Training';
       const others = await Promise.all(
-        [...selected].filter((id) => !known.has(id)).map((id) => this.events.getEventFixture(id)),
+        [...selected].filter(isOther).map((id) => this.events.getEventFixture(id)),
       );
       const all = [...events, ...others.filter((event): event is EventFixture => !!event)];
       const matches = all.filter(({ eventType }) => eventType === 'Fixture');
