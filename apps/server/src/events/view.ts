@@ -140,8 +140,8 @@ export class EventView {
   /** How many places without a price others have, for who isn't told what they answered. */
   private unseenPlaces(event: KeptEvent): number {
     const { responseOptions, publishOptions } = event;
-    const isHidden = publishOptions?.availabilityVisible === false && !this.manages(event);
-    if (!responseOptions?.spaces || !isHidden) return 0;
+    if (!responseOptions?.spaces || publishOptions?.availabilityVisible !== false) return 0;
+    if (this.manages(event) || this.helps(event)) return 0;
     return [...this.calendar.placesOf(event).values()].filter(
       ({ responseType, userAccountId }) => responseType === 'Yes' && !this.session.speaksFor(userAccountId),
     ).length;

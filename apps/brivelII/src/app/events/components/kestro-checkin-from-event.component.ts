@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isCancelled, startOf } from '@common/events';
+import { isAhead, isCancelled, startOf } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -26,7 +26,7 @@ type Person = Contact | CurrentUser;
   selector: 'app-kestro-checkin-from-event',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (availabilityViewsRequired().length) {
+    @if (isShown()) {
       <ion-list>
         <ion-item>
           <ion-icon slot="start" [name]="isDone() ? 'checkmark-circle' : 'qr-code-outline'" />
@@ -81,6 +81,13 @@ export class KestroCheckInFromEventComponent {
     const [start, today] = [startOf(event), this.dates.startOfToday()];
     const isOn = start < today ? !this.utils.isOver(event) : !this.dates.daysLeft(start);
     return !isCancelled(event) && isOn;
+  });
+
+  /** Nobody is asked to come to what is over or off. */
+  protected readonly isShown = computed(() => {
+    const event = this.event();
+    const isExpected = this.isToday() || (isAhead(event, this.dates.now()) && !isCancelled(event));
+    return !!this.names() || (isExpected && !!this.availabilityViewsRequired().length);
   });
 
   protected readonly checkIn = new Task(async (person: Person) => {

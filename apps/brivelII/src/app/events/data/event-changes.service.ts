@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isAhead, isCancelled, isLiveEvent } from '@common/events';
+import { isAhead, isAnnounced, isCancelled, isLiveEvent } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { breath, EventBatchesService } from './event-batches.service';
 import { besidesDay, type EventEdits } from './event-edits';
@@ -181,7 +181,8 @@ export class EventChangesService {
     const { eventType, eventFixtureId } = event;
     const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
     if (!others) return false;
-    const isExpected = !isCancelled(event) && isAhead(event);
+    const isExpected =
+      !isCancelled(event) && isAhead(event) && isAnnounced(event, event.eventUsersData?.data ?? []);
     const question = [
       this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
       ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),
