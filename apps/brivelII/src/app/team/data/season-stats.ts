@@ -117,9 +117,10 @@ export interface Told {
 }
 
 /** What can't be told of any match: figures would say that nobody came. */
-export const untold = ({ answers, teams }: Told): string[] => [
+export const untold = ({ answers, teams }: Told, now = Date.now()): string[] => [
   ...(answers.length ? [] : ['available']),
-  ...(teams.length ? [] : ['selected', 'played']),
+  ...(teams.length ? [] : ['selected']),
+  ...(teams.some((match) => startOf(match) < now) ? [] : ['played']),
 ];
 
 export function memberRows(
