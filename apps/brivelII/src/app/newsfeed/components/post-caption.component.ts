@@ -11,7 +11,11 @@ const LONG = 280;
   selector: 'app-post-caption',
   imports: [LinkTextPipe, SafePipe, TranslatePipe],
   template: `
-    <p [class.short]="isLong() && !expand()" [innerHTML]="markup() | linkText: 'b4r' | safe: 'html'"></p>
+    <p
+      class="linked"
+      [class.short]="isLong() && !expand()"
+      [innerHTML]="markup() | linkText: 'b4r' | safe: 'html'"
+    ></p>
     @if (isLong() && !expand()) {
       <button type="button" (click)="showAll($event)">{{ 'home.newsfeed.more' | translate }}</button>
     }
@@ -32,10 +36,6 @@ const LONG = 280;
       color: var(--first-text);
       font: var(--text-small);
       font-weight: 650;
-    }
-    p ::ng-deep a {
-      color: var(--first-text);
-      text-decoration: underline;
     }
   `,
 })

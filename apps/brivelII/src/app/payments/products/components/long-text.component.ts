@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-long-text',
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
-    <p #words [class.short]="!isOpen()" [innerHTML]="linked() | safe: 'html'"></p>
+    <p #words class="linked" [class.short]="!isOpen()" [innerHTML]="linked() | safe: 'html'"></p>
     @if (isLong()) {
       <ion-button fill="clear" size="small" [attr.aria-expanded]="isOpen()" (click)="isOpen.set(!isOpen())">{{
         'productPurchase.' + (isOpen() ? 'showLess' : 'showMore') | translate
@@ -29,10 +29,6 @@ import { TranslatePipe } from '@ngx-translate/core';
     p {
       white-space: pre-line;
       overflow-wrap: anywhere;
-    }
-    p ::ng-deep a {
-      color: var(--first-text);
-      text-decoration: underline;
     }
     .short {
       display: -webkit-box;
