@@ -283,6 +283,21 @@ it('orders once when the answer gets lost', async () => {
   expect(asked('createInvoices')).toHaveLength(2);
 });
 
+it('says no more that an answer got lost once the same is tried again', async () => {
+  const { order } = await person('Noor Haddad');
+  const standing = new Set<string>();
+  const toasts = TestBed.inject(ToastService);
+  vi.spyOn(toasts, 'presentRefusal').mockImplementation(async (what) => standing.add(what) as never);
+  vi.spyOn(toasts, 'dismiss').mockImplementation(async (what) => void standing.delete(what));
+  const request = vi.spyOn(TestBed.inject(WebsocketService), 'request');
+  request.mockRejectedValueOnce(new RequestError('The answer got lost', 'lost'));
+  expect(await order()).toEqual([]);
+  expect(standing.size).toBe(1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await order()).toHaveLength(1);
+  expect(standing.size).toBe(0);
+});
+
 it('knows what a coach at the ground charged and took when the answers got lost', async () => {
   const { world, asked, userAccountId: collectorId } = await person('Hamza Osei');
   const match = [...calendarOf(world, 'saltmarsh').events.values()].find(

@@ -407,13 +407,16 @@ export class ClubInvoicesService {
     words?: (message: string) => string,
     traces?: Traces<M>,
   ): Promise<Reply<M> | false> {
+    // The same wish has another time when somebody tries again.
+    const what = method + JSON.stringify(fields, (name, value) => (name === 'paymentDueDate' ? 0 : value));
+    this.requests.triedAgain(what);
     const request = this.wss.request(method, fields).catch(async (error: unknown) => {
       const isLost = error instanceof RequestError && error.reason === 'lost';
       const found = isLost && traces && (await this.lookUp(traces));
       if (!found) throw error;
       return found;
     });
-    const answer = await this.requests.told(request, words);
+    const answer = await this.requests.told(request, words, what);
     this.forgetInvoices();
     return answer;
   }

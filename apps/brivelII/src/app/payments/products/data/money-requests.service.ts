@@ -29,8 +29,13 @@ export class MoneyRequestsService {
   }
 
   /** False after a failure, which the person is told of. */
-  told<T>(answer: Promise<T>, words?: (message: string) => string): Promise<T | false> {
-    return toldAs(this.toasts, answer, words);
+  told<T>(answer: Promise<T>, words?: (message: string) => string, what?: string): Promise<T | false> {
+    return toldAs(this.toasts, answer, words, what);
+  }
+
+  /** Who tries `what` again needs no word any more of an answer that got lost. */
+  triedAgain(what: string): void {
+    void this.toasts.dismiss(what);
   }
 
   /** False after a failure, for pages that say themselves when there is nothing to show. */
