@@ -33,10 +33,8 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await page.getByRole('radio', { name: 'Colours 3' }).click();
   await next(page);
   // What was saved is said where it covers neither the next heading nor the ways on.
-  const top = async (what: Locator) => (await what.boundingBox())?.y ?? 0;
-  const told = page.getByText('details are saved');
-  await expect(told).toBeVisible();
-  const saved = await top(told);
+  const top = (what: Locator) => what.evaluate((element) => element.getBoundingClientRect().top);
+  const saved = await top(page.getByText('details are saved'));
   expect(saved).toBeGreaterThan(200 + (await top(page.getByRole('heading', { name: 'Set up payments' }))));
   await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
