@@ -17,7 +17,8 @@ import type { Member, RenamedTeam, World } from '../world';
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
 export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 
-type Given = 'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId';
+type Given =
+  'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
 
 export type KeptMessage = Unseen<ConversationMessage>;
 /** With the marks that only their owners may see. */
@@ -355,6 +356,7 @@ export class Chats {
       latestMessage: latest ? this.showMessage(chat, latest, userId) : null,
       latestMessageId: latest?.conversationMessageId ?? null,
       newMessages: this.countNew(chat, own, seen),
+      hasTalk: seen.some(({ broadcastMessage }) => !broadcastMessage),
     };
   }
 

@@ -140,10 +140,11 @@ it('lists after a restart whom the person spoke with, not each who got their new
     return list().flatMap((chat) => (isOwnBroadcast(chat) ? [] : chat.title));
   };
   await titles({ store });
-  const shown = await titles({ store });
-  expect(shown).toEqual(expect.arrayContaining(['Women’s 2nds', 'Bo Li']));
-  expect(shown).not.toContain('Wren Ito');
-  expect(await titles({})).not.toContain('Wren Ito');
+  for (const device of [{ store }, {}]) {
+    const shown = await titles(device);
+    expect(shown).toEqual(expect.arrayContaining(['Women’s 2nds', 'Bo Li']));
+    expect(shown).not.toContain('Wren Ito');
+  }
 });
 
 it('shows an answer to a poll that waited on the device while the app was closed', async () => {
