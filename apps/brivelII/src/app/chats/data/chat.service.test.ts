@@ -299,6 +299,21 @@ it('tells who writes, and counts it, also when they have come onto the team only
   expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 2);
 });
 
+it('counts each message once when the list comes in the midst of many', async () => {
+  const { world, chats, list, userAccountId } = await open('Noor Haddad');
+  const { conversationId, newMessages = 0 } = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  const server = chatsOf(world);
+  const chat = server.all.get(conversationId) as Chat;
+  const bo = world.personNamed('Bo Li').userAccountId;
+  for (let count = 0; count < 12; count++) {
+    const message = server.add(chat, { userAccountId: bo, message: `Goal ${count}` });
+    world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
+    if (count % 4 === 3) void chats.getConversationWs(conversationId);
+  }
+  await vi.advanceTimersByTimeAsync(3000);
+  expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 12);
+});
+
 it('counts nothing as new that is seen the moment it comes', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId } = list().find(({ title }) => title === 'Bo Li') as Conversation;

@@ -487,19 +487,21 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
     latestMessage?.deleted !== known?.deleted ||
     (latestMessage && pollIdOf(latestMessage)) !== (known && pollIdOf(known));
   const messages = [...(sent.messages ?? []), ...(latestMessage && isNew ? [latestMessage] : [])];
-  if (!held) return { ...sent, messages };
+  const countedId = sent.latestMessageId ?? 0;
+  if (!held) return { ...sent, messages, countedId };
   const { pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage, image, localImage } =
     held;
   const merged: Conversation = {
     ...sent,
-    messages,
+    ...{ messages, countedId },
     ...{ pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage },
     ...(image === sent.image && { localImage }),
   };
   if (!own || !userConversationData) return merged;
   const marks = latestMarks(userConversationData, own);
   const isSeen = marks.viewedId > userConversationData.viewedId;
-  return { ...merged, userConversationData: marks, ...(isSeen && { newMessages: held.newMessages }) };
+  const count = { newMessages: held.newMessages, countedId: held.countedId };
+  return { ...merged, userConversationData: marks, ...(isSeen && count) };
 }
 
 function latestMarks(sent: ConversationUser, held: ConversationUser): ConversationUser {

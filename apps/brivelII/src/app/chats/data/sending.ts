@@ -559,18 +559,19 @@ export abstract class Sending extends Messages {
     if (!chat || known || isOwn || isDeletedMessage(message)) return;
 
     const isSender = (user: ConversationUser) => user.conversationUserId === message.conversationUserId;
-    // Who has only just come onto a team isn't known in its chat. The server counts what they wrote.
+    // Who has only just come onto a team isn't known in its chat.
     const isStranger = !chat.conversationUsers.some(isSender);
     const current = isStranger ? await this.getConversationWs(conversationId) : chat;
     const sender = current && current.conversationUsers.find(isSender);
     if (!sender) return;
     const isOpen = this.openChatIdSubject.value === conversationId;
     const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
-    if (isMerged && !isStranger && !message.statusMessage) {
+    if (isMerged && !message.statusMessage) {
       await this.stored.change(conversationId, (held) => {
-        // Who has the chat open may have seen it by now.
-        const isSeen = (held.userConversationData?.viewedId ?? 0) >= conversationMessageId;
-        return isSeen ? undefined : { ...held, newMessages: (held.newMessages ?? 0) + 1 };
+        // By now the server may have counted it, or who has the chat open have seen it.
+        const { userConversationData: own, countedId = 0, newMessages = 0 } = held;
+        const isNew = conversationMessageId > Math.max(own?.viewedId ?? 0, countedId);
+        return isNew ? { ...held, newMessages: newMessages + 1 } : undefined;
       });
     }
     // Who has sent it types no more.
