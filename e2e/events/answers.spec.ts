@@ -1,4 +1,4 @@
-import { calendarOf } from '../../apps/server/src/events/state';
+import { calendarOf, placeOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -147,4 +147,21 @@ test.describe('a coach', () => {
     const answeredFor = () => server.received('respondToEvent').at(-1)?.fields['targetUserAccountId'];
     await expect.poll(answeredFor).toBe(userAccountId);
   });
+});
+
+test('a parent finds the match on home for which another team has borrowed her child', async ({
+  page,
+  server,
+}) => {
+  const calendar = calendarOf(server.world, 'saltmarsh');
+  const sami = server.world.membership('saltmarsh', server.world.personNamed('Sami Haddad').userAccountId)!;
+  const event = [...calendar.events.values()].find(
+    ({ eventType, startDate, contactLabelIds }) =>
+      eventType === 'Fixture' &&
+      startDate > Date.now() &&
+      contactLabelIds.some((id) => server.world.teams.get(id)?.name === 'Under 14 Herons'),
+  )!;
+  calendar.placesOf(event).set(sami.userAccountId, { ...placeOf(event, sami), roleInTeam: 'Guest' });
+  await page.goto('/app/dashboard');
+  await expect(page.locator('app-event-item', { hasText: 'Under 14 Herons' })).toBeVisible();
 });

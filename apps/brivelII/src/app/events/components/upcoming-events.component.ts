@@ -42,7 +42,7 @@ import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { NEAR } from '../data/reach';
+import { LATER, NEAR } from '../data/reach';
 import { type FamilyEvent, hasTeam, slidesOf, upcoming } from '../data/upcoming';
 import { openEvent, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
@@ -51,6 +51,8 @@ import { EventItemComponent } from './event-item.component';
 const SHOWN = 4;
 /** So many fit into a phone's window. */
 const AT_FIRST = 3;
+/** Who runs a club has all its events in the calendar. */
+const LOOKED_INTO = 30;
 const DAY = 86_400_000;
 const WEEK = 7 * DAY;
 const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
@@ -135,6 +137,22 @@ export class UpcomingEventsComponent {
     const always = team ? [] : this.utils.membersOf(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
+  });
+  /** A child may play as a guest of another team, which only the list of who is invited tells. */
+  private readonly unclear = computed(() => {
+    const [me, club] = [this.rights.currentUser(), this.currentClub()];
+    const labels = this.rights.allLabels();
+    if (!this.upcoming() || !relativeIds(me.dependants, club.addressBookId).length) return [];
+    const coming = (this.all() ?? []).filter(
+      (event) =>
+        isLiveEvent(event) && startOf(event) >= this.today() && startOf(event) < this.today() + LATER * DAY,
+    );
+    return coming
+      .slice(0, LOOKED_INTO)
+      .filter(
+        (event) =>
+          !event.eventUsersData && !this.utils.buildAvailabilityViews(event, me, club, labels).length,
+      );
   });
   /** Whose next days are free, where others of the family have events. */
   protected readonly free = computed(() => {
@@ -252,6 +270,11 @@ export class UpcomingEventsComponent {
       // It may not be among the first.
       this.all();
       untracked(() => void this.openHandedOver());
+    });
+    effect(() => {
+      for (const { eventFixtureId } of this.unclear()) {
+        untracked(() => this.events.getEventUserStats(eventFixtureId));
+      }
     });
   }
 
