@@ -34,7 +34,7 @@ const LISTED = 30;
             <div class="calendar">
               <div class="head">
                 <div class="left">
-                  <span class="monthHead">{{ month() }}</span>
+                  <span class="monthHead" aria-live="polite">{{ month() }}</span>
                   <div
                     class="icon-caret-right prev"
                     role="button"
