@@ -174,6 +174,8 @@ export class TagSearchComponent {
   protected add(): void {
     this.take([this.typed()]);
     this.write('');
+    // What was found lies below them.
+    this.isOpen.set(false);
   }
 
   protected choose(value: string): void {
@@ -181,6 +183,7 @@ export class TagSearchComponent {
     if (value.endsWith(':')) return this.write(`${value} `);
     this.take([value]);
     this.write('');
+    this.isOpen.set(false);
   }
 
   /** At once in the field, too: who types fast is there before it is drawn. */
