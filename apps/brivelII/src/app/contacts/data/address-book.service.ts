@@ -123,7 +123,7 @@ export class AddressBookService extends AddressBook {
       return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));
     }
     await this.take([answer.contact]);
-    return this.toasts.presentToast(text('inviteResent'));
+    return this.toasts.presentToast(this.language.text('contacts.inviteSent', name));
   }
 
   /** False when the server refused, which the person was told. `sameAs` is who stays of somebody who is there twice. */
