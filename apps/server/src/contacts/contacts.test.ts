@@ -251,6 +251,25 @@ it('tells officers at once what they may do from now on', async () => {
   ]);
 });
 
+it('tells the coaches of a team at once who is on it, and only what they may know', async () => {
+  const { ask, id, world, otters } = setUp();
+  const [wren, seun] = [id('Wren Ito'), id(coach)];
+  const told: [string, number][] = [];
+  world.deliver = ({ method, data, userIds = [] }) => {
+    if (method !== 'labelUser' || !userIds.includes(seun)) return;
+    const { email, addressLabels } = (data as { contact: Contact }).contact;
+    told.push([email, addressLabels.filter(({ contactLabelId }) => contactLabelId === otters).length]);
+  };
+  const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player') ?? {};
+  const place = { targetUserId: wren, contactLabelId: otters, clubRoleId, sendNotifications: false };
+  const { addressLabel } = await ask(administrator, 'labelUser', place);
+  await ask(administrator, 'unLabelUser', { ...place, ...addressLabel });
+  expect(told).toEqual([
+    [world.personNamed('Wren Ito').email, 1],
+    ['', 0],
+  ]);
+});
+
 it('tells the administrators when somebody whom they invited is there', async () => {
   const { ask, id, world } = setUp();
   const told: Parameters<World['deliver']>[0][] = [];

@@ -56,7 +56,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
     if (role.isPlayer) bringGuardians(world, holder, teamId);
-    tellFamily(session, holder);
+    tellConcerned(session, holder, teamId);
     if (sendNotifications && !before) tellOfTeam(session, holder, teamId);
     if (isAsked && !before && role.name !== 'Guardian') tellWhoAsked(session, holder, teamId);
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
@@ -71,7 +71,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     withdrawFromPlanned(session.world, session.club, [holder], contactLabelId);
     if (isPlayer) releaseGuardians(session, holder.guardianIds, contactLabelId);
     leaveChats(session, [holder.userAccountId, ...holder.guardianIds], [contactLabelId]);
-    tellFamily(session, holder);
+    tellConcerned(session, holder, contactLabelId);
     return { targetUserId: holder.userAccountId, contactLabelId };
   },
 
@@ -90,13 +90,18 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   },
 };
 
-/** Their devices show the calendar of their teams. With a child its guardians may have come or gone. */
-function tellFamily(session: Session, { userAccountId, guardianIds }: Member): void {
+/**
+ * Their devices show the calendar of their teams, and those of its managers who is on the team. With a child its
+ * guardians may have come or gone.
+ */
+function tellConcerned(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
+  const { world, club } = session;
   const ids = [userAccountId, ...guardianIds];
-  const family = ids.flatMap((id) => session.world.membership(session.club, id) ?? []);
-  for (const member of family) {
-    const readers = member.userAccountId === userAccountId ? ids : [member.userAccountId];
-    tellOf(session, 'labelUser', member, readers);
+  const managers = world.members(club).filter((one) => world.leads(one, teamId));
+  const managerIds = managers.map((manager) => manager.userAccountId);
+  for (const member of ids.flatMap((id) => world.membership(club, id) ?? [])) {
+    const family = member.userAccountId === userAccountId ? ids : [member.userAccountId];
+    tellOf(session, 'labelUser', member, [...family, ...managerIds]);
   }
 }
 

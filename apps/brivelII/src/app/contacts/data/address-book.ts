@@ -130,7 +130,8 @@ export abstract class AddressBook {
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.quietly(this.mergeArrived()));
     this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
-    this.familyMoved
+    // Whoever comes to a team wants to know who else is there.
+    merge(this.familyMoved, this.stored.teamsChanged)
       .pipe(debounceTime(SYNC_PAUSE))
       .subscribe(() => this.quietly(this.wsSyncAddressBook(true)));
     this.failures
