@@ -485,6 +485,28 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   }
 });
 
+it('brings nothing from somebody whom the person blocked, by mail or in a group of the two, either', async () => {
+  const { ask, world } = server();
+  const [noor, wren, maelle] = ['Noor Haddad', 'Wren Ito', 'Maëlle Kowalczyk'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const group = async (title: string, ...userAccountIds: (number | undefined)[]) => {
+    const wish = { localId: 1, title, image: '', labels: null, conversationType: 'Group', userAccountIds };
+    return (await ask('Maëlle Kowalczyk', 'createConversation', wish)).conversationId as number;
+  };
+  const groups = [await group('You and me', noor), await group('All of us', noor, wren)];
+  const account = world.accounts.get(noor!)!;
+  account.brivelSettings = { contactsFilter: { blockedUserAccountIds: [maelle!] } as never };
+  const shown = chatsOf(world)
+    .of(noor!)
+    .map(({ record }) => record.conversationId);
+  expect(groups.map((id) => shown.includes(id))).toEqual([false, true]);
+
+  const to = { conversationHash: 'broadcast', broadcast: true, userAccountIds: [noor, wren] };
+  await ask('Maëlle Kowalczyk', 'sendMessageMkII', { ...said, ...to, copyViaEmail: true });
+  expect(world.outbox.letters.map((letter) => letter.to)).toEqual(['wren@club.example']);
+});
+
 it('keeps a test to oneself apart from what others got, with a copy by mail', async () => {
   const { ask, world } = server();
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');

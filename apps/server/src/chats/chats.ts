@@ -330,15 +330,18 @@ export class Chats {
     return record.conversationType !== 'Standard' && !!this.world.membership(club, userId)?.waiting;
   }
 
-  /** One to one with somebody whom the person blocked. */
+  /** One to one with somebody whom the person blocked, also in a group of nobody else. */
   isBlocked({ record, members }: Chat, userId: number): boolean {
-    if (record.conversationType !== 'Standard') return false;
     const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
+    if (!blocked?.length) return false;
+    const others = members.filter((member) => member.userAccountId !== userId);
+    if (record.conversationType !== 'Standard') {
+      const [only, another] = others.filter(takesPart);
+      return !!only && !another && blocked.includes(only.userAccountId);
+    }
     // Who only reads along with a child doesn't end the child's chat.
-    const child = members.find((member) => member.primaryUser && member.userAccountId !== userId);
-    return members.some(
-      (member) => (!child || member === child) && !!blocked?.includes(member.userAccountId),
-    );
+    const child = others.find((member) => member.primaryUser);
+    return (child ? [child] : others).some((member) => blocked.includes(member.userAccountId));
   }
 
   /** The conversation as one of its members sees it. */

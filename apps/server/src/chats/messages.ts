@@ -325,12 +325,19 @@ function postToEach(
 
 function mailCopies(
   session: Session,
-  userIds: readonly number[],
+  wanted: readonly number[],
   { message = '', attachments = [] }: Partial<Pick<NewMessage, 'message' | 'attachments'>>,
   chats: readonly Chat[],
 ): void {
+  const all = chatsOf(session.world);
+  // Whom somebody blocked doesn't reach them by mail either.
+  const isBlocked = (id: number) =>
+    chats.some(
+      (chat) => chat.members.some(({ userAccountId }) => userAccountId === id) && all.isBlocked(chat, id),
+    );
+  const userIds = wanted.filter((id) => !isBlocked(id));
   if (!userIds.length) return;
-  const { sketches, sessions } = chatsOf(session.world);
+  const { sketches, sessions } = all;
   const files = attachments.map(({ contentType, contentId }) =>
     (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
   );
