@@ -1,3 +1,4 @@
+import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -21,4 +22,13 @@ test('a finger that rests on a message opens its options, which stay when it lea
   await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   await page.getByText('Quote', { exact: true }).click();
   await expect(page.getByRole('contentinfo').getByText('cycle and regret')).toBeVisible();
+});
+
+test('all options of a message have room, however long it is', async ({ page, server }) => {
+  const chats = chatsOf(server.world);
+  const { userAccountId } = server.world.personNamed('Wren Ito');
+  chats.add(chats.all.get(1)!, { userAccountId, message: 'The pitch is wet, so bring boots. '.repeat(25) });
+  await page.goto('/app/chats/open/1');
+  await page.locator('app-chat-message').getByText('The pitch is wet').click({ button: 'right' });
+  await expect(page.getByText('Forward', { exact: true })).toBeInViewport();
 });

@@ -356,6 +356,8 @@ export class ChatMessageComponent {
       component: MessageOptionsComponent,
       componentProps: { options: this.options() },
       event,
+      // Below a long message there is no room for them.
+      reference: event.type === 'click' ? 'trigger' : 'event',
       cssClass: 'message-options',
     });
     await popover.present();
