@@ -67,7 +67,7 @@ export const queueRules = {
   ),
 
   /**
-   * They make something, each time or where this id is still -1. What isn't answered yet, or stayed unanswered, may be
+   * They make or mail something, each time or where this id is still -1. What isn't answered yet, or stayed unanswered, may be
    * there: who tries again gets that, and no second one.
    */
   makes: {
@@ -76,12 +76,15 @@ export const queueRules = {
     createClubSeason: '',
     createConversation: '',
     createNewsfeedPost: '',
+    inviteEmails: '',
     saveAddress: 'addressId',
     saveCompetition: 'competitionId',
     saveEvent: 'eventFixtureId',
     saveProductGroup: 'productGroupId',
     saveStripeProduct: 'stripeProductId',
     saveUpdateContactLabel: 'contactLabelId',
+    sendDirectMessage: '',
+    sendEmailTemplate: '',
   } as Partial<Record<SocketMethod, string>>,
 
   /** They wait on the device until they are answered, also over a restart. */
