@@ -344,14 +344,18 @@ it('asks for what the club asks by now, and for nothing that somebody has paid m
 it('asks again when the club changes the amount while somebody types in their card', async () => {
   const { ways, order, pay, kept, world } = await person('Wren Ito');
   const invoices = await order();
-  const change = { amount: 40 };
+  const [{ stripeInvoiceId, invoiceProducts }] = invoices as [Invoice];
+  const change = (fields: object) =>
+    ledgerOf(world)('saltmarsh').change(stripeInvoiceId, fields, { userId: 1 });
+  change({ invoiceProducts: [{ ...invoiceProducts[0], title: 'Another ball' }] });
   const add = vi.spyOn(TestBed.inject(StripeAccountService), 'addNewStripeAccount');
   add.mockImplementationOnce(async (paying) => {
-    ledgerOf(world)('saltmarsh').change(invoices[0]!.stripeInvoiceId, change, { userId: 1 });
+    change({ amount: 40 });
     return TestBed.inject(StripeAccountService).addNewStripeAccount(paying);
   });
   ways.alerts.push({ role: 'cancel' });
   expect(await pay(invoices)).toBe(false);
+  expect(add).toHaveBeenCalledWith(expect.objectContaining({ what: 'Another ball' }));
   expect(ways.said.at(-1)).toContain('payments.stripeService.changed');
   expect(kept(invoices)).toMatchObject({ amount: 40, paidTimestamp: -1 });
 });

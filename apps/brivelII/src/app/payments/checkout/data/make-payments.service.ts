@@ -111,7 +111,9 @@ export class MakePaymentsService {
     const latest = invoices.flatMap((invoice) => {
       const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
       if (!now && isMonthly(invoice)) return invoice;
-      return now && !isCollected(now) ? { ...invoice, amount: now.amount } : [];
+      if (!now || isCollected(now)) return [];
+      // It may be another membership by now.
+      return { ...invoice, amount: now.amount, invoiceProducts: now.invoiceProducts };
     });
     if (latest.length === invoices.length) return latest;
     this.invoices.invoicesChanged();
