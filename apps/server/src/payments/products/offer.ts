@@ -110,11 +110,12 @@ function insistMayBuy(
   const { world, club } = session;
   const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
   insist(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
-  insist(isOnSale(product), 'This is not on sale now');
   const shop = shopOf(world)(club);
   const season = shop.season(product.clubSeasonId);
   const isOpen = season.live && (!isArchived(season) || shop.latest(false) === season);
-  insist(isOpen || season.clubSeasonId === clubSeasonId, 'This season is not open');
+  const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
+  // It may be one of several in a basket.
+  insist(isSold, `“${product.title}” is not on sale now`);
   if (userAccountId <= 0 || (isForGuests && !session.speaksFor(userAccountId))) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
