@@ -58,6 +58,19 @@ test('who is being chosen for a reminder stays chosen when somebody pays', async
   await expect(remind).toContainText(`Remind ${before - 1} members`);
 });
 
+test('an order that couldn’t be marked as handed out stays ticked', async ({ pageOf, server }) => {
+  const page = await pageOf('Bo Li', 'saltmarsh');
+  await page.goto('/app/teamPayments/fixed/-1');
+  await page.locator('ion-segment-button', { hasText: /^\s*Paid/ }).click();
+  await page.getByRole('button', { name: 'Hand out', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'Choose all' }).click();
+  server.trouble('invoiceFulfilled', { refuse: 'Not today' });
+  const mark = page.locator('ion-button', { hasText: /^\s*Mark \d+ order/ });
+  await mark.click();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect(mark).toContainText('Mark 1 order');
+});
+
 test('an amount that is changed holds for cash, too, unless another one is typed', async ({
   pageOf,
   server,

@@ -466,9 +466,12 @@ export class TeamPaymentsIndividualsPage {
     );
     if (!isSure) return;
     const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
-    await this.progress.each('teamPayments.updating', orders, ({ stripeInvoiceId }) =>
-      this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId),
-    );
-    this.ticked.set(undefined);
+    // They stay ticked, to try again: nobody would find them among all others.
+    const failed = new Set<number>();
+    await this.progress.each('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
+      const isDone = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
+      if (!isDone) failed.add(stripeInvoiceId);
+    });
+    this.ticked.set(failed.size ? failed : undefined);
   }
 }
