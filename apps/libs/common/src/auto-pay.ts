@@ -44,8 +44,9 @@ export function isAutoPayable(
     if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
     if (invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? ''))
       return false;
-    // What a month's payment failed to take waits until somebody tries again.
-    if (invoice.goCardlessStatus === 'FAILED' && (invoice.autoPayStatementId ?? 0) > 0) return false;
+    // What a month's payment failed to take waits until somebody tries again, also when they did so in vain.
+    const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
+    if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
   }
   const { handler, accountId } = account;
   return invoiceProducts

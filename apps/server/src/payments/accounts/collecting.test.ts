@@ -6,11 +6,13 @@ import { day } from '../../demo/tools';
 import { Session } from '../../handlers';
 import { marksOf } from '../../sign-up/marks';
 import { World } from '../../world';
+import { charge } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
 import { takeStatement } from './collecting';
 import { mandatesOf } from './mandates';
+import { monthlyPayment } from './monthly-payment';
 import { statementsOf, upToDate } from './statements';
 
 /** A month of a child whose second parent has agreed to pay, in a club that takes up to 60. */
@@ -61,6 +63,19 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   expect(take().paid).toBeGreaterThan(0);
   const payment = providerOf(world).intent(kept().stripeTransactionId!);
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
+});
+
+it('promises no monthly payment for what it failed to take, whoever tried again in vain', () => {
+  const { kept, second, take, world } = month();
+  const isTaken = () => monthlyPayment(world, 'tern')!.takes(kept());
+  const session = new Session(world, second, 'tern');
+  const empty = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '' };
+  walletIn(session, second).add(providerOf(world).save(empty));
+  expect(isTaken()).toBe(false);
+  expect(() => charge([kept()], session)).toThrow('no funds');
+  expect(isTaken()).toBe(false);
+  expect(take().info).toContain('no funds');
+  expect(isTaken()).toBe(false);
 });
 
 it('takes a month’s payment from a bank account where the club collects so', async () => {

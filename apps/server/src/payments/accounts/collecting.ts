@@ -73,6 +73,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   if (payment.status !== 'succeeded') {
     const info = payment.error ?? 'The bank wants to ask the owner of the card.';
     providerOf(world).giveUp(payment.id);
+    for (const { stripeInvoiceId } of bills) ledger.note(stripeInvoiceId, { goCardlessStatus: 'FAILED' });
     return { ...statement, failed: Date.now(), info };
   }
   for (const { stripeInvoiceId } of open) {
