@@ -253,7 +253,8 @@ test('a plan in instalments asks for one at a time', async ({ page, server }) =>
 test.describe('in a club that collects every month', () => {
   test.use({ club: 'tern' });
 
-  test('who agrees to it goes on to say from where it is taken', async ({ page, server: { world } }) => {
+  test('who agrees to it goes on to say from where it is taken', async ({ page, server }) => {
+    const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
     const { attributes } = marksOf(world);
     for (const [id, row] of attributes)
@@ -265,6 +266,9 @@ test.describe('in a club that collects every month', () => {
     const asks = page.locator('ion-modal');
     await expect(asks.getByRole('button', { name: 'Dismiss' })).toBeVisible();
     for (const box of await asks.getByRole('checkbox').all()) await box.click();
+    server.trouble('setAttribute', { refuse: 'Not today' });
+    await asks.getByRole('button', { name: 'I agree' }).click();
+    await expect(page.getByText('AutoPay couldn’t be changed')).toBeVisible();
     await asks.getByRole('button', { name: 'I agree' }).click();
     await page.getByRole('button', { name: 'Add payment method' }).click();
     await page.locator('ion-alert').getByRole('button', { name: 'Use it' }).click();

@@ -93,6 +93,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     const changes = this.changedPayers(userAccountId);
     if (!(await this.save(changes))) return;
     if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close(true);
+    else this.acknowledging.showError('autoPay.setUp.notSaved');
   });
 
   protected readonly saving = new Task(async () => {
