@@ -217,7 +217,12 @@ test('fills in one of the first templates, which remembers how it was told', asy
   await open();
   const design = page.locator('app-vimbly-team-sheet-templates');
   await design.getByLabel('Opposition').fill('The Rovers');
-  await expect(design.locator('.poster[role=img]')).toContainText('THE ROVERS');
+  const poster = design.locator('.poster[role=img]');
+  await expect(poster).toContainText('THE ROVERS');
+  // Somebody corrects the score meanwhile.
+  const eventFixture = { ...match, homeScore: '17', editedDate: Date.now() };
+  server.push('saveEvent', 'saltmarsh', { eventFixture });
+  await expect(poster).toContainText('17');
   await design.getByRole('button', { name: 'Generate' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
   await expect.poll(() => server.received('vimblyGenerate')).toHaveLength(1);

@@ -1,5 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -8,6 +10,7 @@ import { wouldShow } from '@common/posts/templates';
 import { hasScore } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
 import { DesignDetailsComponent } from '../components/design-details.component';
 import { FirstHeaderComponent } from '../components/first-header.component';
 import { NameFormatComponent } from '../components/name-format.component';
@@ -54,6 +57,7 @@ const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchT
 })
 export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> implements OnInit {
   private readonly pages = inject(PostMatchService);
+  private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
@@ -63,6 +67,12 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   readonly selectedTeam = input<readonly VimblyTeamsheetPerson[]>([]);
   /** What goes with it when it is shared. Without it that is worked out. */
   readonly sharingInfo = input<SharingInfo>();
+
+  private readonly latest = toSignal(
+    toObservable(this.event).pipe(switchMap((event) => this.events.getEvent(event.eventFixtureId))),
+  );
+  /** A score may be corrected while somebody looks for a theme. */
+  private readonly match = computed(() => this.latest() || this.event());
 
   protected readonly types = ['Team Selection', 'Result'] as const;
   protected readonly graphicType = signal<'Team Selection' | 'Result'>('Team Selection');
@@ -103,13 +113,13 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   /** On a result stand the scorers, else who plays. */
   protected readonly people = computed(() => {
     const players = this.isResult()
-      ? (this.event().statistics ?? []).filter(isGoal)
+      ? (this.match().statistics ?? []).filter(isGoal)
       : this.localSelectedTeam();
     return players.flatMap(({ userAccountId }) => userAccountId || []);
   });
   protected readonly modifications = computed(() => {
     const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.words();
-    const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.event();
+    const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.match();
     const modifications = {
       ...{ teamName, opponent: opposition, startDate, matchTime, homeFixture },
       ...{ homeScore, awayScore, statistics, location, competition: '' },
