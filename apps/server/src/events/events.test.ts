@@ -601,6 +601,10 @@ it('asks anew who answered for another day, until they answer or the match is ba
     await move(nextDay);
     await ask(manager, 'reinstateEventFixture', { eventFixtureId });
     expect(world.outbox.letters.at(-1)?.text).toMatch(/takes place after all[^]*whether your answer/);
+    // The word that it is off stands below it in the app.
+    const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+    const words = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+    expect(words).toContainEqual(expect.stringMatching(/^The match vs .+ \(.+\) takes place after all\.$/));
   } finally {
     vi.useRealTimers();
   }

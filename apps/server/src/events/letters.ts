@@ -87,6 +87,11 @@ export const withdrawnWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: ahora es para otros. Ya no hace falta que vengas.`,
 };
 
+export const reinstatedWords: Record<Language, (title: string) => string> = {
+  en: (title) => `${eventNames.en(title)} takes place after all.`,
+  es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
+};
+
 const question: Record<Language, (about: About) => string> = {
   en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
   es: (about) => {
@@ -118,8 +123,8 @@ export const eventLetters = {
     es: ({ title, reason = '' }) => `${eventNames.es(title)}: se cancela. ${reason}`.trim(),
   }),
   reinstated: saying({
-    en: ({ title }) => `${eventNames.en(title)} takes place after all.`,
-    es: ({ title }) => `${eventNames.es(title)}: al final sí se celebra.`,
+    en: ({ title }) => reinstatedWords.en(title),
+    es: ({ title }) => reinstatedWords.es(title),
   }),
   selected: saying({
     en: (about) => `${capital(english(about))} ${are(about)} in the team: ${about.title}`,

@@ -7,7 +7,7 @@ import { type Reader, readersOf, type Sender, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { event } from './doors';
-import { changedWords, eventLetters, meetAt, withdrawnWords } from './letters';
+import { changedWords, eventLetters, meetAt, reinstatedWords, withdrawnWords } from './letters';
 import { bringsChild, type KeptEvent } from './state';
 import type { EventView } from './view';
 
@@ -133,13 +133,16 @@ function hasStopped(
 /** In the app, words that come with a notification take the place of its own. */
 function ownWords(
   { clubRecord }: Session,
-  { title }: KeptEvent,
+  { title, startDate }: KeptEvent,
   news: keyof typeof eventLetters,
   reason?: string,
 ): string | undefined {
-  const { language } = Wording.of(clubRecord);
-  if (news === 'withdrawn') return withdrawnWords[language](title);
-  return news === 'changed' && reason ? `${changedWords[language](title)} ${reason}` : undefined;
+  const wording = Wording.of(clubRecord);
+  // Beside a letter there is the event; here only its day tells one training from another.
+  const about = `${title} (${wording.day(startDate, 'weekday')})`;
+  if (news === 'withdrawn') return withdrawnWords[wording.language](about);
+  if (news === 'reinstated') return reinstatedWords[wording.language](about);
+  return news === 'changed' && reason ? `${changedWords[wording.language](about)} ${reason}` : undefined;
 }
 
 /** So long a manager may take a pick back before anybody hears of it. */
