@@ -243,8 +243,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (matchFeeProduct) this.setPrice(row, matchFeeProduct);
   }
 
-  protected async remove(tap: Event, { eventUser }: FeeRow): Promise<void> {
-    tap.stopPropagation();
+  protected async remove({ eventUser }: FeeRow): Promise<void> {
     const explained = this.language.text('events.assignMatchFees.removeExplain');
     const question = markup`<strong>${this.nameOf(eventUser)}</strong><br/>${explained}`;
     if (

@@ -395,13 +395,8 @@ export class EditEventComponent extends ModalScreen<void> {
     if (chosen) this.sell(chosen.stripeProductIds);
   }
 
-  protected clearProducts(tap: Event): void {
-    tap.stopPropagation();
-    this.sell([]);
-  }
-
   /** Without something to buy, nobody has to pay first. */
-  private sell(stripeProductIds: number[]): void {
+  protected sell(stripeProductIds: number[]): void {
     this.change({
       stripeProductIds,
       ...(!this.isMatch() && { requiresPrepayment: stripeProductIds.length > 0 }),

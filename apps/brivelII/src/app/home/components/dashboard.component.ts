@@ -75,19 +75,6 @@ import { WelcomeCardComponent } from './welcome-card.component';
       translate: 0 -12px;
       opacity: 0;
     }
-    /* Within the row, which is a button itself, some screen readers wouldn't find the way to close it. */
-    .offer {
-      position: relative;
-    }
-    .offer ion-item {
-      --inner-padding-end: 60px;
-    }
-    .offer > ion-button {
-      position: absolute;
-      z-index: 2;
-      inset: 50% var(--space-2) auto auto;
-      translate: 0 -50%;
-    }
   `,
   host: { class: 'ion-page' },
 })

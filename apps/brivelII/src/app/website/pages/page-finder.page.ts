@@ -15,7 +15,6 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PublishService } from '../data/publish.service';
 import { RoPublishService } from '../data/ro-publish.service';
@@ -138,14 +137,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     return template === '404' || template === 'home';
   }
 
-  protected async toggleRow(event: Event, row: IonItemSliding): Promise<void> {
-    event.stopPropagation();
-    if ((await row.getOpenAmount()) > 0) await row.close();
-    else await row.open('end');
-  }
-
-  protected async deletePage(page: SitePage, row: IonItemSliding): Promise<void> {
-    await row.close();
+  protected async deletePage(page: SitePage): Promise<void> {
     const question = this.language.text('website.finder.deleteSure');
     const sure = markup`${question} <strong>${nameOf(page)}</strong>`;
     if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;

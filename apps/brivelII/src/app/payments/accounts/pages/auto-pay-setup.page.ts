@@ -32,21 +32,22 @@ const least = 30;
       <p>{{ 'autoPay.setUp.handlerText' | translate }}</p>
       <ion-list>
         @if (selectedHandler(); as handler) {
-          <ion-item button [detail]="false" (click)="selectHandler()">
-            <app-user-image slot="start" [contact]="handler" />
-            <ion-label>
-              <p>{{ 'autoPay.setUp.handler' | translate }}</p>
-              {{ nameOf(handler) }}
-            </ion-label>
+          <div class="beside">
+            <ion-item button [detail]="false" (click)="selectHandler()">
+              <app-user-image slot="start" [contact]="handler" />
+              <ion-label>
+                <p>{{ 'autoPay.setUp.handler' | translate }}</p>
+                {{ nameOf(handler) }}
+              </ion-label>
+            </ion-item>
             <ion-button
-              slot="end"
               fill="clear"
               [attr.aria-label]="'autoPay.setUp.removeHandler' | translate"
-              (click)="$event.stopPropagation(); handlerId.set(0)"
+              (click)="handlerId.set(0)"
             >
               <ion-icon slot="icon-only" name="close" />
             </ion-button>
-          </ion-item>
+          </div>
         } @else {
           <ion-item button detail (click)="selectHandler()">
             <ion-icon slot="start" name="person-outline" aria-hidden="true" />

@@ -272,8 +272,7 @@ export class TeamPaymentsIndividualsPage {
     return autoPay && (autoPay.paymentMethod ? 'hasMethod' : 'noMethod');
   }
 
-  protected async checkPaymentMethod(event: Event, member: Contact): Promise<void> {
-    event.stopPropagation();
+  protected async checkPaymentMethod(member: Contact): Promise<void> {
     const work = () => this.autoPayUtils.checkSinglePaymentMethod(member, this.clubs.getCurrentClub());
     await this.loader.withLoader(work, 2000, { message: 'paymentCentre.checkingMethod' });
   }

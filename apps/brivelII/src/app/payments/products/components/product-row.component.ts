@@ -44,27 +44,29 @@ import { productPicture } from '../data/product-picture';
           [attr.aria-label]="'productEditor.autoPay' | translate"
         />
       }
-      @if (lost().length) {
-        <ion-button
-          slot="end"
-          fill="clear"
-          [attr.aria-label]="'clubProducts.otherSeason' | translate"
-          (click)="showError($event)"
-        >
-          <ion-icon slot="icon-only" name="alert-circle-outline" />
-        </ion-button>
-      }
-      @if (lacksAccountCode() && canOpen()) {
-        <ion-button
-          slot="end"
-          fill="clear"
-          [attr.aria-label]="'clubProducts.noAccountCode' | translate"
-          (click)="askForCode($event)"
-        >
-          <ion-icon slot="icon-only" name="calculator-outline" />
-        </ion-button>
-      }
     </ion-item>
+    @if (tools()) {
+      <div>
+        @if (lost().length) {
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'clubProducts.otherSeason' | translate"
+            (click)="showError()"
+          >
+            <ion-icon slot="icon-only" name="alert-circle-outline" />
+          </ion-button>
+        }
+        @if (lacksCode()) {
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'clubProducts.noAccountCode' | translate"
+            (click)="askForCode()"
+          >
+            <ion-icon slot="icon-only" name="calculator-outline" />
+          </ion-button>
+        }
+      </div>
+    }
   `,
   styles: `
     img {
@@ -81,6 +83,7 @@ import { productPicture } from '../data/product-picture';
       color: var(--maybe);
     }
   `,
+  host: { class: 'beside', '[style.--tools]': 'tools()' },
 })
 export class ProductRowComponent {
   private readonly alerts = inject(AlertsService);
@@ -104,14 +107,16 @@ export class ProductRowComponent {
   protected readonly isPlain = computed(() =>
     ['fine', 'donation'].includes(this.product().productType?.key ?? ''),
   );
+  protected readonly lacksCode = computed(() => this.lacksAccountCode() && this.canOpen());
+  /** How many buttons lie above the row. */
+  protected readonly tools = computed(() => Number(this.lost().length > 0) + Number(this.lacksCode()));
   protected readonly picture = computed(() => productPicture(this.product().clubMedias));
 
   constructor() {
     addIcons({ ...kindIcons });
   }
 
-  protected async showError(event: Event): Promise<void> {
-    event.stopPropagation();
+  protected async showError(): Promise<void> {
     const text = (key: string) => this.language.text(`clubProducts.${key}`);
     void this.alerts.tell(
       'clubProducts.otherSeason',
@@ -119,8 +124,7 @@ export class ProductRowComponent {
     );
   }
 
-  protected async askForCode(event: Event): Promise<void> {
-    event.stopPropagation();
+  protected async askForCode(): Promise<void> {
     const text = 'clubProducts.noAccountCode';
     if (await this.alerts.confirm(text, `${text}Text`, 'clubProducts.chooseCode')) this.open.emit();
   }
