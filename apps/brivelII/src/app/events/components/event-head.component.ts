@@ -53,7 +53,9 @@ export class EventHeadComponent {
     const theirs = isOpen
       ? { name: this.language.text('event.opponentTBC'), crest: { title: '' } }
       : { name: opponent || title, crest: { title: opponent || title } };
-    return homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
+    const sides = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
+    // No half of the pitch has room for a longer word.
+    return sides.map((side) => ({ ...side, breaks: /[^\s-]{15}/.test(side.name) }));
   });
   private readonly sport = computed(() => calcSportCode(this.club(), this.teams()));
   protected readonly score = computed(() => {
