@@ -24,11 +24,16 @@ test('puts ticked members on a team, and takes them off again', async ({ page, s
   };
   await open(page, 'Squad allocator');
   await page.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();
+  // His mother, who plays on another team, doesn't play on his.
+  await page.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).check();
   const allocator = page.locator('app-squad-allocator');
   await allocator.getByText('Under 14 Herons', { exact: true }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(page.getByText('1 member is in Under 14 Herons now')).toBeVisible();
   expect(teams()).toContain('Under 14 Herons');
+  const mother = world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
+  const names = mother?.roles.map(({ teamId, name }) => `${name}, ${world.teams.get(teamId)?.name}`);
+  expect(names).toContain('Guardian, Under 14 Herons');
 
   await open(page, 'Squad de-allocator');
   await page.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();

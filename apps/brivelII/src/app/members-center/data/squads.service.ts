@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { fullName, isLive, withLabelsBelow } from '@common/members';
+import { fullName, isLive, relativeIds, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { MembersTableService } from './members-table.service';
 
@@ -20,10 +20,20 @@ export interface SquadLabel {
 const isOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
   addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId);
 
-const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
+const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
   addressLabels.some(
     (place) => place.contactLabelId === contactLabelId && place.clubRole.name === 'Guardian',
   );
+
+/** Who is on a child's team only for the child follows it to the next one, and plays there as little. */
+function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
+  const childIds = new Set(relativeIds(parent.dependants, parent.addressBookId));
+  return ticked.some(
+    ({ userAccountId, addressLabels }) =>
+      childIds.has(userAccountId) &&
+      addressLabels.some((place) => isLive(place) && isParentOn(parent, place)),
+  );
+}
 
 /** Puts all ticked members on a team, or takes them off it. Made for the table of all members. */
 @Injectable()
@@ -63,13 +73,16 @@ export class SquadsService {
 
   /** Who is there already keeps their role. */
   async allocate(label: ContactLabel, sendNotifications: boolean): Promise<void> {
-    const members = this.selectedUsers().filter((member) => !isOn(member, label));
+    const ticked = this.selectedUsers();
+    const newcomers = ticked.filter((member) => !isOn(member, label));
+    const members = newcomers.filter((member) => !comesAlong(member, ticked));
     const { name, contactLabelId } = label;
     if (!members.length) {
-      const why = this.selectedUsers().length ? 'allThere' : 'nobody';
+      const why = ticked.length ? 'allThere' : 'nobody';
       return void this.toasts.presentToast(this.language.text(`squads.${why}`, { name }));
     }
-    if (!(await this.ask('add', members.length, name))) return;
+    const along = newcomers.length - members.length;
+    if (!(await this.ask('add', members.length, name, 'along', along))) return;
     const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId }) => {
@@ -89,7 +102,8 @@ export class SquadsService {
     const others = members.filter(({ addressLabels }) =>
       addressLabels.some((place) => isLive(place) && place.contactLabelId !== contactLabelId),
     );
-    if (!(await this.ask('remove', members.length, name, members.length - others.length))) return;
+    const alone = members.length - others.length;
+    if (!(await this.ask('remove', members.length, name, 'alone', alone))) return;
     await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
       const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
       for (const { addressLabelId } of addressLabels.filter(isHere)) {
@@ -99,10 +113,16 @@ export class SquadsService {
     });
   }
 
-  private ask(what: 'add' | 'remove', count: number, name: string, alone = 0): Promise<boolean> {
+  private ask(
+    what: 'add' | 'remove',
+    count: number,
+    name: string,
+    note: 'along' | 'alone',
+    noted: number,
+  ): Promise<boolean> {
     const question = this.language.text(`squads.${what}.question`, { count, name });
-    const warning = alone ? ` ${this.language.text('squads.alone', { count: alone })}` : '';
-    return this.alerts.confirm(`squads.${what}.title`, question + warning, 'Yes');
+    const more = noted ? ` ${this.language.text(`squads.${note}`, { count: noted })}` : '';
+    return this.alerts.confirm(`squads.${what}.title`, question + more, 'Yes');
   }
 
   private async each(
