@@ -251,6 +251,28 @@ it('tells officers at once what they may do from now on', async () => {
   ]);
 });
 
+it('keeps a parent who coaches no more on the team of the child', async () => {
+  const { ask, id, world, otters } = setUp();
+  const place = { targetUserId: id('Noor Haddad'), contactLabelId: otters, sendNotifications: false };
+  const places = () =>
+    world
+      .membership('saltmarsh', place.targetUserId)
+      ?.roles.flatMap(({ teamId, name }) => (teamId === otters ? name : []));
+  const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Coach') ?? {};
+  const take = async () => {
+    const role = world
+      .membership('saltmarsh', place.targetUserId)
+      ?.roles.find(({ teamId }) => teamId === otters);
+    await ask(administrator, 'unLabelUser', { ...place, addressLabelId: role?.addressLabelId ?? 0 });
+  };
+  await ask(administrator, 'labelUser', { ...place, clubRoleId });
+  expect(places()).toEqual(['Coach']);
+  await take();
+  expect(places()).toEqual(['Guardian']);
+  await take();
+  expect(places()).toEqual([]);
+});
+
 it('tells the coaches of a team at once who is on it, and only what they may know', async () => {
   const { ask, id, world, otters } = setUp();
   const [wren, seun] = [id('Wren Ito'), id(coach)];

@@ -70,6 +70,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     holder.edited = Date.now();
     withdrawFromPlanned(session.world, session.club, [holder], contactLabelId);
     if (isPlayer) releaseGuardians(session, holder.guardianIds, contactLabelId);
+    if (name !== 'Guardian') keepForChild(session.world, holder, contactLabelId);
     leaveChats(session, [holder.userAccountId, ...holder.guardianIds], [contactLabelId]);
     tellConcerned(session, holder, contactLabelId);
     return { targetUserId: holder.userAccountId, contactLabelId };
@@ -130,15 +131,28 @@ function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number)
 }
 
 /** Who answers for a player hears what the team is told, also when somebody else put the player there. */
-export function bringGuardians(world: World, member: Member, teamId: number): void {
-  const { club, userAccountId, guardianIds } = member;
+export function bringGuardians(
+  world: World,
+  { club, userAccountId, guardianIds }: Member,
+  teamId: number,
+  only = guardianIds,
+): void {
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   if (typeof age === 'number' && isAdult(age)) return;
   const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
-  for (const id of role ? guardianIds : []) {
+  for (const id of role ? only : []) {
     const guardian = world.membership(club, id);
     const isThere = guardian?.roles.some((place) => place.teamId === teamId);
     if (role && guardian && !isThere) putOn(world, guardian, teamId, role);
+  }
+}
+
+/** Who coached their child's team, or played there, too, stays as the parent that they are. */
+function keepForChild(world: World, { club, userAccountId }: Member, teamId: number): void {
+  const children = world.members(club).filter((one) => one.guardianIds.includes(userAccountId));
+  for (const child of children) {
+    const plays = child.roles.some((place) => place.teamId === teamId && place.isPlayer);
+    if (plays && !child.waiting) bringGuardians(world, child, teamId, [userAccountId]);
   }
 }
 
