@@ -97,6 +97,20 @@ it('keeps the old email address until its owner opens the link that was sent to 
 it('gives a member’s place to another account only with a proof that it is theirs', async () => {
   const { ask, id, world } = setUp();
   const other = world.addAccount({ firstName: 'Wren', lastName: 'Ito', email: 'wren@work.example' });
+  const wren = id('Wren Ito');
+  const owned = (userId: number) => {
+    const { questions, answers } = questionsOf(world);
+    const told = (questions.get('saltmarsh') ?? []).filter(({ registrationOptionId }) =>
+      answers.has(`${registrationOptionId} ${userId}`),
+    );
+    const invoices = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userId);
+    const teams = chatsOf(world)
+      .of(userId)
+      .filter(({ club, record }) => club === 'saltmarsh' && record.labels?.length);
+    return [told.length, invoices.length, teams.length];
+  };
+  const before = owned(wren);
+  expect(before.every(Boolean)).toBe(true);
   const save = (ownerHash: string) =>
     ask('Wren Ito', 'updateProfile', {
       ...{ firstName: 'Wren', lastName: 'Ito', email: other.email, ownerHash },
@@ -107,6 +121,8 @@ it('gives a member’s place to another account only with a proof that it is the
   const { userAccountId } = await save(world.signIn(other.userAccountId));
   expect(userAccountId).toBe(other.userAccountId);
   expect(world.membership('saltmarsh', userAccountId)).toBeDefined();
+  // With all that the club knows of them, and their place in the team's chat.
+  expect(owned(userAccountId)).toEqual(before);
 });
 
 it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
@@ -211,6 +227,18 @@ it('shows the waiting room to those who decide about it, and lets its people in'
     updateFields: { address: { waitingData: { declinedById: 1, declined: Date.now() } } },
   });
   await expect(decline).rejects.toThrow('in the club already');
+
+  // Let in by mistake, she is asked to nothing while she waits again.
+  const calendar = calendarOf(world, 'saltmarsh');
+  const member = world.membership('saltmarsh', laila)!;
+  const invitations = () => calendar.planned.filter((event) => calendar.isInvited(event, member));
+  expect(invitations()).not.toEqual([]);
+  await ask(administrator, 'updateProfile', {
+    ...{ addressId: member.addressId, addressBookId: 101, targetUserAccountId: laila },
+    updateFields: { address: { waitingData: { registered: Date.now() }, acceptedById: 0 } },
+  });
+  expect(await waiting(administrator)).toContain('Laila');
+  expect(invitations()).toEqual([]);
 });
 
 it('lets inactive members back in by themselves or their parents, and tells the administrators', async () => {

@@ -18,7 +18,7 @@ import { addressWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
 import { anyOf, isIt, isNone } from '../doors';
 import { attendance } from '../events/events';
-import { inviteToPlanned } from '../events/state';
+import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
@@ -505,11 +505,19 @@ function handOver(
   world.leave(club, member.userAccountId);
   const withoutRights = { administrator: false, treasurer: false, noPayments: false, userAccountId };
   const joined = world.join(club, userAccountId, { ...member, ...withoutRights, edited: Date.now() });
-  for (const child of world.members(club)) {
-    child.guardianIds = child.guardianIds.map((id) => (id === member.userAccountId ? userAccountId : id));
+  const newer = (id: number) => (id === member.userAccountId ? userAccountId : id);
+  for (const other of world.members(club)) {
+    other.guardianIds = other.guardianIds.map(newer);
+    const known = addresses.get(other.addressId);
+    if (known?.autoPayerId) {
+      addresses.set(other.addressId, { ...known, autoPayerId: newer(known.autoPayerId) });
+    }
   }
   const teamIds = joined.roles.map(({ teamId }) => teamId);
   inviteToPlanned(world, joined, teamIds);
+  chatsOf(world).followTeams(joined, teamIds);
+  handOnAnswers(session, member.userAccountId, userAccountId);
+  handOnPayments(session, member.userAccountId, userAccountId, true);
   return {
     userAccountId,
     ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
@@ -639,6 +647,9 @@ function changeAddress(
     delete changed.waiting;
   } else if (isPutBack) {
     changed.waiting = { since: Date.now(), teamId: changed.roles[0]?.teamId ?? 0, message: '' };
+    for (const { teamId } of changed.roles) {
+      withdrawFromPlanned(session.world, session.club, [changed], teamId);
+    }
   }
   change(session, changed, allowed);
   if (allowed.clubAccesses) {

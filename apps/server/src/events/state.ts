@@ -126,7 +126,10 @@ export class Calendar {
     });
   }
 
-  /** Takes who left a team out of what it has planned, unless another team, a manager or a payment keeps them there. */
+  /**
+   * Takes who left a team, or waits for the club again, out of what it has planned, unless another team, a manager or a
+   * payment keeps them there.
+   */
   withdraw(members: readonly Member[], teamId: number): { event: KeptEvent; left: Member[] }[] {
     const sold = soldPlaces(this);
     return this.planned.flatMap((event) => {
@@ -134,10 +137,10 @@ export class Calendar {
       if (!teams.has(teamId)) return [];
       const places = this.placesOf(event);
       const paid = sold.get(event.eventFixtureId)?.paid;
-      const left = members.filter(({ userAccountId, roles }) => {
+      const left = members.filter(({ userAccountId, roles, waiting }) => {
         const place = places.get(userAccountId);
         const stays = place?.roleInTeam === 'Guest' || paid?.get(userAccountId);
-        return place && !stays && !roles.some((other) => teams.has(other.teamId));
+        return place && !stays && (waiting || !roles.some((other) => teams.has(other.teamId)));
       });
       if (!left.length) return [];
       this.uninvite(
@@ -236,7 +239,7 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
   }
 }
 
-/** For who has left a team: they aren't asked to what it has planned any more. */
+/** For who has left a team, or waits again: they aren't asked to what it has planned any more. */
 export function withdrawFromPlanned(
   world: World,
   club: string,

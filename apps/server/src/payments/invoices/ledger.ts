@@ -320,15 +320,22 @@ export const isForMember = (
     ? stripeInvoiceItems.some((item) => item.userAccountId === userAccountId)
     : payer === userAccountId;
 
-/** Of somebody who is in the club twice: what was paid for one is paid for the other. */
+/**
+ * Of somebody who is in the club twice: what was paid for one is paid for the other. With `owed`, for who only uses
+ * another account from now on, that comes along, too.
+ */
 export function handOnPayments(
   { world, club, userId }: Pick<Session, 'world' | 'club' | 'userId'>,
   from: number,
   to: number,
+  owed = false,
 ): void {
   const ledger = ledgerOf(world)(club);
   const other = (id: number) => (id === from ? to : id);
-  const isTheirs = (one: KeptInvoice) => (isPaid(one) || isUnderWay(one)) && isForMember(one, from);
+  const isTheirs = (one: KeptInvoice) =>
+    owed
+      ? one.userAccountId === from || isForMember(one, from)
+      : (isPaid(one) || isUnderWay(one)) && isForMember(one, from);
   for (const invoice of ledger.live(isTheirs)) {
     const fields = {
       userAccountId: other(invoice.userAccountId),
