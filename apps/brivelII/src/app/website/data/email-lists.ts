@@ -11,7 +11,7 @@ export interface EmailListRow {
   piece: string;
 }
 
-const address = /^[\w.-]+@([\w-]+\.)+[\w-]{2,}$/;
+const address = /^[\w.+'-]+@([\w-]+\.)+[\w-]{2,}$/;
 
 export function rowsOf(lists: Record<string, string[]>): EmailListRow[] {
   return Object.entries(lists)

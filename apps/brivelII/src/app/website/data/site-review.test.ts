@@ -16,6 +16,11 @@ it.each([
   ['lets a Spanish name be', [row('Secretaría', 'a@b.co')], { Secretaría: ['a@b.co'] }],
   ['keeps the only list, which has no name yet', [row('', 'a@b.co')], { general: ['a@b.co'] }],
   ['leaves out a first list without anything', [row('', ''), row('x', 'c@d.co')], { x: ['c@d.co'] }],
+  [
+    'takes addresses with a plus or an apostrophe',
+    [row('x', "a+web@b.co, d.o'neil@b.co")],
+    { x: ['a+web@b.co', "d.o'neil@b.co"] },
+  ],
   ['refuses a comma too much', [row('x', 'a@b.co, ')], undefined],
   ['refuses other lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
 ])('%s', (_, rows, lists) => expect(checkRows(rows).lists).toEqual(lists));

@@ -63,7 +63,9 @@ export class ContactPageComponent extends SitePageComponent {
   override async gather(): Promise<void> {
     const { phoneNumber } = this.page().data;
     if (phoneNumber) {
-      this.phone.set({ text: phoneNumber, href: outside(`tel:${phoneNumber.replace(/[^\d+]/g, '')}`) });
+      // The zero in "+44 (0)20" is for calls from within the country.
+      const digits = phoneNumber.replace(/(\+.*)\(0\)/, '$1').replace(/[^\d+]/g, '');
+      this.phone.set({ text: phoneNumber, href: outside(`tel:${digits}`) });
     }
     this.locations.set(await this.venues.of(this.page(), this.club()));
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
