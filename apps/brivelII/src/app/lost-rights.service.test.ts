@@ -20,6 +20,7 @@ it('leaves a page once its right is gone, says so, and only then', async () => {
   vi.useFakeTimers();
   const known = new BehaviorSubject<Partial<Rights>>({ clubAdmin: true, keepsMoney: true });
   const said: string[] = [];
+  let isWriting = false;
   const may = (...rights: (keyof Rights)[]) => Promise.resolve(rights.some((right) => known.value[right]));
   TestBed.configureTestingModule({
     providers: [
@@ -28,7 +29,7 @@ it('leaves a page once its right is gone, says so, and only then', async () => {
         { path: '**', component: Page },
       ]),
       { provide: RightsService, useValue: { known, may } },
-      { provide: ModalService, useValue: { leaveAll: () => Promise.resolve(true) } },
+      { provide: ModalService, useValue: { leaveAll: () => Promise.resolve(!isWriting) } },
       {
         provide: LanguageService,
         useValue: { whole: () => Promise.resolve(), text: (key: string) => key },
@@ -51,7 +52,12 @@ it('leaves a page once its right is gone, says so, and only then', async () => {
   TestBed.inject(LostRightsService);
   expect(await tell({ clubAdmin: true })).toBe('/app/roles');
   expect(said).toEqual([]);
-  expect(await tell({ isTeamManager: true })).toBe('/app/dashboard');
+  isWriting = true;
+  expect(await tell({ isTeamManager: true })).toBe('/app/roles');
+  isWriting = false;
+  document.dispatchEvent(new Event('ionModalDidDismiss'));
+  await vi.runAllTimersAsync();
+  expect(router().url).toBe('/app/dashboard');
   await router().navigateByUrl('/app/chats');
   expect(await tell({})).toBe('/app/chats');
   expect(said).toHaveLength(1);

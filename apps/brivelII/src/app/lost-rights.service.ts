@@ -38,7 +38,12 @@ export class LostRightsService {
     const { url } = this.router;
     const way = await this.wayOut();
     if (!way || this.router.url !== url) return;
-    if (!(await this.modals.leaveAll()) || !(await this.navigation.navigateRoot(way))) return;
+    if (!(await this.modals.leaveAll())) {
+      // They stay with what they wrote there, and leave the page with it.
+      document.addEventListener('ionModalDidDismiss', () => void this.look(), { once: true });
+      return;
+    }
+    if (!(await this.navigation.navigateRoot(way))) return;
     await this.language.whole();
     const { title: club } = this.clubs.getCurrentClub();
     void this.toasts.presentToastWithOptions(this.language.text('session.lostRight', { club }));

@@ -1,9 +1,9 @@
 import { mergeChanges } from '@common/merge-changes';
 import { mayRead } from '@common/site-pages';
-import type { SiteImage } from '@common/wire/website';
+import type { PageLayout, SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
-import { insist, type PathRequest, type Paths, type Session, StatusRefusal } from '../handlers';
+import { insist, type PathRequest, type Paths, Session, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
 import { noteWriter, readLayout, signed, siteOf } from './pages';
@@ -34,7 +34,7 @@ export const siteFilePaths = (world: World): Paths => ({
         ? leaderboardFile(world, club)
         : undefined);
     if (text === undefined) throw new StatusRefusal(404, 'HTTP ERROR 404');
-    return text;
+    return club && name.includes('_template_') ? unlessHeld(reader, name, text) : text;
   },
 
   /** The header proves who writes; the form's `userAccountId` proves nothing. */
@@ -70,6 +70,14 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   if (!pages.length) return !/_template_/.test(name) || isWriter(session, `${name}.json`);
   const reader = readerOf(session);
   return pages.some((page) => mayRead(page, reader));
+}
+
+/** Nobody keeps a page from others who couldn't save it any more. */
+function unlessHeld({ world, club, userId }: Session, name: string, text: string): string {
+  const layout = readLayout<PageLayout>(text);
+  const { lockUserId: holder = userId } = layout;
+  if (holder === userId || isWriter(new Session(world, holder, club), name)) return text;
+  return JSON.stringify({ ...layout, lockUserId: undefined, lockTimeStamp: undefined });
 }
 
 /** A page's text is there before its record is. */

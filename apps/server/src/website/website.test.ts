@@ -298,6 +298,24 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
 });
 
+it('keeps a page from others only for who may still save it', async () => {
+  const { world, hashOf, files, ask } = await setUp();
+  const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+  const file = 'about_template_1.json';
+  files.set(file, JSON.stringify({ ...JSON.parse(files.get(file)!), lockUserId: userAccountId }));
+  const held = async () => {
+    const headers = { authorization: `Bearer ${hashOf(gwen)}` };
+    const folder = world.clubs.get('saltmarsh')?.dravoVoucherId;
+    const answer = await fetch(`${world.origin}/brivel/websites/${folder}/${file}`, { headers });
+    return ((await answer.json()) as { lockUserId?: number }).lockUserId;
+  };
+  expect(await held()).toBe(userAccountId);
+  const { addressId } = world.membership('saltmarsh', userAccountId)!;
+  const target = { addressId, addressBookId: 101, targetUserAccountId: userAccountId };
+  await ask(gwen, 'updateProfile', { ...target, updateFields: { address: { isWebmaster: false } } });
+  expect(await held()).toBeUndefined();
+});
+
 it('has coaches add pictures to the site’s library, and take away only their own', async () => {
   const { hashOf, write, files } = await setUp();
   const coach = hashOf('Oluwaseun Adébáyò-Fairweather');
