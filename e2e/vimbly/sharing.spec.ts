@@ -67,6 +67,13 @@ test('shares a picture of the result from the match’s page', async ({ page, se
     .toMatchObject({
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
+
+  // The score is corrected after that.
+  const stored = eventsOf(server.world)('saltmarsh');
+  stored.set(match.eventFixtureId, { ...stored.get(match.eventFixtureId)!, homeScore: '17' });
+  await page.goto('/app/vimbly');
+  await page.locator('app-post-tile .open').click();
+  await expect(preview.getByText('Something that this shows has changed since')).toBeVisible();
 });
 
 test('leaves a photo out of a new post that was deleted again', async ({ page, server }) => {

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { SponsorsService } from '@app/website/data/sponsors.service';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -14,7 +15,10 @@ import { type PostUpdater, sectionOf, withSection } from './sections';
 
 type Change = (post: VimblyPost) => VimblyPost;
 
-/** The calendar goes on while a post lies about: it shows its matches as they are, with what people wrote themselves. */
+/**
+ * The club goes on while a post lies about: it shows its matches as they are, with what people wrote themselves, and its
+ * sponsors with the logos that they have by now.
+ */
 @Injectable({ providedIn: 'root' })
 export class LatestMatchesService {
   private readonly events = inject(EventFixtureService);
@@ -22,6 +26,7 @@ export class LatestMatchesService {
   private readonly matches = inject(EventModificationsService);
   private readonly newPosts = inject(NewPostService);
   private readonly renderer = inject(RenderModificationsService);
+  private readonly sponsors = inject(SponsorsService);
 
   /** The post that is open, whenever it has to look different. */
   watch(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
@@ -35,7 +40,8 @@ export class LatestMatchesService {
       distinctUntilChanged(),
     );
     const ofMatch = chosen.pipe(switchMap((id) => (id > 0 ? this.changesOf(id, updater) : EMPTY)));
-    return merge(ofMatch, this.changesOfList(updater.value)).pipe(
+    const ofOthers = [this.changesOfList(updater.value), this.changesOfSponsors(updater.value, club)];
+    return merge(ofMatch, ...ofOthers).pipe(
       switchMap((change) => {
         const post = change(updater.value);
         return drawn(post) === drawn(updater.value) ? EMPTY : [post];
@@ -124,6 +130,25 @@ export class LatestMatchesService {
         return eventFixture ? { ...entry, eventFixture } : [];
       });
       return withSection(post, 'Events', { eventsList });
+    };
+  }
+
+  private changesOfSponsors(post: VimblyPost, club: ClubRecord): Observable<Change> {
+    const chosen = sectionOf(post, 'Sponsors')?.data.sponsorsList;
+    return post.vimblyPostId > 0 && chosen?.length ? from(this.latestSponsors(club)) : EMPTY;
+  }
+
+  /** Whom the club no longer has stays until somebody takes them off. */
+  private async latestSponsors(club: ClubRecord): Promise<Change> {
+    const { headline = [], secondary = [] } = (await this.sponsors.getCachedSponsors(club)) ?? {};
+    const byId = new Map([...headline, ...secondary].map((sponsor) => [sponsor.uuid, sponsor]));
+    return (post) => {
+      const { sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
+      const latest = sponsorsList.map((sponsor) => {
+        const { sponsorName, sponsorImage } = byId.get(sponsor.uuid) ?? sponsor;
+        return { ...sponsor, sponsorName, sponsorImage };
+      });
+      return withSection(post, 'Sponsors', { sponsorsList: latest });
     };
   }
 }

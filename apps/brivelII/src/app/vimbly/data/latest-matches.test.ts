@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { SponsorsService } from '@app/website/data/sponsors.service';
 import { sentPost } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it, vi } from 'vitest';
@@ -81,4 +82,15 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   expect((await rows())[0]?.eventFixture?.opponent).toBe('Otterbrook Town');
   change({ cancelledDate: Date.now() });
   expect(await rows()).toEqual([]);
+
+  const bakery = { uuid: 'bakery', sponsorName: 'The bakery', sponsorImage: '/new.png' };
+  const known = { headline: [{ ...bakery, sponsorType: 'Headline' as const }], secondary: [] };
+  vi.spyOn(TestBed.inject(SponsorsService), 'getCachedSponsors').mockResolvedValue(known);
+  const gone = { uuid: 'gone', sponsorName: 'Old friends', sponsorImage: '/old.png' };
+  const sponsored = withSection(teamsheet, 'Sponsors', {
+    showSponsors: true,
+    sponsorsList: [{ ...bakery, sponsorImage: '/former.png' }, gone],
+  });
+  const sponsors = sectionOf((await opened(sponsored)).post, 'Sponsors')!.data.sponsorsList;
+  expect(sponsors).toEqual([bakery, gone]);
 });

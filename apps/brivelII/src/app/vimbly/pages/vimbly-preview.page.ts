@@ -9,7 +9,7 @@ import {
   linkedSignal,
   signal,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -32,12 +32,14 @@ import { sentPost } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { EMPTY, map, switchMap } from 'rxjs';
+import { LatestMatchesService } from '../data/latest-matches.service';
 import { tallSheet } from '../data/looks';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { PostListService } from '../data/post-list.service';
 import { PostMatchService } from '../data/post-match.service';
 import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
-import { sectionOf } from '../data/sections';
+import { PostUpdater, sectionOf } from '../data/sections';
 import { findRecentSocial, handlesOf, type ShareTarget, socialOptions } from '../data/share-targets';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
@@ -63,6 +65,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly clipboard = inject(ClipboardService);
   private readonly files = inject(FilesService);
   private readonly language = inject(LanguageService);
+  private readonly latest = inject(LatestMatchesService);
   private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
   private readonly people = inject(PublishedPeopleService);
@@ -88,11 +91,20 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return post && { ...post, socialHandles: handlesOf(post) };
   });
   protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
-  /** The post was changed since this was made. */
-  protected readonly isOld = computed(
-    () => this.vimblyPost()?.status === 'Draft' && !!this.vimblyPost()?.generatedClubMedia,
+  /** A score was corrected, say. */
+  private readonly isCorrected = toSignal(
+    toObservable(this.vimblyPost).pipe(
+      switchMap((post) => (post ? this.latest.watch(new PostUpdater(post), this.club()) : EMPTY)),
+      map(() => true),
+    ),
   );
-  protected readonly isMadeAnew = computed(() => this.vimblyPost()?.status === 'Generating');
+  /** Why this no longer shows what it should. */
+  protected readonly isOld = computed(() => {
+    const { status, generatedClubMedia } = this.vimblyPost() ?? {};
+    if (status === 'Generating') return 'madeAnew';
+    if (status === 'Draft' && generatedClubMedia) return 'changedSince';
+    return this.isCorrected() ? 'corrected' : '';
+  });
   protected readonly isVideo = computed(() => {
     const item = this.media();
     return item ? isVideoItem(item) : !!this.videoData();
