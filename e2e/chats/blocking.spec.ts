@@ -1,3 +1,4 @@
+import { defaultContactsFilter } from '@app/contacts/data/contacts-filter';
 import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
@@ -17,6 +18,8 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
     return record.conversationType === 'Standard' && ids.includes(noor!) && ids.includes(bo!);
   })!;
   // As with a child, whose parents read along.
+  Object.assign(server.world.accounts.get(bo!)!, { dob: '1/2/2015' });
+  server.world.membership('saltmarsh', bo!)!.guardianIds = [harriet!];
   chats.join(both, harriet!);
   for (const member of both.members) member.primaryUser = member.userAccountId === bo;
   await page.goto('/app/chats');
@@ -33,4 +36,23 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
   await page.locator('app-contact-detail').getByRole('button', { name: 'Chat' }).click();
   await page.getByRole('button', { name: 'Unblock' }).click();
   await expect(page.getByText('That was quick! See you on Sunday')).toBeVisible();
+});
+
+test('who blocked somebody on another device finds their chat gone, also when it is open', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  await page.goto('/app/chats');
+  const chat = page.locator('app-chat-row', { hasText: 'Bo Li' });
+  await chat.click(synced);
+  await expect(page.getByText('That was quick! See you on Sunday')).toBeVisible();
+  const { userAccountId } = server.world.personNamed('Bo Li');
+  const noor = server.world.personNamed('Noor Haddad');
+  const contactsFilter = { ...defaultContactsFilter, blockedUserAccountIds: [userAccountId] };
+  Object.assign(noor, { edited: Date.now(), brivelSettings: { ...noor.brivelSettings, contactsFilter } });
+  await page.reload();
+  await expect(page).toHaveURL(/\/app\/chats$/, synced);
+  await expect(page.locator('app-chat-row', { hasText: 'Tour committee' })).toBeVisible();
+  await expect(chat).toBeHidden();
 });

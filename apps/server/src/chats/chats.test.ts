@@ -313,7 +313,8 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
   const place = world.membership('saltmarsh', sami!)!.roles[0]!;
   const wish = { localId: 1, userAccountIds: [], title: 'Our team', image: '', conversationType: 'Group' };
   const team = await ask(coach, 'createConversation', { ...wish, contactLabelIds: [place.teamId] });
-  const alone = await ask('Bo Li', 'createConversation', { localId: 2, userAccountIds: [sami], title: '' });
+  const write = () => ask('Bo Li', 'createConversation', { localId: 2, userAccountIds: [sami], title: '' });
+  const alone = await write();
   const family = ({ conversationId }: { conversationId: number }) =>
     chatsOf(world)
       .all.get(conversationId)!
@@ -334,6 +335,9 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
   expect(family(team).length).toBe(2);
   await ask(administrator, 'deleteUserRelation', { guardianUserId: noor, dependantUserId: sami });
   expect([family(team), family(alone)]).toEqual([[sami], [sami]]);
+  // The two go on in the same chat.
+  expect(await write()).toEqual(alone);
+  expect(family(alone)).toEqual([sami]);
 });
 
 it('has a team’s chat follow its team: its name, a coach who is taken off, and its end', async () => {

@@ -388,8 +388,10 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
   const people = chats.withGuardians(club, pair);
   const known = [...chats.all.values()].find(({ record, members, club: other }) => {
     if (other !== club || record.conversationType !== 'Standard') return false;
-    const ids = members.map(({ userAccountId }) => userAccountId);
-    return pair.every((id) => ids.includes(id)) && ids.every((id) => people.includes(id));
+    const isIn = (id: number) => members.some(({ userAccountId }) => userAccountId === id);
+    // Who answers for the child no more has left it.
+    const concerned = members.filter((member) => takesPart(member) || member.primaryUser);
+    return pair.every(isIn) && concerned.every(({ userAccountId }) => people.includes(userAccountId));
   });
   if (known) {
     // Who was out of the club for a while goes on in the same one.

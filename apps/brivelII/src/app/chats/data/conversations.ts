@@ -33,7 +33,7 @@ import {
   timer,
 } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
-import type { Surroundings } from './conversation-display';
+import { partnerIn, type Surroundings } from './conversation-display';
 import { pollIdOf } from './poll-view';
 import { StoredConversationsService } from './stored-conversations.service';
 
@@ -351,9 +351,17 @@ export abstract class Conversations {
       .subscribe((blocked) => {
         const before = this.blockedUserAccountIds;
         this.blockedUserAccountIds = blocked ?? [];
-        const isChanged = blocked && (before ? before.join() !== blocked.join() : blocked.length > 0);
-        if (isChanged && this.stored.isLoaded) void this.reSyncAll();
+        if (blocked && blocked.join() !== before?.join()) void this.leaveOut(blocked, !before);
       });
+  }
+
+  /** At the start, who is blocked is mostly known. It may have been done on another device, or as this one was closed. */
+  private async leaveOut(blocked: readonly number[], isStart: boolean): Promise<void> {
+    await firstValueFrom(this.ready.pipe(filter(Boolean)));
+    const user = this.user.getCurrentUser();
+    const isBlocked = (chat: Conversation) =>
+      chat.conversationType === 'Standard' && blocked.includes(partnerIn(chat, user)?.userAccountId ?? 0);
+    if (!isStart || this.stored.list.some(isBlocked)) await this.reSyncAll();
   }
 
   private clubsSubscribe(): void {

@@ -311,6 +311,15 @@ export class ChatPage extends NoAlertBannerPage {
       const id = this.id();
       if (id) untracked(() => void this.enter(id));
     });
+    const isKnown = toSignal(this.chats.chatsReady);
+    let wasThere = false;
+    effect(() => {
+      const isThere = !!this.conversation();
+      // A new sign-in brings all chats anew.
+      const isGone = wasThere && !isThere && !!isKnown();
+      wasThere = isThere;
+      if (isGone && this.chats.openChatIdSubject.value === this.id()) untracked(() => void this.leave());
+    });
     // What is looked at stays where it is, whatever comes above or below.
     effect(() => {
       this.blocks();
@@ -442,8 +451,13 @@ export class ChatPage extends NoAlertBannerPage {
     const conversation = this.conversation();
     if (!conversation) return;
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
-    if ((await this.modals.open(conversationDetails, inputs, panel)) !== 'blocked') return;
-    // Their chat is gone from the list.
+    if ((await this.modals.open(conversationDetails, inputs, panel)) === 'blocked') await this.leave();
+  }
+
+  /** The chat is gone from the list, as with somebody who was blocked here or on another device. */
+  private async leave(): Promise<void> {
+    if (this.hasLeft) return;
+    this.hasLeft = true;
     await (this.isModal ? this.close() : this.back());
   }
 
@@ -471,6 +485,7 @@ export class ChatPage extends NoAlertBannerPage {
     return this.injector.get(events.EventFixtureService);
   }
 
+  private hasLeft = false;
   private newestKey = '';
 
   private checkNewest(message: ConversationMessage): void {
