@@ -127,15 +127,17 @@ export class TeamFeesService {
     const isAll = this.isWholeClub(contactLabelId) && !kind;
     const left = isAll ? await this.owedByOthers(new Set(due.map((one) => one.stripeInvoiceId))) : [];
     if (!left) return false;
-    const others = left.map(([id, invoices], at) => {
-      open.set(id, invoices);
+    // Who has just left may still stand among the members.
+    const people = new Map(members.map((member) => [member.userAccountId, member]));
+    for (const [at, [id, invoices]] of left.entries()) {
+      open.set(id, [...(open.get(id) ?? []), ...invoices]);
       const name = {
         firstName: this.language.text('paymentCentre.deletedName'),
         lastName: this.language.text('paymentCentre.deletedMemberNo', { number: at + 1 }),
       };
-      return this.book.getContactSync(id) ?? deletedMember(id, name);
-    });
-    return [...members, ...others].map((contact) => {
+      people.set(id, this.book.getContactSync(id) ?? deletedMember(id, name));
+    }
+    return [...people.values()].map((contact) => {
       const invoices = open.get(contact.userAccountId) ?? [];
       const paidInvoices = paid.get(contact.userAccountId) ?? [];
       return {

@@ -35,6 +35,18 @@ it('has a club owed the same by its list as by its sum, with who has left, witho
   expect(creditor).toMatchObject({ credit: 500 });
 });
 
+it('lists once who has left since the app got the club’s members', async () => {
+  const { enter, world } = await signIn('Bo Li');
+  enter('saltmarsh');
+  const service = TestBed.inject(TeamFeesService);
+  const before = (await service.fees(WHOLE_CLUB)) || [];
+  const { contact, amountDue } = before.find((one) => one.amountDue > 0)!;
+  world.leave('saltmarsh', contact.userAccountId);
+  const after = (await service.fees(WHOLE_CLUB, undefined, undefined, true)) || [];
+  const theirs = after.filter((one) => one.contact.userAccountId === contact.userAccountId);
+  expect(theirs.map((one) => one.amountDue)).toEqual([amountDue]);
+});
+
 it('counts every member, also while the club’s members only begin to arrive', async () => {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
