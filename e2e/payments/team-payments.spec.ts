@@ -1,3 +1,4 @@
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
@@ -56,6 +57,19 @@ test('who is being chosen for a reminder stays chosen when somebody pays', async
     await ask('Bo Li', 'paidByBACS', { stripeInvoiceId, collectorId: 0 });
   }
   await expect(remind).toContainText(`Remind ${before - 1} members`);
+});
+
+test('nobody seems to be reminded who has left the club', async ({ pageOf, server }) => {
+  const { userAccountId: targetUserAccountId } = server.world.personNamed('Dai Delacroix');
+  // The demo's books begin when somebody looks into them.
+  expect(ledgerOf(server.world)('saltmarsh').live()).not.toEqual([]);
+  await asking(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
+  const page = await pageOf('Bo Li', 'saltmarsh');
+  await page.goto('/app/teamPayments/individuals/-1');
+  await page.getByRole('button', { name: 'Remind', exact: true }).click();
+  await page.getByRole('checkbox', { name: /Dai Delacroix/ }).click();
+  await page.getByRole('button', { name: 'Remind 1 member', exact: true }).click();
+  await expect(page.getByText('gets neither mails nor notifications: Dai Delacroix')).toBeVisible();
 });
 
 test('an order that couldn’t be marked as handed out stays ticked', async ({ pageOf, server }) => {

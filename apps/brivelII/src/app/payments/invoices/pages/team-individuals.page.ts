@@ -321,6 +321,14 @@ export class TeamPaymentsIndividualsPage {
 
   protected async finish(): Promise<void> {
     if (this.feeType() === 'fixed') return this.markFulfilled();
+    const gone = this.chosenRows().filter(({ contact }) => isDeletedMember(contact));
+    if (gone.length) {
+      const names = gone.map(({ contact }) => fullName(contact)).join(', ');
+      await this.alerts.tell(undefined, this.language.text('teamPayments.outOfReach', { names }));
+      const others = this.chosenRows().filter((row) => !gone.includes(row));
+      this.ticked.set(new Set(others.map(({ key }) => key)));
+      if (!others.length) return;
+    }
     // Only they see to which address a mail goes.
     if (!this.rights().clubAdmin) return this.pushNotifications();
     const way = await this.sheets.ask(
@@ -443,16 +451,13 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private async pushNotifications(): Promise<void> {
-    // A notification doesn't reach who has left, so they stay ticked, for a mail.
-    const left = this.chosenRows().filter(({ contact }) => isDeletedMember(contact));
-    const recipientUserAccounts = this.chosenRows().flatMap((row) => (left.includes(row) ? [] : row.contact));
-    if (!recipientUserAccounts.length) return this.alerts.tell(undefined, 'teamPayments.review.left');
+    const recipientUserAccounts = this.chosenRows().map(({ contact }) => contact);
     const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
     const isSent = await this.modals.open(broadcastComposer, {
       ...{ ...inputs, recipientUserAccounts, adminSource: 'chasePayments' },
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
-    if (isSent) this.ticked.set(left.length ? new Set(left.map(({ key }) => key)) : undefined);
+    if (isSent) this.ticked.set(undefined);
   }
 
   private async markFulfilled(): Promise<void> {
