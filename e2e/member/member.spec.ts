@@ -39,6 +39,14 @@ test.describe('a parent', () => {
     await detail(page).getByRole('textbox').fill('Allergic to <b>bees</b>');
     await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
     await expect(detail(page).getByText('Allergic to <b>bees</b>')).toBeVisible();
+
+    // It would sign only one of them in.
+    await detail(page).getByRole('button', { name: 'Edit Profile', exact: true }).click();
+    const form = page.locator('app-edit-contact');
+    await form.getByLabel('Email', { exact: true }).fill(server.world.personNamed('Noor Haddad').email);
+    await form.getByLabel('Occupation', { exact: true }).focus();
+    await expect(form.getByText('A parent has this address')).toBeVisible();
+    await expect(form.getByRole('button', { name: 'Save', exact: true })).toBeDisabled();
   });
 
   test('adds a child to the family, and the other parent', async ({ page, server }) => {

@@ -1,6 +1,6 @@
 import { Component, computed, DestroyRef, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { FormControl, FormGroup, ReactiveFormsModule, type ValidatorFn, Validators } from '@angular/forms';
 import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
@@ -25,7 +25,7 @@ import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
-import { birthdayToDay, genders, isDeletedMember, readGender } from '@common/members';
+import { birthdayToDay, genders, isDeletedMember, readGender, relativeIds } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -163,9 +163,17 @@ export class EditContactComponent extends FormScreen<void> {
   private fill(contact: Contact): void {
     // Without it they could never sign in again.
     const signsIn = !!contact.email && !contact.address.contactAccount;
-    this.theForm.controls.email.setValidators(
-      signsIn ? [Validators.required, ...mailValidators] : mailValidators,
-    );
+    // Parents often type their own for a child, but it signs only one of them in. A club may have entered both with it.
+    const parents = relativeIds(contact.guardians, contact.addressBookId)
+      .flatMap((id) => this.book.getContactSync(id, true)?.email.toLowerCase() || [])
+      .filter((email) => email !== contact.email.toLowerCase());
+    const isNoParents: ValidatorFn = ({ value }) =>
+      parents.includes(String(value).trim().toLowerCase()) ? { parents: true } : null;
+    this.theForm.controls.email.setValidators([
+      ...(signsIn ? [Validators.required] : []),
+      ...mailValidators,
+      isNoParents,
+    ]);
     // Some people have one name only.
     this.theForm.controls.lastName.setValidators(contact.lastName ? required : []);
     const values = this.valuesOf(contact);
