@@ -3,7 +3,7 @@ import { ageOf, isAdult, labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
-import { endPlanning, inviteToPlanned, withdrawFromPlanned } from '../events/state';
+import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { allow, type Handlers, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -249,7 +249,7 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
     inviteToPlanned(world, member, [teamId]);
     chatsOf(world).followTeams(member, [teamId]);
     notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
-  } else endPlanning(world, member.club, member, teamId);
+  } else changeInPlanned(world, member, teamId);
   member.edited = Date.now();
   return place.addressLabelId;
 }

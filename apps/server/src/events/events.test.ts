@@ -6,6 +6,7 @@ import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
 import { clockOf } from '../clock';
+import { rolesOf } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import type { File, PathRequest } from '../handlers';
 import { asking } from '../testing/asking';
@@ -738,6 +739,19 @@ it.each(['leaves the team', 'only plays there'])(
     expect(creators).toEqual([0, id(coach)]);
   },
 );
+
+it('asks a parent who plays from now on to the training that was planned before', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const place = () => calendarOf(world, 'saltmarsh').placesOf(training).get(id('Noor Haddad'));
+  expect(place()).toMatchObject({ roleInTeam: 'Guardian', player: false });
+  const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player') ?? {};
+  await ask('Gwenllian Prys-Abercrombie', 'labelUser', {
+    ...{ targetUserId: id('Noor Haddad'), contactLabelId: team('Under 12 Otters'), clubRoleId },
+    sendNotifications: false,
+  });
+  expect(place()).toMatchObject({ roleInTeam: 'Player', player: true });
+});
 
 it('invites the team that a match is given to, and tells the one that had it', async () => {
   const { world, ask, id, team, next } = setUp();

@@ -126,6 +126,22 @@ export class Calendar {
     });
   }
 
+  /** Who is something else on a team now is that in what it has planned, too: parents aren't asked, players are. */
+  changeRole(member: Member, teamId: number): KeptEvent[] {
+    const { userAccountId } = member;
+    const asked = this.planned.filter((event) => this.teamsAskedTo(event).has(teamId));
+    return asked.flatMap((event) => {
+      const places = this.invited.get(event.eventFixtureId);
+      const known = places?.get(userAccountId);
+      const { roleInTeam, player } = placeOf(event, member);
+      if (!places || !known || ['Guest', roleInTeam].includes(known.roleInTeam)) return [];
+      places.set(userAccountId, { ...known, roleInTeam, player });
+      const changed = { ...event, editedDate: Date.now() };
+      this.events.set(event.eventFixtureId, changed);
+      return changed;
+    });
+  }
+
   /**
    * Takes who left a team, or waits for the club again, out of what it has planned, unless another team, a manager or a
    * payment keeps them there.
@@ -248,15 +264,25 @@ export function withdrawFromPlanned(
 ): void {
   const calendar = calendarOf(world, club);
   for (const member of members) endPlanning(world, club, member, teamId);
-  for (const { event, left } of calendar.withdraw(members, teamId)) {
-    const family = left.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
-    const people = [...(calendar.isAnnounced(event) ? family : []), ...managersOf(world, club, event)];
-    world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
-  }
+  for (const { event, left } of calendar.withdraw(members, teamId)) tellOfPlaces(calendar, event, left);
+}
+
+/** For who is something else on a team from now on. */
+export function changeInPlanned(world: World, member: Member, teamId: number): void {
+  const calendar = calendarOf(world, member.club);
+  endPlanning(world, member.club, member, teamId);
+  for (const event of calendar.changeRole(member, teamId)) tellOfPlaces(calendar, event, [member]);
+}
+
+function tellOfPlaces(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
+  const { world, club } = calendar;
+  const family = members.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
+  const people = [...(calendar.isAnnounced(event) ? family : []), ...managersOf(world, club, event)];
+  world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
 }
 
 /** A coach who leaves a team, or only plays there from now on, doesn't go on looking after what they had planned for it. */
-export function endPlanning(world: World, club: string, { userAccountId }: Member, teamId: number): void {
+function endPlanning(world: World, club: string, { userAccountId }: Member, teamId: number): void {
   const { planned, events } = calendarOf(world, club);
   for (const event of planned) {
     const { creatorId, contactLabelIds } = event;
