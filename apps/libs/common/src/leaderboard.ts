@@ -43,6 +43,9 @@ export interface LeaderboardPayments {
 export interface LeaderboardData {
   leaderboard?: LeaderboardPayments;
   timestamp?: number;
+  /** Since when it counts, and against which target; 0 for none. */
+  fundraisingDate?: number;
+  target?: number;
 }
 
 /** Six weeks that begin on Sundays. */

@@ -69,10 +69,12 @@ export class FundraisingLeaderboardService {
     this.following = undefined;
   }
 
-  /** Once for each club, when its labels and the member's record in it are there. */
+  /** Once for each club, when its labels and the member's record in it are there, and when it begins anew. */
   private takeOver(force: boolean): void {
     const { club, labels = [] } = this.latest ?? {};
-    if (!club || club.club === this.currentClub?.club || labels === this.contactLabels) return;
+    if (!club) return;
+    const isKnown = club.club === this.currentClub?.club;
+    if (isKnown ? isFor(club, aimOf(this.currentClub)) : labels === this.contactLabels) return;
     if (labels[0]?.addressBookId !== this.currentUser?.addressBookId) return;
     this.currentClub = club;
     this.contactLabels = labels;
@@ -98,7 +100,8 @@ export class FundraisingLeaderboardService {
     if (club !== this.currentClub) return;
     const data = parse(text);
     if (data?.leaderboard) this.paymentData.next(data.leaderboard);
-    const isOld = !data?.leaderboard || (data.timestamp ?? 0) < Date.now() - THREE_DAYS;
+    const isRecent = (data?.timestamp ?? 0) >= Date.now() - THREE_DAYS;
+    const isOld = !data?.leaderboard || !isRecent || !isFor(club, data);
     if ((this.rights().clubAdmin && isOld) || (data && force)) await this.buildPaymentsObj();
     else if (!data?.leaderboard) this.keep(club, {});
   }
@@ -124,7 +127,7 @@ export class FundraisingLeaderboardService {
     const months = this.initializeMonthlyPayments();
     const payments = leaderboard(summary.rewardConversions, members, labels, target, weeks, months);
     this.keep(club, payments);
-    const file: LeaderboardData = { leaderboard: payments, timestamp: Date.now() };
+    const file: LeaderboardData = { leaderboard: payments, timestamp: Date.now(), ...aimOf(club) };
     await firstValueFrom(this.saveJson.save(user.userAccountId, club.addressBookId, file, FILE)).catch(
       (error: unknown) => console.warn('The leaderboard was not kept', error),
     );
@@ -134,6 +137,21 @@ export class FundraisingLeaderboardService {
     this.lastPaymentObj = { club, paymentsObj };
     this.paymentData.next(paymentsObj);
   }
+}
+
+type Aim = Pick<LeaderboardData, 'fundraisingDate' | 'target'>;
+
+function aimOf(club?: ClubRecord): Required<Aim> {
+  const { fundraisingDate = 0, target = 0 } = (club && rewardsOf(club)) ?? {};
+  return { fundraisingDate, target };
+}
+
+/** Whether the club still aims at that. Older files don't say. */
+function isFor(club: ClubRecord, { fundraisingDate, target }: Aim): boolean {
+  const now = aimOf(club);
+  return (
+    (fundraisingDate ?? now.fundraisingDate) === now.fundraisingDate && (target ?? now.target) === now.target
+  );
 }
 
 function parse(text: string): LeaderboardData | undefined {

@@ -6,7 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { SiteFilesReader } from '@app/website/data/site-files';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { BehaviorSubject, firstValueFrom } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { FundraisingLeaderboardService } from './fundraising-leaderboard.service';
 import { RewardsService } from './rewards.service';
@@ -54,5 +54,36 @@ it('shows a club’s own money only, also on the way back from another club', as
   expect(await shown()).toBeUndefined();
   service.getSubs(member(2));
   expect(await shown()).toBe(8);
+  vi.useRealTimers();
+});
+
+it('counts anew when the club begins its fundraising at another day', async () => {
+  const day = (fundraisingDate: number) =>
+    ({
+      club: 'tern',
+      partnerData: { brivelKindred: { live: true, fundraisingDate } },
+    }) as unknown as ClubRecord;
+  const currentClub = new BehaviorSubject(day(5));
+  const currentContactLabels = new BehaviorSubject([{ addressBookId: 1 }]);
+  const file = { leaderboard: { totalPayment: 5 }, timestamp: Date.now(), fundraisingDate: 5 };
+  const getManagerSummary = vi.fn(() => of({ rewardConversions: [] }));
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ContactLabelService, useValue: { currentContactLabels } },
+      { provide: MembersService, useValue: { getMembers: async () => [] } },
+      { provide: RewardsService, useValue: { getManagerSummary } },
+      { provide: RightsService, useValue: { rights: () => ({ clubAdmin: true }) } },
+      { provide: SaveJsonService, useValue: { save: () => of('saved') } },
+      { provide: SiteFilesReader, useValue: { readText: async () => JSON.stringify(file) } },
+      { provide: UserAccountService, useValue: { clubService: { currentClub } } },
+    ],
+  });
+  vi.useFakeTimers();
+  TestBed.inject(FundraisingLeaderboardService).getSubs({ addressBookId: 1 } as unknown as CurrentUser);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(getManagerSummary).not.toHaveBeenCalled();
+  currentClub.next(day(8));
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(getManagerSummary).toHaveBeenCalledExactlyOnceWith(8);
   vi.useRealTimers();
 });
