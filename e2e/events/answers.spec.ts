@@ -165,3 +165,21 @@ test('a parent finds the match on home for which another team has borrowed her c
   await page.goto('/app/dashboard');
   await expect(page.locator('app-event-item', { hasText: 'Under 14 Herons' })).toBeVisible();
 });
+
+test('a mother is asked for her daughter, too, as soon as the club has let her in', async ({
+  page,
+  pageOf,
+}) => {
+  // Two people's apps start.
+  test.slow();
+  const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await Promise.all([page.goto('/app/dashboard'), admin.goto('/app/notifications/waiting')]);
+  const match = page.locator('app-event-item', { hasText: 'Under 12 Otters' }).first();
+  await expect(match.getByLabel(/^Sami: /)).toBeVisible();
+  await expect(match.getByRole('button', { name: 'Answer for your family' })).toBeHidden();
+  const laila = admin.getByRole('article').filter({ hasText: 'Laila Haddad' });
+  await laila.getByRole('button', { name: 'Let in' }).click();
+  await expect(match.getByRole('button', { name: 'Answer for your family' })).toBeVisible({
+    timeout: 30_000,
+  });
+});
