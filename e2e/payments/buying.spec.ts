@@ -111,6 +111,10 @@ test.describe('a family', () => {
     await page.getByRole('button', { name: 'Buy now', exact: true }).click();
     await expect(page.getByText('£96', { exact: true })).toBeVisible();
     await expect(herons).toBeChecked();
+
+    products.set(stripeProductId, { ...junior, boughtContactLabelIds, availableUntilTimestamp: 1 });
+    await page.getByRole('button', { name: 'Buy now', exact: true }).click();
+    await expect(page.getByText('The club doesn’t sell this any more.')).toBeVisible();
   });
 
   test('owes once what it left at the till, at the price that it has by now', async ({ page, server }) => {

@@ -32,6 +32,7 @@ import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
+import { isOnSale } from '@common/invoices';
 import { ageOf, isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -266,8 +267,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       ...option,
       boughtContactLabelIds: option.boughtContactLabelIds.filter((id) => teams.has(id)),
     }));
-    const chosen = options.filter(({ stripeProductId }) => stripeProductId === this.optionId());
-    return chosen.length ? chosen : options;
+    // An address, or a page that stays open, may outlast the sale. What somebody has or owes of it stays theirs.
+    const isOver = !isOnSale({ ...product, availableFromTimestamp: -1 });
+    const isShown = this.isAdminView() || !!this.previewFromProducts() || !isOver;
+    const offered = isShown ? options : options.filter((option) => this.heldAs(option));
+    const chosen = offered.filter(({ stripeProductId }) => stripeProductId === this.optionId());
+    return chosen.length ? chosen : offered;
   });
   /** The teams of the one price that was chosen, when there are several. */
   protected readonly contactLabelOptions = computed(() => {
