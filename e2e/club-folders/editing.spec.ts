@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
+import { foldersOf } from '../../apps/server/src/club-folders/folders';
 import { pdf } from '../../apps/server/src/demo/pdf';
 import { expect, test } from '../journey';
 
@@ -89,6 +90,13 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await more(page, 'Older forms', 'Delete');
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(entry(page, 'Older forms')).toBeHidden();
+
+  // Another administrator was quicker.
+  const { sessions } = foldersOf(server.world);
+  for (const [id, { title }] of sessions) if (title === 'Winter pitch rota') sessions.delete(id);
+  await more(page, 'Winter pitch rota', 'Delete');
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await expect(entry(page, 'Winter pitch rota')).toBeHidden();
 });
 
 test('a file that is refused says so in its corner, and is tried again while the page stays in use', async ({

@@ -334,7 +334,10 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     this.popover.set(undefined);
     const folder = this.currentFolder();
     const contents = this.contents();
-    if (item && folder && contents) await this.editing.change(action, item, folder, contents);
+    if (!item || !folder || !contents) return;
+    await this.editing.change(action, item, folder, contents);
+    // Somebody else may have been quicker.
+    if (action !== 'share') void this.search.runAnew();
   }
 
   private enter(): void {
