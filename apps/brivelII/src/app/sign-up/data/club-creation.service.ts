@@ -269,7 +269,8 @@ export class ClubCreation {
   /** Then the step that sets them up is done. */
   private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
     if (club?.singleTeam) return true;
-    this.labels.getLatestContactLabels();
+    // Another device may have named them since this one was opened.
+    await Promise.race([this.labels.refresh(), wait(3000)]);
     const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
     const labels = await firstKnown(known);
     return labels.some((label) => label.displayTeam && isLive(label));

@@ -145,3 +145,20 @@ it('asks nobody to finish what they have just finished', async () => {
   setup.setAttribute(SetupStep.Finished, club, userAccountId);
   expect(await setup.pendingStep()).toBeUndefined();
 });
+
+it('doesn’t ask anew for the teams that somebody named on another device meanwhile', async () => {
+  const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
+  for (const { teamId } of world.teamsOf('saltmarsh')) world.teams.delete(teamId);
+  enter('saltmarsh');
+  const setup = TestBed.inject(NewClubSetupService);
+  setup.pendingStep = async () => SetupStep.Teams;
+  setup.checkStepClubAttribute = async () => [];
+  const step = async () => {
+    const creation = TestBed.runInInjectionContext(() => new ClubCreation());
+    await creation.resume();
+    return creation.signUpStep();
+  };
+  expect(await step()).toBe(4);
+  world.addTeam({ club: 'saltmarsh', name: 'Under 12s', kind: 'team', parentId: 0 });
+  expect(await step()).toBe(5);
+});
