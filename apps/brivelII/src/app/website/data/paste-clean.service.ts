@@ -52,7 +52,9 @@ export class PasteCleanService {
       const align = textAlign || element.getAttribute('align') || '';
       for (const { name } of [...element.attributes]) if (name !== 'href') element.removeAttribute(name);
       if (['center', 'right', 'justify'].includes(align)) element.style.textAlign = align;
-      if (element.localName !== 'span' && element.localName !== 'font') continue;
+      // Google's puts a whole copy into a "b" that isn't bold.
+      const isPlain = element.matches('b, strong') && (fontWeight === 'normal' || Number(fontWeight) === 400);
+      if (!element.matches('span, font') && !isPlain) continue;
       // Word processors write emphasis as a style.
       const strong = Number(fontWeight) >= 600 || fontWeight === 'bold' ? 'strong' : '';
       const name = strong || (fontStyle === 'italic' ? 'em' : '');

@@ -31,6 +31,10 @@ it.each([
     '<p class="MsoListParagraphCxSpFirst"><span>·<span>&nbsp; </span></span>Tea</p><p class="MsoListParagraphCxSpLast"><span>·</span>Cake</p><p class="MsoListParagraph"><span>1.</span>Play</p>',
     '<ul><li>Tea</li><li>Cake</li></ul><ol><li>Play</li></ol>',
   ],
+  [
+    '<b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr"><span style="font-weight:400;">Tea </span><span style="font-weight:700;">now</span></p></b>',
+    '<p>Tea <strong>now</strong></p>',
+  ],
 ])('takes from a paste only what it says: %s', (html, clean) =>
   expect(new PasteCleanService().cleanPaste(html)).toBe(clean),
 );
