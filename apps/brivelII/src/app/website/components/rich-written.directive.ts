@@ -60,16 +60,15 @@ export class RichWrittenDirective {
   }
 
   protected paste(event: ClipboardEvent): void {
-    event.preventDefault();
     const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) =>
       event.clipboardData?.getData(type),
     );
     const cells = this.element.matches('td, th') ? this.cleaner.cellsOf(html, text) : [];
+    if (!cells[0]?.[0] && cells.flat().length < 2) return this.cleaner.paste(event);
+    event.preventDefault();
     // A spreadsheet gives away one cell as a table, too.
-    const pasted = cells[0]?.[0] ?? (html && this.cleaner.cleanPaste(html));
     if (cells.flat().length > 1) this.cells.emit(cells);
-    else if (pasted) formatSelection('insertHTML', pasted);
-    else formatSelection('insertText', text);
+    else formatSelection('insertHTML', cells[0]?.[0]);
   }
 
   /** Links within what is written lead nowhere. */

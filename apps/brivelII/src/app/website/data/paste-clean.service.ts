@@ -1,5 +1,6 @@
 import { Injectable } from '@angular/core';
 import { escapeMarkup, sanitise } from '@app/platform/data/markup';
+import { formatSelection } from '@app/shared/format-selection';
 
 const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 const headings = 'h1, h2, h3, h4, h5, h6';
@@ -71,6 +72,15 @@ export class PasteCleanService {
       if (!line.textContent.trim() && !line.closest('td, th')) line.remove();
     }
     return body.innerHTML;
+  }
+
+  /** Takes what is pasted where the person writes, instead of the browser. */
+  paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    const html = event.clipboardData?.getData('text/html');
+    const clean = html && this.cleanPaste(html);
+    if (clean) formatSelection('insertHTML', clean);
+    else formatSelection('insertText', event.clipboardData?.getData('text/plain'));
   }
 
   /** The rows of a table that was copied by itself, also from a spreadsheet; none for any other text. */

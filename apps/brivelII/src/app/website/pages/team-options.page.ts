@@ -47,6 +47,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
 import { leadsTo } from '../data/menu-tree';
+import { PasteCleanService } from '../data/paste-clean.service';
 import { routesFile, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
 import { liveAddress } from '../data/site-links';
@@ -144,6 +145,7 @@ export class TeamOptionsPage {
   private readonly modals = inject(ModalService);
   protected readonly siteMembers = inject(SiteMembersService);
   protected readonly pages = inject(WebPagesService);
+  protected readonly pasting = inject(PasteCleanService);
   private readonly publishing = inject(PublishService);
   private readonly sps = inject(SquadHtmlService);
   private readonly toasts = inject(ToastService);

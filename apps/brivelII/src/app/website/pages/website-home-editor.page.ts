@@ -50,6 +50,7 @@ import {
 } from '../data/home-page';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { moved } from '../data/moved';
+import { PasteCleanService } from '../data/paste-clean.service';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -104,6 +105,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly offline = inject(OfflineCheckService);
+  protected readonly pasting = inject(PasteCleanService);
   private readonly settings = inject(SiteSettingsService);
   private readonly sitePages = inject(WebPagesService);
 
