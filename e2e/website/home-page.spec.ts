@@ -20,6 +20,18 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
   await sections.getByRole('button', { name: 'Save changes' }).click();
   await expect(editor.getByRole('button', { name: 'Fixtures and results Seniors' })).toBeVisible();
 
+  await editor.getByRole('button', { name: /^Information/ }).click();
+  const information = editor.getByRole('textbox', { name: 'Information' });
+  await information.click();
+  await page.keyboard.press('ControlOrMeta+a');
+  await information.evaluate((text) => {
+    const clipboardData = new DataTransfer();
+    const html =
+      '<p class="MsoNormal" style="font-family: Algerian">Bring tea<img src="file:///C:/tea.png"></p>';
+    clipboardData.setData('text/html', html);
+    text.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+
   await editor.getByRole('button', { name: /^Find us/ }).click();
   await editor.getByPlaceholder('Select address...').last().fill('OXLEY');
   await editor.getByRole('button', { name: /^Oxley Rec/ }).click();
@@ -34,6 +46,7 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
   await expect(page.locator('app-publish-task-modal')).toHaveCount(0, { timeout: 90_000 });
 
   await colleague.goto('/sites/saltmarsh/');
+  expect(await colleague.locator('.info-text').innerHTML()).toBe('<p>Bring tea</p>');
   await expect(colleague.getByRole('heading', { name: 'Oxley Rec' })).toBeVisible();
   await expect(colleague.getByRole('heading', { name: /Upcoming/i })).toBeVisible();
   await expect(colleague.getByText('JUNIORS', { exact: true })).toHaveCount(0);
