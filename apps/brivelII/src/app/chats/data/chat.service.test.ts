@@ -108,9 +108,11 @@ it('finds what was said in a chat that nobody has opened since the start, unless
   const { userAccountId } = world.personNamed('Noor Haddad');
   const said = ['The oars are in the shed', 'The oars are in the boat', 'Thanks'];
   const [shed] = said.map((message) => chatsOf(world).add(chat, { userAccountId, message }));
+  for (let count = 0; count < 120; count++) chatsOf(world).add(chat, { userAccountId, message: 'Ahoy' });
   Object.assign(shed!, { deleted: Date.now(), deletorId: userAccountId });
   const { store, chats } = await open('Noor Haddad', { world });
   await chats.catchUp(conversationId);
+  for (let batch = 0; batch < 3; batch++) await chats.wsPreviousMessages(conversationId);
 
   const later = await open('Noor Haddad', { world, store });
   const where = async (text: string) => [

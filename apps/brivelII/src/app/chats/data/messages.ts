@@ -8,7 +8,6 @@ import { saying } from './chat-list';
 import { keyOf } from './conversations';
 import { MessageContent } from './message-content';
 import { isSent, unionMessages } from './message-merge';
-import { PAGE } from './message-pages';
 
 /** A message that was asked for may be asked for again after this time. */
 const ASK_AGAIN = 15_000;
@@ -51,26 +50,34 @@ export abstract class Messages extends MessageContent {
     return found;
   }
 
-  /** With the newest messages that the device has of each, until there are so many. */
+  /** With the newest messages that the device has of each, and then older ones, until there are so many. */
   async withNewest(conversations: readonly Conversation[], most: number): Promise<Conversation[]> {
-    const all = [...conversations];
+    const all = conversations.map((conversation) => ({
+      conversation,
+      pages: this.stored.messagesOf(conversation.conversationId),
+      found: [] as ConversationMessage[],
+    }));
     let count = 0;
     try {
-      for (const [at, conversation] of conversations.entries()) {
-        if (count >= most) break;
-        const newest: ConversationMessage[] = [];
-        for await (const messages of this.stored.messagesOf(conversation.conversationId)) {
-          newest.push(...messages);
-          // The last page may hold no more than the latest one.
-          if (newest.length >= PAGE / 2) break;
+      for (let open = all; open.length && count < most;) {
+        const further: typeof all = [];
+        for (const chat of open) {
+          const { value, done } = count < most ? await chat.pages.next() : { done: true };
+          if (done || !value) continue;
+          chat.found.push(...value);
+          count += value.length;
+          further.push(chat);
         }
-        all[at] = { ...conversation, messages: unionMessages(conversation.messages, newest) };
-        count += newest.length;
+        open = further;
       }
     } catch (error) {
       this.giveUp(error);
     }
-    return all;
+    return all.map(({ conversation, found }) =>
+      found.length
+        ? { ...conversation, messages: unionMessages(conversation.messages, found) }
+        : conversation,
+    );
   }
 
   /** Nobody looks at its older messages any more. */
