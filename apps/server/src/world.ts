@@ -194,6 +194,8 @@ export class World {
   private readonly start = Date.now();
   /** The clubs that were there at the start, with people and a past. */
   private readonly begun: ReadonlySet<string>;
+  /** As people were called at the start, by whom. */
+  private readonly names: ReadonlyMap<string, number>;
   private readonly hashes = new Map<number, string>();
   private readonly owners = new Map<string, number>();
   private readonly ended = new Set<string>();
@@ -219,6 +221,7 @@ export class World {
     this.key = key;
     seedClubs(this);
     this.begun = new Set(this.clubs.keys());
+    this.names = new Map([...this.accounts].map(([id, account]) => [fullName(account), id]));
   }
 
   /** Demo data is for these only: a club that somebody makes begins empty. */
@@ -283,9 +286,11 @@ export class World {
     account.lastActive = now;
   }
 
-  /** For journeys and pictures, which name who they are. */
+  /** For journeys and pictures, which name who they are. Demo data finds people also when they have another name now. */
   personNamed(name: string): Account {
-    const found = [...this.accounts.values()].find((account) => fullName(account) === name);
+    const found =
+      [...this.accounts.values()].find((account) => fullName(account) === name) ??
+      this.accounts.get(this.names.get(name) ?? 0);
     if (!found) throw new Error(`The demo clubs have no ${name}`);
     return found;
   }

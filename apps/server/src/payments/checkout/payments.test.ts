@@ -6,7 +6,7 @@ import { day } from '../../demo/tools';
 import { calendarOf } from '../../events/state';
 import { Session } from '../../handlers';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
-import type { World } from '../../world';
+import { World } from '../../world';
 import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
 import { tellOthers } from '../invoices/telling';
@@ -58,6 +58,13 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
     expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(false);
   },
 );
+
+it('has the cards of who took another name before somebody looked at them', () => {
+  const world = new World();
+  const noor = world.personNamed('Noor Haddad');
+  noor.lastName = 'Osei';
+  expect(ownWallet({ world, userId: noor.userAccountId } as Session).paying).toBeDefined();
+});
 
 it('knows what a bank has agreed to before somebody takes it as cash, though no device told', async () => {
   const { ask, charge, named, card, pay, agree, kept } = await shoppers();
