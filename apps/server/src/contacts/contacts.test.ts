@@ -2,7 +2,7 @@ import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
-import { calendarOf, eventsOf } from '../events/state';
+import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import type { File, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
@@ -107,7 +107,9 @@ it('gives a member’s place to another account only with a proof that it is the
     const teams = chatsOf(world)
       .of(userId)
       .filter(({ club, record }) => club === 'saltmarsh' && record.labels?.length);
-    return [told.length, invoices.length, teams.length];
+    const calendar = calendarOf(world, 'saltmarsh');
+    const isComing = (event: KeptEvent) => calendar.placesOf(event).get(userId)?.responseType === 'Yes';
+    return [told.length, invoices.length, teams.length, calendar.planned.filter(isComing).length];
   };
   const before = owned(wren);
   expect(before.every(Boolean)).toBe(true);

@@ -18,7 +18,7 @@ import { addressWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
 import { anyOf, isIt, isNone } from '../doors';
 import { attendance } from '../events/events';
-import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
+import { calendarOf, inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session } from '../handlers';
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
@@ -502,6 +502,7 @@ function handOver(
   const { clubAccesses, isWebmaster, ...address } = addresses.get(member.addressId) ?? {};
   void [clubAccesses, isWebmaster];
   addresses.set(member.addressId, address);
+  calendarOf(world, club).handOn(member.userAccountId, userAccountId);
   world.leave(club, member.userAccountId);
   const withoutRights = { administrator: false, treasurer: false, noPayments: false, userAccountId };
   const joined = world.join(club, userAccountId, { ...member, ...withoutRights, edited: Date.now() });

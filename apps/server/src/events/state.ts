@@ -169,6 +169,19 @@ export class Calendar {
     });
   }
 
+  /** Who goes on with another account keeps what they have answered, and where they were. */
+  handOn(from: number, to: number): void {
+    for (const [eventFixtureId, places] of this.invited) {
+      const place = places.get(from);
+      const event = this.events.get(eventFixtureId);
+      if (!place || !event) continue;
+      const { eventUserId } = placeOf(event, { userAccountId: to, roles: [] });
+      places.delete(from);
+      places.set(to, { ...place, eventUserId, userAccountId: to });
+      this.events.set(eventFixtureId, { ...event, editedDate: Date.now() });
+    }
+  }
+
   /** Who left the club takes nobody's place in what is planned. What was paid for stays. */
   leaveClub(userAccountId: number): void {
     const sold = soldPlaces(this);

@@ -415,11 +415,7 @@ export class AddressBookService extends AddressBook {
   private switchTo(userAccountId: number, userHash: string): void {
     void this.toasts.presentToast('contacts.switchingAccounts');
     const details = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
-    const { rememberMe } = this.user;
-    setTimeout(async () => {
-      await this.user.logout(true);
-      await this.user.login(details, rememberMe);
-    }, 1000);
+    void this.user.switchTo(details);
   }
 }
 

@@ -118,6 +118,7 @@ export class UserAccountService {
   private readonly developer = new BehaviorSubject(false);
   /** Counts sign-ins and sign-outs, so that work for an earlier one knows to stop. */
   private turn = 0;
+  private isSwitching = false;
   /** Of the present sign-in. */
   private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
   private signIn = this.memberSignIn(this.details);
@@ -291,6 +292,17 @@ export class UserAccountService {
     if (!clearStored) this.clubService.nextToLogoutClub();
     this.socket.clearQueue();
     this.socket.setCurrentClubCode('');
+  }
+
+  /** Goes on as another account of the same person, which has taken the place of this one in the club. */
+  async switchTo(details: LoginDetails): Promise<void> {
+    const { rememberMe } = this;
+    // What the server says of this one now would only alarm them.
+    this.isSwitching = true;
+    await wait(1000);
+    await this.logout(true, false);
+    this.isSwitching = false;
+    await this.login(details, rememberMe);
   }
 
   /** Signs out and in again, so that everything comes fresh from the server. */
@@ -505,7 +517,7 @@ export class UserAccountService {
   private async syncUser(lastClubCode = ''): Promise<void> {
     const { turn } = this;
     const { user, dravoVouchers } = await this.signIn.whoAmI();
-    if (turn !== this.turn) return;
+    if (turn !== this.turn || this.isSwitching) return;
     const { addressBookId, voucherAdministrator } = this.user.value;
     // An account that runs another club says so, too.
     const ofClub = addressBookId && !user.addressBookId ? { voucherAdministrator } : {};
