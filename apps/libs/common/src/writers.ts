@@ -194,6 +194,7 @@ export const eventWriters: Writers<EventFixture, 'manager'> = {
   cancelledDate: 'nobody',
   deletedDate: 'nobody',
   editedDate: 'nobody',
+  changedDate: 'nobody',
   batchId: 'nobody',
   teamConfirmed: 'nobody',
   feesConfirmed: 'nobody',

@@ -19,7 +19,7 @@ function moveEvents(session: Session, locationAddress: EventVenue): void {
   const editedDate = now(view);
   for (const event of view.calendar.events.values()) {
     if (event.locationAddress?.addressId !== locationAddress.addressId || !isLiveEvent(event)) continue;
-    const moved = { ...event, locationAddress, editedDate };
+    const moved = { ...event, locationAddress, editedDate, changedDate: undefined };
     view.calendar.events.set(event.eventFixtureId, moved);
     if (Math.abs(startOf(event) - Date.now()) < SOON) announce(view, session, moved);
   }

@@ -121,6 +121,22 @@ it('keeps the newer word when an older one comes late from a phone without a net
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
 });
 
+it('tells who has seen the last change, whatever others have answered since', async () => {
+  const { ask, id, next } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const change = { eventFixtureId, localId: 0, sendPrompts: false };
+  const { eventFixture: moved } = await ask(manager, 'saveEvent', {
+    ...change,
+    updateFields: { kit: 'Red' },
+  });
+  await ask(player, 'respondToEvent', answer(moved, id(player)));
+  const { eventFixture: answered } = await ask(manager, 'getEventFixture', { eventFixtureId });
+  expect(answered.editedDate).toBeGreaterThan(moved.editedDate);
+  expect(answered.changedDate).toBe(moved.editedDate);
+  const again = await ask(manager, 'saveEvent', { ...change, updateFields: { kit: 'Blue' } });
+  expect(again.eventFixture.changedDate).toBeUndefined();
+});
+
 it('keeps what several people note of a match, and the score of who wrote last', async () => {
   const { ask, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');

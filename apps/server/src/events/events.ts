@@ -17,7 +17,17 @@ import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { overLatest, writable } from '../writing';
 import { plainEvent } from './demo';
-import { follows, membersOn, placeOf, runs, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
+import {
+  follows,
+  membersOn,
+  placeOf,
+  runs,
+  sameWith,
+  sharedOf,
+  told,
+  withThoseBelow,
+  type KeptEvent,
+} from './state';
 import { tell } from './tell';
 import { EventView } from './view';
 
@@ -91,6 +101,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       addressBookId: clubRecord.addressBookId,
       contactLabelIds: teams ?? known.contactLabelIds,
       editedDate: now(view),
+      changedDate: undefined,
     };
     if (isNew) insist(session.plansEvents, 'Only managers of a team can do this');
     insistMayInvite(view, event, known);
@@ -375,7 +386,7 @@ function saveReport({ eventFixtureId: named, updateFields }: Save, session: Sess
   const isLive = updateFields?.publishOptions?.reportUrl === `events/reports/${eventFixtureId}`;
   const reportUrl = isLive ? `events/reports/${eventFixtureId}` : undefined;
   const publishOptions = { ...known.publishOptions, reportUrl };
-  const event = { ...known, publishOptions, editedDate: now(view) };
+  const event = { ...sameWith(known, now(view)), publishOptions };
   view.calendar.events.set(eventFixtureId, event);
   announce(view, session, event, known);
   return { eventFixture: view.show(event) };
@@ -389,7 +400,7 @@ function change(
 ) {
   const view = new EventView(session);
   const known = view.managed(named);
-  const event = { ...known, ...fields(known), editedDate: now(view) };
+  const event = { ...known, ...fields(known), editedDate: now(view), changedDate: undefined };
   view.calendar.events.set(known.eventFixtureId, event);
   // Who was there, or not, needs no word of it, and nobody a second one: two managers may call it off at once.
   if (news && isAhead(event) && isCancelled(event) !== isCancelled(known)) {

@@ -9,7 +9,7 @@ import { soldPlaces } from '../payments/invoices/places';
 import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
-import { type KeptEvent, membersOn, placeOf, runs, told } from './state';
+import { type KeptEvent, membersOn, placeOf, runs, sameWith, told } from './state';
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
@@ -304,7 +304,7 @@ const current = ({ calendar }: EventView, { eventFixtureId }: KeptEvent) =>
 
 /** The next sync brings it. */
 function touch(view: EventView, event: KeptEvent, fields: Partial<KeptEvent> = {}): KeptEvent {
-  const touched = { ...current(view, event), ...fields, editedDate: now(view) };
+  const touched = { ...sameWith(current(view, event), now(view)), ...fields };
   view.calendar.events.set(event.eventFixtureId, touched);
   return touched;
 }

@@ -21,6 +21,13 @@ export function told({ unseen, ...event }: KeptEvent): EventFixture {
   return event;
 }
 
+/** Devices have to hear of something about it, though the event itself stays as it was. */
+export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
+  ...event,
+  changedDate: event.changedDate ?? event.editedDate,
+  editedDate,
+});
+
 /** What a club plans, and who is invited to it. */
 export class Calendar {
   /** Without the place of who asks, which `EventView` adds. */
@@ -120,7 +127,7 @@ export class Calendar {
     return asked.flatMap((event) => {
       if (this.invited.get(event.eventFixtureId)?.has(userAccountId)) return [];
       this.placesOf(event).set(userAccountId, placeOf(event, member));
-      const changed = { ...event, editedDate: Date.now() };
+      const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
       return changed;
     });
@@ -136,7 +143,7 @@ export class Calendar {
       const { roleInTeam, player } = placeOf(event, member);
       if (!places || !known || ['Guest', roleInTeam].includes(known.roleInTeam)) return [];
       places.set(userAccountId, { ...known, roleInTeam, player });
-      const changed = { ...event, editedDate: Date.now() };
+      const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
       return changed;
     });
@@ -163,7 +170,7 @@ export class Calendar {
         event,
         left.map(({ userAccountId }) => userAccountId),
       );
-      const changed = { ...event, editedDate: Date.now() };
+      const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
       return { event: changed, left };
     });
@@ -301,7 +308,7 @@ function endPlanning(world: World, club: string, { userAccountId }: Member, team
     const { creatorId, contactLabelIds } = event;
     const isTheirs = creatorId === userAccountId && contactLabelIds.includes(teamId);
     if (!isTheirs || contactLabelIds.some((id) => world.manages(club, userAccountId, id))) continue;
-    events.set(event.eventFixtureId, { ...event, creatorId: 0, editedDate: Date.now() });
+    events.set(event.eventFixtureId, { ...sameWith(event, Date.now()), creatorId: 0 });
   }
 }
 

@@ -60,11 +60,10 @@ export class InviteeRowComponent {
   /** What the person has seen of the event: nothing, it, its last change, that they are in the team. */
   protected readonly seen = computed(() => {
     const { lastViewedDate = -1, selected } = this.row().eventUser;
-    const { editedDate, eventType } = this.event();
+    const { editedDate, changedDate = editedDate, eventType } = this.event();
     if (lastViewedDate < 1) return 0;
-    // Answers of others change the event, too, but not what the person knows of the team.
-    if (eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected) return 3;
-    return lastViewedDate < editedDate ? 1 : 2;
+    if (lastViewedDate < changedDate) return 1;
+    return eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected ? 3 : 2;
   });
   protected readonly notes = computed(() =>
     this.isManager()

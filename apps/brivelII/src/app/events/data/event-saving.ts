@@ -21,6 +21,7 @@ const neverSent: (keyof EventFixture)[] = [
   'dateCorrected',
   'resultUnsent',
   'editedDate',
+  'changedDate',
   'cancelledDate',
   'deletedDate',
   'spacesTaken',
