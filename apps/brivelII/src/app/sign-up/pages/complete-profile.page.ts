@@ -168,13 +168,15 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
     const names = split(fullName, user.firstName);
     if (!proof && !(await this.isThemselves(user, names.firstName))) return;
+    // It is sent whole, and may have been changed on another device since this was opened.
+    const address = (await this.book.readContact(user.userAccountId))?.address ?? user.address;
     const result = await this.book.updateProfile({
       ...names,
       email: email.trim(),
       gender,
       dob: dayToBirthday(dob) || null,
       occupation: user.occupation,
-      ...(user.address && { address: { ...user.address, contactAccount: false } }),
+      ...(address && { address: { ...address, contactAccount: false } }),
       ...(countryId && this.form.controls.countryId.enabled && { countryId }),
       ...proofOf(proof),
       sendConfirmationEmail: false,
