@@ -89,3 +89,29 @@ test('a parent who plays answers as a player, too, and only then is thanked', as
   await page.getByRole('button', { name: 'Send answers' }).click();
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
+
+test.describe('two parents', () => {
+  test.use({ as: 'Noor Haddad' });
+
+  test('who look through the same answers undo nothing that the other has added', async ({
+    page,
+    pageOf,
+    server,
+  }) => {
+    const other = await pageOf('Noor Haddad', 'saltmarsh');
+    const next = (device: typeof page) => device.getByRole('button', { name: 'Next', exact: true });
+    for (const device of [page, other]) {
+      await device.goto('/registrationForm/membership');
+      await expect(device.getByLabel('Medical conditions and allergies')).toHaveValue('Nut allergy.');
+    }
+    await other.getByLabel('Medical conditions and allergies').fill('Nut allergy, and bees');
+    for (const device of [other, page]) {
+      await next(device).click();
+      await expect(device.getByRole('heading', { name: 'Member Information' })).toBeVisible();
+    }
+    const { userAccountId } = server.world.personNamed('Laila Haddad');
+    const answers = [...questionsOf(server.world).answers.values()];
+    const texts = answers.filter((answer) => answer.userAccountId === userAccountId);
+    expect(texts.map(({ textValue }) => textValue)).toContain('Nut allergy, and bees');
+  });
+});

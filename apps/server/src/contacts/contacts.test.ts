@@ -359,6 +359,11 @@ it('tells answers and history only to those whom they concern', async () => {
   // What a phone without a network has kept since yesterday undoes no newer answer.
   const late = await answer('Noor Haddad', 'Nothing', 86_400_000);
   expect(late.registrationOption.value).toMatchObject({ textValue: 'Ring me first' });
+  // Nor does the other parent, who had the form open and left the answer as it stood there.
+  const shown = { ...secret!, value: { userAccountId: sami, textValue: 'Nothing', answered: 1 } };
+  const seen = { registrationOption: shown, isUnchanged: true };
+  const kept = await ask('Noor Haddad', 'answerRegistrationOption', seen);
+  expect(kept.registrationOption.value).toMatchObject({ textValue: 'Ring me first' });
   expect([await sees(coach), await sees('Noor Haddad')].map((seen) => seen.includes(true))).toEqual([
     false,
     true,

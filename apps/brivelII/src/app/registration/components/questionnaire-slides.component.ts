@@ -147,7 +147,8 @@ export class QuestionnaireSlidesComponent {
     for (const question of questions) {
       const value = question.value ?? { userAccountId: this.targetUserAccountId() };
       const answered = { ...question, value };
-      if (!(await this.ros.saveRegAnswer(answered))) return false;
+      const isUnchanged = !this.changed().has(question.registrationOptionId);
+      if (!(await this.ros.saveRegAnswer(answered, isUnchanged))) return false;
       if (question.medicalData && !(await this.ros.checkAndUpdateMedical(answered))) return false;
       const isSaid = value.booleanValue !== undefined || (!!value.textValue && checkPhoto(answered));
       if (!question.photoPermission || !isSaid) continue;

@@ -176,12 +176,15 @@ export abstract class RegistrationQuestions {
   }
 
   /** Saves the answer that a question carries. False when it could not, which the person is told. */
-  async saveRegAnswer(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
+  async saveRegAnswer(
+    registrationOption: RegistrationOption,
+    isUnchanged = false,
+  ): Promise<RegistrationOption | false> {
     const { club } = this.clubs.getCurrentClub();
     try {
       const saved = await this.wss.request(
         'answerRegistrationOption',
-        { registrationOption },
+        { registrationOption, isUnchanged },
         club ? { club } : {},
       );
       const { dravoVoucherId, value } = registrationOption;
@@ -193,7 +196,7 @@ export abstract class RegistrationQuestions {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'signedOut') return false;
       // The person may be on another page by now.
-      const go = () => this.saveRegAnswer(registrationOption);
+      const go = () => this.saveRegAnswer(registrationOption, isUnchanged);
       void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
         text: 'Try again',
         go,
