@@ -1,4 +1,5 @@
 import type { EventFixture } from '@common/wire/events';
+import type { VimblyPost } from '@common/wire/vimbly';
 import sharp from 'sharp';
 import { eventsOf, told } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
@@ -238,4 +239,32 @@ test('fills in one of the first templates, which remembers how it was told', asy
 
   await open();
   await expect(design.getByLabel('Opposition')).toHaveValue('The Rovers');
+});
+
+test('says what was made for another club once the person is back there', async ({
+  pageOf,
+  server,
+  isMobile,
+}) => {
+  const page = await pageOf('Maëlle Kowalczyk', 'tern');
+  await page.goto('/app');
+  const band = page.locator('.band').first();
+  await expect(band).toContainText('Tern Point');
+  // By then the app listens to what is new.
+  const news = isMobile
+    ? page.locator('ion-tab-button', { hasText: 'Notifications' })
+    : page.locator('ion-button', { has: page.locator('[name="notifications-outline"]') });
+  await expect(news.locator('ion-badge')).toHaveText(/^\d+/, { timeout: 20_000 });
+  const { dravoVoucherId } = server.world.clubs.get('saltmarsh')!;
+  const { userAccountId } = server.world.personNamed('Maëlle Kowalczyk');
+  const generatedClubMedia = { mimeType: 'image/png', caption: 'Derby day' };
+  const made = { vimblyPostId: 7, dravoVoucherId, userAccountId, status: 'Generated', generatedClubMedia };
+  server.push('vimblyGenerate', 'saltmarsh', { vimblyPost: made as unknown as VimblyPost });
+  await page
+    .getByRole('button', { name: /^Change club/ })
+    .first()
+    .click();
+  const title = 'Saltmarsh Athletic';
+  await page.locator('ion-modal.show-modal').getByRole('button', { name: title }).first().click();
+  await expect(page.locator('ion-alert')).toContainText('“Derby day” can be shared now');
 });

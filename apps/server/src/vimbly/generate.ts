@@ -5,6 +5,7 @@ import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
 import { isNone } from '../doors';
 import { type Fields, insist, Refusal, type Session } from '../handlers';
+import { notificationsOf } from '../newsfeed/notifications';
 import { newMedia } from '../shared/media';
 import { posterOf, storageOf } from '../shared/storage';
 import { design, keepPost, postsOf } from './posts';
@@ -52,7 +53,7 @@ async function finish(
   const { world, club, userId } = session;
   const { vimblyPostId } = asked;
   const tell = (data: { vimblyPost?: VimblyPost; error?: string }) =>
-    world.push('vimblyGenerate', club, data, [userId]);
+    world.deliver({ method: 'vimblyGenerate', club, data, userIds: [userId] });
   try {
     const { renderRequest, mimeType, title } = request;
     const made = await render(world, renderRequest);
@@ -81,7 +82,11 @@ async function finish(
     });
     const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
     const status = looksLike(asked, post) ? 'Generated' : 'Draft';
-    tell({ vimblyPost: put(session, { ...post, status, generatedClubMediaId, generatedClubMedia }) });
+    const vimblyPost = put(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
+    if (tell({ vimblyPost })) return;
+    // Who has closed the app finds it among their notifications.
+    const news = { contentType: 'VimblyPost', vimblyPost };
+    notificationsOf(world).add(userId, club, 'created', [], Date.now(), news);
   } catch (error) {
     if (!(error instanceof Refusal)) console.error(error);
     const post = postsOf(world).get(vimblyPostId);

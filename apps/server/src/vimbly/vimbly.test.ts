@@ -4,6 +4,7 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import sharp from 'sharp';
 import { beforeEach, expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { notificationsOf } from '../newsfeed/notifications';
 import { storageOf } from '../shared/storage';
 import { World } from '../world';
 import { postsOf } from './posts';
@@ -95,6 +96,12 @@ it('tells who asked when a picture is there, and makes the post a draft again wh
   const changed = await ask(coach, 'saveVimblyPost', { vimblyPost: next });
   expect(changed.vimblyPost.status).toBe('Draft');
   expect((await told(wrong))?.data.vimblyPost?.status).toBe('Draft');
+
+  // Who has closed the app reads of it later.
+  world.deliver = () => 0;
+  await ask(coach, 'vimblyGenerate', { ...asked, renderRequest: order({}) });
+  const news = () => notificationsOf(world).of(world.personNamed(coach).userAccountId);
+  await expect.poll(() => news().some(({ vimblyPost: made }) => !!made), { timeout: 15_000 }).toBe(true);
 
   // It may have been shared.
   await ask(coach, 'deleteVimblyPost', { vimblyPostId });

@@ -23,6 +23,7 @@ import { firstLine } from '@common/media';
 import { isDeletedMember } from '@common/members';
 import type { Contact, RestartWarning } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
+import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import {
   BehaviorSubject,
@@ -86,6 +87,8 @@ export class NotificationService {
   private readonly ready = new BehaviorSubject(false);
   /** A list that was asked for before may still bring them. */
   private readonly deleted = new Set<number>();
+  /** What was made for a club while the person was in another one. */
+  private madeElsewhere: VimblyPost[] = [];
   private lastSend = 0;
   private shownRestartToday = false;
 
@@ -319,9 +322,12 @@ export class NotificationService {
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) this.quietly(this.welcome(userAccountId, players));
     });
-    this.wss
-      .pushes('vimblyGenerate', { everyClub: true })
-      .subscribe(({ vimblyPost }) => this.vimblyProgress.decreaseProgress(vimblyPost?.vimblyPostId));
+    this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
+      this.vimblyProgress.decreaseProgress(vimblyPost?.vimblyPostId);
+      const isHere = vimblyPost?.dravoVoucherId === this.clubs.getCurrentClub().dravoVoucherId;
+      if (vimblyPost?.generatedClubMedia && !error && !isHere) this.madeElsewhere.push(vimblyPost);
+    });
+    this.clubs.eachClub.subscribe((club) => this.quietly(this.showMade(club)));
     merge(this.wss.pushes('vimblyGenerate'), this.vimblyProgress.missed).subscribe(
       ({ vimblyPost, error }) => {
         const isOpen = !!vimblyPost && this.vimblyProgress.watched.has(vimblyPost.vimblyPostId);
@@ -346,6 +352,16 @@ export class NotificationService {
     if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
       void this.toasts.presentToast('notifications.newInWaitingRoom');
     }
+  }
+
+  /** The person is back in the club. */
+  private async showMade({ dravoVoucherId }: ClubRecord): Promise<void> {
+    const { userAccountId } = this.user.getCurrentUser();
+    const made = this.madeElsewhere.filter(
+      (post) => post.dravoVoucherId === dravoVoucherId && post.userAccountId === userAccountId,
+    );
+    this.madeElsewhere = this.madeElsewhere.filter((post) => !made.includes(post));
+    for (const post of made) await this.showRendered(post);
   }
 
   /** A graphic or a video that the person asked for is there. */
