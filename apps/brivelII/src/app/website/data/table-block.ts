@@ -84,8 +84,9 @@ export function resizedColumn(cols: readonly number[], at: number, wanted: numbe
   return widths;
 }
 
-/** Narrower columns would break words, so the table scrolls. */
-export const leastWidth = ({ cols }: TableBlockData): string => `${cols.length * 112}px`;
+/** Narrower columns would break words, so the table scrolls. With many of them it is as wide as its words. */
+export const leastWidth = ({ cols }: TableBlockData): string =>
+  cols.length > MOST_COLUMNS ? 'auto' : `${cols.length * 112}px`;
 
 /** Of the first row, when the table has colours of its own. */
 export function headColour({ style, colours }: TableBlockData, part: 'primary' | 'contrast'): string | null {
