@@ -172,6 +172,8 @@ it('tells administrators who is in a chat that somebody reports, and none of tho
     await ask('Noor Haddad', 'reportConversation', { conversationId: id, description: 'She insults me' });
     return world.outbox.letters.slice(before);
   };
+  // She is the only one.
+  expect((await report(conversationId)).map(({ to }) => to)).toEqual(['support@club.example']);
   world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!.administrator = true;
   const letters = await report(conversationId);
   expect(letters.map(({ to }) => to)).toContain('wren@club.example');

@@ -1,4 +1,5 @@
 import { fullName } from '@common/members';
+import { languageOf } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
 import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
@@ -7,7 +8,7 @@ import { event } from '../events/doors';
 import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
 import { allow, type Fields, type Handlers, insist, type Named, Refusal, type Session } from '../handlers';
-import { asName, Wording, writeTo } from '../letters';
+import { asName, Wording, writeTo, writeToAddress } from '../letters';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
 import { reportLetter } from './letters';
@@ -91,22 +92,26 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const officers = outside.filter(
       ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
     );
-    const readers = [officers, isApart ? outside : [], administrators].find(({ length }) => length) ?? [];
+    const readers = [officers, isApart ? outside : administrators].find(({ length }) => length);
     const names = members.flatMap(({ userAccountId: id }) => {
       const account = id === userId ? undefined : world.accounts.get(id);
       return account ? asName(fullName(account)) : [];
     });
     const club = world.clubs.get(chat.club) ?? session.clubRecord;
-    writeTo(
-      { world, club: chat.club, userId },
-      readers.map(({ userAccountId }) => userAccountId),
-      reportLetter,
-      {
-        from: asName(fullName(user)),
-        title: (!isApart && record.title) || Wording.of(club).list(names),
-        text: description,
-      },
-    );
+    const sender = { world, club: chat.club, userId };
+    const report = {
+      from: asName(fullName(user)),
+      title: (!isApart && record.title) || Wording.of(club).list(names),
+      text: description,
+    };
+    if (readers) {
+      const ids = readers.map(({ userAccountId }) => userAccountId);
+      writeTo(sender, ids, reportLetter, report);
+    } else {
+      // The only administrator is one of the two.
+      const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
+      writeToAddress(sender, email, languageOf(club), reportLetter, report);
+    }
     return { conversationReported: true };
   }),
 

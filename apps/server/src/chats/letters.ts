@@ -39,8 +39,8 @@ export const copyLetter: Letter<Copy> = {
   }),
 };
 
-/** To the administrators. */
-export const reportLetter: Letter<Message & { title: string }> = {
+/** To the administrators, or the product's support. */
+export const reportLetter: Letter<Pick<Message, 'from' | 'text'> & { title: string }> = {
   en: ({ from, title, text }) => ({ subject: `${from} reported “${title}”`, text }),
   es: ({ from, title, text }) => ({ subject: `${from} ha denunciado «${title}»`, text }),
 };
