@@ -56,9 +56,9 @@ export class PasteCleanService {
       // Google's puts a whole copy into a "b" that isn't bold.
       const isPlain = element.matches('b, strong') && (fontWeight === 'normal' || Number(fontWeight) === 400);
       if (!element.matches('span, font') && !isPlain) continue;
-      // Word processors write emphasis as a style.
-      const strong = Number(fontWeight) >= 600 || fontWeight === 'bold' ? 'strong' : '';
-      const name = strong || (fontStyle === 'italic' ? 'em' : '');
+      // Word processors write emphasis as a style. Only a heading becomes "strong", which the first page shows as a title.
+      const bold = Number(fontWeight) >= 600 || fontWeight === 'bold' ? 'b' : '';
+      const name = bold || (fontStyle === 'italic' ? 'em' : '');
       if (!name) {
         element.replaceWith(...element.childNodes);
         continue;

@@ -13,7 +13,7 @@ it.each([
 it.each([
   [
     '<p class="MsoNormal" style="color:red"><span style="font-weight:700;font-family:Arial">Cup</span> final</p>',
-    '<p><strong>Cup</strong> final</p>',
+    '<p><b>Cup</b> final</p>',
   ],
   [
     '<p style="text-align:center;margin:9px"><font color="red">Half-time</font></p>',
@@ -33,7 +33,7 @@ it.each([
   ],
   [
     '<b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr"><span style="font-weight:400;">Tea </span><span style="font-weight:700;">now</span></p></b>',
-    '<p>Tea <strong>now</strong></p>',
+    '<p>Tea <b>now</b></p>',
   ],
 ])('takes from a paste only what it says: %s', (html, clean) =>
   expect(new PasteCleanService().cleanPaste(html)).toBe(clean),
