@@ -331,11 +331,12 @@ function mailCopies(
 ): void {
   const all = chatsOf(session.world);
   // Whom somebody blocked doesn't reach them by mail either.
-  const isBlocked = (id: number) =>
-    chats.some(
-      (chat) => chat.members.some(({ userAccountId }) => userAccountId === id) && all.isBlocked(chat, id),
-    );
-  const userIds = wanted.filter((id) => !isBlocked(id));
+  const shut = new Set(
+    chats.flatMap((chat) =>
+      chat.members.map(({ userAccountId }) => userAccountId).filter((id) => all.isBlocked(chat, id)),
+    ),
+  );
+  const userIds = wanted.filter((id) => !shut.has(id));
   if (!userIds.length) return;
   const { sketches, sessions } = all;
   const files = attachments.map(({ contentType, contentId }) =>
