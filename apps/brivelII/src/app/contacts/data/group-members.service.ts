@@ -6,8 +6,9 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { fullName, isCurrent, isLive, labelsById } from '@common/members';
+import { ageGroupOf, fullName, isCurrent, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
 import { ContactLabelService } from './contact-label.service';
 
@@ -15,6 +16,7 @@ import { ContactLabelService } from './contact-label.service';
 @Injectable({ providedIn: 'root' })
 export class GroupMembersService {
   private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly roles = inject(ClubRolesService);
   private readonly toasts = inject(ToastService);
@@ -37,7 +39,7 @@ export class GroupMembersService {
     const live = contact.addressLabels.filter((place) => isLive(place) && byId.has(place.contactLabelId));
     const here = live.filter((place) => place.contactLabelId === contactLabelId);
     if (!here.length) return;
-    if (live.length > here.length) {
+    if (live.length > here.length || this.staysAsParent(contact, here)) {
       await this.loader.withLoader(() => this.takeOff(contact, here), undefined, { spinner: 'bubbles' });
       return;
     }
@@ -49,6 +51,23 @@ export class GroupMembersService {
         spinner: 'bubbles',
       });
     }
+  }
+
+  /** Who coached their child's team goes on being there for the child. */
+  private staysAsParent({ dependants, addressBookId }: Contact, here: AddressLabel[]): boolean {
+    if (here.some(({ clubRole }) => clubRole.name === 'Guardian')) return false;
+    const children = relativeIds(dependants, addressBookId).flatMap(
+      (id) => this.book.getContactSync(id) ?? [],
+    );
+    return children.some(
+      (child) =>
+        !isWaiting(child) &&
+        ageGroupOf(child) !== 'adult' &&
+        child.addressLabels.some(
+          (place) =>
+            isLive(place) && place.clubRole.isPlayer && place.contactLabelId === here[0]?.contactLabelId,
+        ),
+    );
   }
 
   /** Puts members on a group, one after the other: in the role with this name, or as players. */
