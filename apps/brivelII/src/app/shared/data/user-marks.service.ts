@@ -32,6 +32,12 @@ export class UserMarksService {
     if (this.held.value) this.held.next(change(this.held.value));
   }
 
+  /** Brings what the person has done on other devices since. */
+  refresh(): Promise<void> {
+    this.asked.next(undefined);
+    return this.load();
+  }
+
   private async load(): Promise<void> {
     if (this.asked.value) return;
     const asked = {};

@@ -2,18 +2,22 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { readPhone } from '@app/shared/data/phone-value';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { brandPresets } from '@common/branding';
 import { countryOf } from '@common/countries';
+import { firstKnown } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
+import { asking } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ClubCreation } from './club-creation.service';
 import { ClubSearchService } from './club-search.service';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { NewClubService } from './new-club.service';
+import { UnfinishedClubService } from './unfinished-club.service';
 
 afterEach(() => sessionStorage.clear());
 
@@ -161,4 +165,28 @@ it('doesn’t ask anew for the teams that somebody named on another device meanw
   expect(await step()).toBe(4);
   world.addTeam({ club: 'saltmarsh', name: 'Under 12s', kind: 'team', parentId: 0 });
   expect(await step()).toBe(5);
+});
+
+it('leads nobody anew through what they finished on another device while they were asked here', async () => {
+  const { enter, world, userAccountId } = await signIn('Gwenllian Prys-Abercrombie');
+  enter('saltmarsh');
+  const club = TestBed.inject(UserAccountService).clubService.getCurrentClub();
+  const setup = TestBed.inject(NewClubSetupService);
+  setup.setAttribute(SetupStep.Teams, club, userAccountId);
+  await setup.pendingStep();
+  const [row] = (await firstKnown(TestBed.inject(UserAttributesService).hasAttribute('newClubSetup'))) || [];
+  const next = vi.spyOn(TestBed.inject(NavController), 'navigateForward').mockResolvedValue(true);
+  const answer = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  const question = TestBed.inject(UnfinishedClubService);
+  TestBed.inject(UserAccountService).getLatestDravoVoucher = async () => club;
+  await question.ask();
+  expect(next).toHaveBeenCalledWith('/welcome/create');
+  next.mockClear();
+  answer.mockImplementation(async () => {
+    const attribute = { ...row!, value: String(SetupStep.Finished) };
+    await asking(world)('Gwenllian Prys-Abercrombie', 'setAttribute', { attribute });
+    return true;
+  });
+  await question.ask();
+  expect(next).not.toHaveBeenCalled();
 });

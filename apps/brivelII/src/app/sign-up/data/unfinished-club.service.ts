@@ -1,7 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserMarksService } from '@app/shared/data/user-marks.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 
@@ -10,19 +12,28 @@ import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 export class UnfinishedClubService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
+  private readonly marks = inject(UserMarksService);
   private readonly navigation = inject(NavController);
   private readonly ncos = inject(NewClubSetupService);
   private readonly session = inject(UserAccountService);
+  private readonly toasts = inject(ToastService);
 
   /** Who says no isn't asked again: all of it can be done in the club's settings too. */
   async ask(): Promise<void> {
     if ((await this.ncos.pendingStep()) === undefined) return;
     const club = this.session.clubService.getCurrentClub();
     const header = this.language.text('signUp.unfinished', { club: club.title });
-    if (await this.alerts.confirm(header, 'signUp.unfinishedHelp', 'continueButton')) {
-      await this.navigation.navigateForward('/welcome/create');
-    } else {
+    if (!(await this.alerts.confirm(header, 'signUp.unfinishedHelp', 'continueButton'))) {
       this.ncos.setAttribute(SetupStep.Finished, club, this.session.getCurrentUser().userAccountId);
+      return;
     }
+    // They may have gone on with it on another device while the question stood here.
+    await Promise.all([
+      this.marks.refresh(),
+      this.session.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),
+    ]);
+    if ((await this.ncos.pendingStep()) !== undefined)
+      await this.navigation.navigateForward('/welcome/create');
+    else await this.toasts.presentToast(this.language.text('signUp.finishedElsewhere', { club: club.title }));
   }
 }
