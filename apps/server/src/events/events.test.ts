@@ -281,7 +281,7 @@ it('tells once that a match is off, or on again, though two managers say so', as
   expect(world.outbox.letters).toHaveLength(before);
   const updateFields = { notificationText: 'The pitch is flooded' };
   await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
-  expect(world.outbox.letters.at(-1)?.text).toMatch(/has changed[^]*flooded/);
+  expect(world.outbox.letters.at(-1)?.text).toMatch(/has changed[^]*Cancelled: [^]*flooded/);
 });
 
 it('spares who switched off prompts, or all news of a team they look after', async () => {

@@ -82,6 +82,9 @@ export const changedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: hay cambios.`,
 };
 
+/** Stands before its day in the news of something else: else it would seem to take place after all. */
+export const calledOff: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
+
 export const withdrawnWords: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} is for others now. You aren’t asked to come any more.`,
   es: (title) => `${eventNames.es(title)}: ahora es para otros. Ya no hace falta que vengas.`,

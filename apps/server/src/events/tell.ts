@@ -7,7 +7,7 @@ import { type Reader, readersOf, type Sender, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { event } from './doors';
-import { changedWords, eventLetters, meetAt, reinstatedWords, withdrawnWords } from './letters';
+import { calledOff, changedWords, eventLetters, meetAt, reinstatedWords, withdrawnWords } from './letters';
 import { bringsChild, type KeptEvent } from './state';
 import type { EventView } from './view';
 
@@ -72,7 +72,9 @@ export function tell(
     const isOwn = (child: number) => world.membership(club, child)?.guardianIds.includes(id);
     return !!place && bringsChild(event, place) && [...asked].some(isOwn);
   };
-  const about = lines(view, session, event);
+  const isOff = news === 'changed' && isCancelled(event);
+  const mark = isOff ? `${calledOff[Wording.of(session.clubRecord).language]} ` : '';
+  const about = mark + lines(view, session, event);
   const concerned = [...asked].filter((id) => !isForChild(id));
   const isPrompt = news === 'invited' || news === 'lastCall';
   const isTooLate = isPrompt && deadlinePassed(event);
@@ -82,6 +84,7 @@ export function tell(
     const people = [reader.id, ...reader.people];
     const isAskedAnew =
       (news === 'changed' || news === 'reinstated') &&
+      !isOff &&
       !deadlinePassed(event) &&
       people.some((id) => {
         const place = places.get(id);
