@@ -130,7 +130,9 @@ export class StripeAccountService {
 
   /** Whether the address is the person's own now. Otherwise they were told why not. */
   async updateEmailFull(email: string, password?: string): Promise<boolean> {
-    const { firstName, lastName, gender, dob, occupation, address } = this.user;
+    // The profile is sent whole, and may have been changed on another device.
+    const known = (await this.book.readContact(this.user.userAccountId)) ?? this.user;
+    const { firstName, lastName, gender, dob, occupation, address } = known;
     const profile = {
       ...{ firstName, lastName, gender, occupation, email: email || this.user.email, dob: dob || null },
       ...(address && { address: { ...address, contactAccount: false } }),
