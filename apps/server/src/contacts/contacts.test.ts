@@ -281,6 +281,20 @@ it('tells officers at once what they may do from now on', async () => {
   ]);
 });
 
+it('counts a parent who was deleted no more among those who answer for a child', async () => {
+  const { ask, id } = setUp();
+  const [mother, father] = [id('Saoirse Walsh'), id('Iker Walsh')];
+  const parents = async (syncTimestamp: number) => {
+    const { contacts } = await ask(administrator, 'syncAddressBook', { syncTimestamp, timezoneOffset: 0 });
+    const finn = contacts.find(({ userAccountId }) => userAccountId === id('Finn Walsh'));
+    return finn && Object.keys(finn.guardians[101] ?? {}).map(Number);
+  };
+  expect(await parents(-1)).toEqual([mother, father]);
+  const before = Date.now() - 1;
+  await ask(administrator, 'deleteContact', { targetUserAccountId: mother });
+  expect(await parents(before)).toEqual([father]);
+});
+
 it('keeps a parent who coaches no more on the team of the child', async () => {
   const { ask, id, world, otters } = setUp();
   const place = { targetUserId: id('Noor Haddad'), contactLabelId: otters, sendNotifications: false };

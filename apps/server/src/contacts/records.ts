@@ -139,11 +139,14 @@ export class Contacts {
         guardian: !!this.world.membership(this.club, id)?.guardianIds.includes(userAccountId),
         relationshipType: this.relationship(userAccountId, id),
       })),
-      guardians: this.relations([...member.guardianIds, ...relatives], (id) => ({
-        userRelationId: relationId(id, userAccountId),
-        guardian: member.guardianIds.includes(id),
-        relationshipType: this.relationship(id, userAccountId),
-      })),
+      guardians: this.relations(
+        [...member.guardianIds, ...relatives].filter((id) => !this.hasLeft(id)),
+        (id) => ({
+          userRelationId: relationId(id, userAccountId),
+          guardian: member.guardianIds.includes(id),
+          relationshipType: this.relationship(id, userAccountId),
+        }),
+      ),
       voucherAdministrator: administrator,
       iosApp: false,
       androidApp: false,
@@ -202,6 +205,12 @@ export class Contacts {
   private clubRole(role: Omit<ClubRole, 'clubRoleId'>): ClubRole {
     const roles = this.directory.roles.get(this.club) ?? [];
     return roles.find(({ name }) => name === role.name) ?? { clubRoleId: -1, ...role };
+  }
+
+  /** Who comes back answers for their children again. */
+  private hasLeft(userAccountId: number): boolean {
+    const { world, club, directory } = this;
+    return !world.membership(club, userAccountId) && !!directory.left.get(club)?.has(userAccountId);
   }
 
   private relations(ids: number[], link: (id: number) => object): Relations {

@@ -69,16 +69,19 @@ it('lists matches by their team, trainings by that of the member, and keeps stra
 });
 
 it('writes to who answers for a child, and leaves no child alone', () => {
-  const parent = person(1, '01/01/1980', { dependants: { 5: { ...link(2), ...link(3) } } });
+  const parent = person(1, '01/01/1980', { dependants: { 5: { ...link(2), ...link(3), ...link(6) } } });
+  const gone = person(5, '01/01/1980', { deleted: 1, address: { deleted: 1 } });
+  const left = person(6, '01/01/2020', { guardians: { 5: { ...link(1), ...link(5) } } });
   const child = person(2, '01/01/2020', { guardians: { 5: link(1) } });
   const other = person(3, '01/01/2020', { guardians: { 5: { ...link(1), ...link(4) } } });
-  const find = (id: number) => [parent, child, other].find(({ userAccountId }) => userAccountId === id);
+  const find = (id: number) =>
+    [parent, gone, left, child, other].find(({ userAccountId }) => userAccountId === id);
   expect(ids(mailRecipients(child, find))).toEqual([1, 2]);
   expect(ids(mailRecipients(parent, find))).toEqual([1]);
   // Of unknown age: a child if there is a guardian.
   expect(ids(mailRecipients({ ...child, dob: null }, find))[0]).toBe(1);
   expect(ids(mailRecipients(person(9, null), find))).toEqual([9]);
-  expect(ids(leftAlone(parent, find))).toEqual([2]);
+  expect(ids(leftAlone(parent, find))).toEqual([2, 6]);
 });
 
 it('asks about those guardians only who were there for the child that leaves', () => {

@@ -92,10 +92,15 @@ export function mailRecipients(
 export function leftAlone(contact: Contact, find: (userAccountId: number) => Contact | undefined): Contact[] {
   return relativeIds(contact.dependants, contact.addressBookId)
     .flatMap((id) => find(id) ?? [])
-    .filter(
-      (child) => !isDeletedMember(child) && relativeIds(child.guardians, contact.addressBookId).length === 1,
-    );
+    .filter((child) => {
+      const others = relativeIds(child.guardians, contact.addressBookId).filter(
+        (id) => id !== contact.userAccountId && !isGone(find(id)),
+      );
+      return !isDeletedMember(child) && !others.length;
+    });
 }
+
+const isGone = (member: Contact | undefined) => !!member && isDeletedMember(member);
 
 /** The guardians who were in the club only for this child. */
 export function leftWithoutChildren(
