@@ -28,6 +28,7 @@ const chat = {
   title: '',
   latestMessage: { message: 'Who has the keys?' },
   conversationUsers: [1, 2, 3, 99].map((userAccountId) => ({ userAccountId })),
+  messages: [] as Conversation['messages'],
 } as Conversation;
 
 /** Nobody answered yet. */

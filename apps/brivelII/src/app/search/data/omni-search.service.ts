@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type HelpEntry } from '@app/area-slots';
+import { isOwnBroadcast } from '@app/chats/data/chat-list';
 import { ChatService } from '@app/chats/data/chat.service';
 import { isSent } from '@app/chats/data/message-merge';
 import { plainText } from '@app/chats/data/message-text';
@@ -149,7 +150,9 @@ export class OmniSearchService {
         ),
       ),
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
-      conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
+      conversations: this.chats
+        .getViewConversations()
+        .pipe(map((chats) => chats?.filter((chat) => !isOwnBroadcast(chat)) ?? [])),
       help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).changes,
       isWhole: merge(
@@ -466,19 +469,6 @@ function recentMessages(conversations: readonly Conversation[]): [ConversationMe
     )
     .sort(([one], [other]) => other.sentTimestamp - one.sentTimestamp)
     .slice(0, RECENT);
-}
-
-/** What somebody sent to many at once is no chat with each of them until one answers. */
-function hasTalk({ messages, userConversationData }: Conversation): boolean {
-  return (
-    !messages?.length ||
-    messages.some((message) => {
-      const toMany = message.broadcastMessage || message.broadcastConversationMessage;
-      const inOrder = message.previousMessageId > 0 || message.messageIndex === 0;
-      const own = message.conversationUserId === userConversationData?.conversationUserId;
-      return (!toMany && inOrder) || !own;
-    })
-  );
 }
 
 /** What isn't known yet is waited for, but not for ever: the rest can be found without it. */
