@@ -525,6 +525,14 @@ it('resets the invitations to the team, and forgets nobody who was there', async
   const yesterday = Date.now() - 86_400_000;
   expect(await isInvitedAfter({ startDate: yesterday, matchTime: yesterday })).toBe(true);
 
+  // A guest who was in the team hears that she isn't any more.
+  const match = next('Under 12 Otters').eventFixtureId;
+  const who = { eventFixtureId: match, targetUserAccountId: guest };
+  await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
+  await ask(coach, 'selectForEvent', { ...who, notifyUser: false, position: '' });
+  await ask(coach, 'resetEventUsers', { eventFixtureIds: [match] });
+  expect(world.outbox.letters.map(({ text }) => text)).toEqual([expect.stringContaining('not in the team')]);
+
   // One that others look after doesn't keep the rest from it.
   const other = next('Under 12 Otters', 'Training');
   change(other, { creatorId: guest, responseOptions: { limitManagers: true } });

@@ -142,6 +142,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const sold = soldPlaces(view.calendar);
     for (const event of events) {
       const before = view.calendar.placesOf(event);
+      const knew = event.eventType === 'Fixture' && isAhead(event) && view.calendar.isAnnounced(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
       const places = members.map((member) => before.get(member.userAccountId) ?? placeOf(event, member));
       const isMember = new Set(places.map(({ userAccountId }) => userAccountId));
@@ -155,6 +156,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
       const invited = view.calendar.invite(event.eventFixtureId, [...kept, ...places]);
       const left = [...before.keys()].filter((id) => !invited.has(id));
+      // A guest was told to be in the team.
+      const dropped = knew ? left.filter((id) => isSelected(before.get(id))) : [];
+      if (dropped.length) tell(view, session, event, 'dropped', { userIds: dropped });
       tellInvited(view, session, touch(view, event), left);
     }
     return { eventFixtureIds: events.map(({ eventFixtureId }) => eventFixtureId) };
