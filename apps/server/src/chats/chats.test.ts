@@ -191,6 +191,8 @@ it('tells administrators who is in a chat that somebody reports, and none of tho
   expect((await report(parents)).map(({ to }) => to)).toEqual(['wren@club.example']);
   // Here it may be about the officer.
   expect(await report(tour)).toHaveLength(1 + others.length);
+  world.personNamed('Wren Ito').lastActive = -1;
+  expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
 });
 
 it('lets managers write to many people, others to their teams and to anybody alone', async () => {

@@ -92,7 +92,6 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const officers = outside.filter(
       ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
     );
-    const readers = [officers, isApart ? outside : administrators].find(({ length }) => length);
     const names = members.flatMap(({ userAccountId: id }) => {
       const account = id === userId ? undefined : world.accounts.get(id);
       return account ? asName(fullName(account)) : [];
@@ -104,11 +103,12 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
       title: (!isApart && record.title) || Wording.of(club).list(names),
       text: description,
     };
-    if (readers) {
+    // An officer may never have opened the club, and its only administrator be one of the two.
+    const isTold = [officers, isApart ? outside : administrators].some((readers) => {
       const ids = readers.map(({ userAccountId }) => userAccountId);
-      writeTo(sender, ids, reportLetter, report);
-    } else {
-      // The only administrator is one of the two.
+      return writeTo(sender, ids, reportLetter, report).length > 0;
+    });
+    if (!isTold) {
       const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
       writeToAddress(sender, email, languageOf(club), reportLetter, report);
     }
