@@ -32,7 +32,7 @@ const least = 30;
       <p>{{ 'autoPay.setUp.handlerText' | translate }}</p>
       <ion-list>
         @if (selectedHandler(); as handler) {
-          <div class="beside">
+          <div class="row-and-button">
             <ion-item button [detail]="false" (click)="selectHandler()">
               <app-user-image slot="start" [contact]="handler" />
               <ion-label>

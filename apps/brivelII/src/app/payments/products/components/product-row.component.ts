@@ -83,7 +83,7 @@ import { productPicture } from '../data/product-picture';
       color: var(--maybe);
     }
   `,
-  host: { class: 'beside', '[style.--tools]': 'tools()' },
+  host: { class: 'row-and-button', '[style.--tools]': 'tools()' },
 })
 export class ProductRowComponent {
   private readonly alerts = inject(AlertsService);
