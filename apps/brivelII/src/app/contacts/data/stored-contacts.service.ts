@@ -186,13 +186,15 @@ export class StoredContactsService {
   }
 
   private teamsOf(people: readonly number[]): string {
-    return people
-      .flatMap((id) => this.get(id) ?? [])
-      // Until the club lets somebody in, their team is only a wish.
-      .flatMap((contact) => (isWaiting(contact) ? [] : contact.addressLabels.filter(isLive)))
-      .map(({ contactLabelId }) => contactLabelId)
-      .sort((a, b) => a - b)
-      .join();
+    return (
+      people
+        .flatMap((id) => this.get(id) ?? [])
+        // Until the club lets somebody in, their team is only a wish.
+        .flatMap((contact) => (isWaiting(contact) ? [] : contact.addressLabels.filter(isLive)))
+        .map(({ contactLabelId }) => contactLabelId)
+        .sort((a, b) => a - b)
+        .join()
+    );
   }
 
   private async write(kept: Contact[], known: Contact[]): Promise<void> {
