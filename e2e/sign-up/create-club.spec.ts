@@ -34,7 +34,8 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await next(page);
   // What was saved is said where it covers neither the next heading nor the ways on.
   const top = (what: Locator) => what.evaluate((element) => element.getBoundingClientRect().top);
-  const saved = await top(page.getByText('details are saved'));
+  let saved = 0;
+  await expect.poll(async () => (saved = await top(page.getByText('details are saved')))).toBeGreaterThan(0);
   expect(saved).toBeGreaterThan(200 + (await top(page.getByRole('heading', { name: 'Set up payments' }))));
   await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);

@@ -186,15 +186,13 @@ export class StoredContactsService {
   }
 
   private teamsOf(people: readonly number[]): string {
-    return (
-      people
-        .flatMap((id) => this.get(id) ?? [])
-        // Until the club lets somebody in, their team is only a wish.
-        .flatMap((contact) => (isWaiting(contact) ? [] : contact.addressLabels.filter(isLive)))
-        .map(({ contactLabelId }) => contactLabelId)
-        .sort((a, b) => a - b)
-        .join()
-    );
+    // Until the club lets somebody in, their team is only a wish.
+    const known = people.flatMap((id) => this.get(id) ?? []).filter((contact) => !isWaiting(contact));
+    return known
+      .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
+      .map(({ contactLabelId }) => contactLabelId)
+      .sort((a, b) => a - b)
+      .join();
   }
 
   private async write(kept: Contact[], known: Contact[]): Promise<void> {

@@ -45,7 +45,10 @@ function setUp(answers: Record<string, unknown> = {}) {
     providers: [
       provideTranslateService(),
       use(WebsocketService, { request, superConnectCheck: () => of(true), pushes: () => EMPTY }),
-      use(ToastService, { presentToast: async (text: string) => void toasts.push(text) }),
+      use(ToastService, {
+        presentToast: async (text: string) => void toasts.push(text),
+        dismiss: async () => undefined,
+      }),
       use(AlertsService, { ask: alert, tell: alert }),
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
       use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
