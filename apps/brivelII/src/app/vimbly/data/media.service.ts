@@ -217,12 +217,13 @@ export class MediaService {
       if (!left.length) return;
       const count = left.length;
       const question = this.language.text('mediaUpload.pendingPosts', { count });
-      if (await this.alerts.confirm('', question, 'Yes', 'No')) await this.takeUp(left);
-      else
-        await this.store.removeRows(
-          POST_UPLOADS,
-          left.map(({ uuid }) => uuid),
-        );
+      const answer = await this.alerts.ask('', question, { no: 'No', yes: 'Yes', cancel: '' });
+      if (answer === 'yes') await this.takeUp(left);
+      // Who only turned away, or was interrupted, is asked again at the next start.
+      else if (answer === 'no') {
+        const uuids = left.map(({ uuid }) => uuid);
+        await this.store.removeRows(POST_UPLOADS, uuids);
+      }
     } catch (error) {
       // The person turned to another club: there is another time.
       if (!(error instanceof RequestError)) throw error;
