@@ -49,6 +49,8 @@ export class NotificationItemComponent {
   readonly currentUser = input<CurrentUser>();
   readonly contactLabels = input<readonly ContactLabel[]>([]);
   readonly currentClub = input.required<ClubRecord>();
+  /** Of teams and children: without them it would say something else. */
+  readonly hasNames = input(true);
   readonly clicked = output<Notification>();
   readonly deleted = output<Notification>();
 

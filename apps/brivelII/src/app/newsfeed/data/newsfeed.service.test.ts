@@ -77,6 +77,20 @@ it('shows nothing of another club, and no news that arrive after a switch', asyn
   expect((await stored(device)).every(({ addressBookId }) => clubs.has(addressBookId))).toBe(true);
 });
 
+it('takes a post away that was deleted while the device slept, once somebody comments on it', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, shown } = await open(device);
+  const { newsfeedPostId } = shown().find(({ userAccountId }) => userAccountId > 0)!;
+  const entry = feedOf(device.world).get(newsfeedPostId)!;
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  Object.assign(entry, { edited: Date.now(), post: { ...entry.post, deleted: Date.now() } });
+  const comment = { comment: 'Well done', commentId: -1, postItemId: -1 };
+  expect(await service.postComment(comment, newsfeedPostId)).toBe(false);
+  await vi.advanceTimersByTimeAsync(2000);
+  const left = shown().filter((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
+  expect(left).toEqual([]);
+});
+
 it('does not go on asking for a picture that the server answers without', async () => {
   const { service, shown } = await open(await signIn('Noor Haddad'));
   const post = shown().find(({ userAccountId }) => userAccountId > 0)!;

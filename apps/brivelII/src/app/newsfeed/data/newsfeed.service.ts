@@ -132,8 +132,11 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /** The answer. False when the server refused, which the person is told until they do something else. */
-  private orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
-    return toldUntilRead(this.toasts, 'feed-refused', ask());
+  private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
+    const answer = await toldUntilRead(this.toasts, 'feed-refused', ask());
+    // The post may be gone while this device slept.
+    if (answer === false) this.lookForComments();
+    return answer;
   }
 
   /** False when the server refused, which the person was told. */

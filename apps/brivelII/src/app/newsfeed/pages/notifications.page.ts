@@ -78,6 +78,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   );
   protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
   protected readonly failed = toSignal(this.ns.notificationsFailed, { requireSync: true });
+  private readonly members = toSignal(this.book.viewAddressBook);
+  /** When the app starts, what the device kept of the list is there a moment before them. */
+  protected readonly hasNames = computed(() => this.heard() || (!!this.contactLabels() && !!this.members()));
   protected readonly unreadCount = computed(() => this.unread().length);
   private readonly unread = computed(() => this.notifications()?.filter(isNew) ?? []);
   private readonly limit = signal(PAGE);
