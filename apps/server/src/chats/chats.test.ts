@@ -344,6 +344,21 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
   expect(family(alone)).toEqual([sami]);
 });
 
+it('lets a parent whom the club deletes go on in no group with their child', async () => {
+  const { ask, world } = server();
+  const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const contactLabelIds = [world.membership('saltmarsh', sami!)!.roles[0]!.teamId];
+  const wish = { localId: 1, userAccountIds: [], title: 'Our team', image: '', conversationType: 'Group' };
+  const { conversationId } = await ask('Oluwaseun Adébáyò-Fairweather', 'createConversation', {
+    ...wish,
+    contactLabelIds,
+  });
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: noor! });
+  const { members } = chatsOf(world).all.get(conversationId)!;
+  const left = members.filter(({ removedDateTimestamp }) => removedDateTimestamp > 0);
+  expect(left.map(({ userAccountId }) => userAccountId)).toEqual([noor]);
+});
+
 it('has a team’s chat follow its team: its name, a coach who is taken off, and its end', async () => {
   const { ask, chat, world } = server();
   const administrator = 'Gwenllian Prys-Abercrombie';

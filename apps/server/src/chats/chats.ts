@@ -129,7 +129,10 @@ export class Chats {
     const here = world.membership(club, userAccountId);
     const isNew = ({ joined }: Member) => !!here && !here.entered && joined >= here.joined;
     const before = world.trustedBy(userAccountId).filter((member) => !isNew(member));
-    return [here, ...before].flatMap((member) => member?.guardianIds ?? []);
+    // Whom that club has deleted answers there for nobody.
+    return [here, ...before].flatMap(
+      (member) => member?.guardianIds.filter((id) => world.membership(member.club, id)) ?? [],
+    );
   }
 
   private answersFor({ club, members }: Chat, userAccountId: number): boolean {
