@@ -235,12 +235,16 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   const member = world.membership('saltmarsh', laila)!;
   const invitations = () => calendar.planned.filter((event) => calendar.isInvited(event, member));
   expect(invitations()).not.toEqual([]);
+  const told: (number[] | undefined)[] = [];
+  world.deliver = ({ method, userIds }) => method === 'activateUser' && told.push(userIds);
   await ask(administrator, 'updateProfile', {
     ...{ addressId: member.addressId, addressBookId: 101, targetUserAccountId: laila },
     updateFields: { address: { waitingData: { registered: Date.now() }, acceptedById: 0 } },
   });
   expect(await waiting(administrator)).toContain('Laila');
   expect(invitations()).toEqual([]);
+  // Her mother's phone shows it, too.
+  expect(told).toContainEqual([id('Noor Haddad')]);
 });
 
 it('lets inactive members back in by themselves or their parents, and tells the administrators', async () => {

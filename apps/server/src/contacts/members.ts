@@ -655,6 +655,7 @@ function changeAddress(
     for (const { teamId } of changed.roles) {
       withdrawFromPlanned(session.world, session.club, [changed], teamId);
     }
+    hide(session.world, session.club, changed.userAccountId);
   }
   change(session, changed, allowed);
   if (allowed.clubAccesses) {
@@ -662,6 +663,7 @@ function changeAddress(
     Object.assign(changed, { treasurer: !!isTreasurer, noPayments: !!noPayments });
   }
   if (isDeclined) tellDeclined(session, changed);
+  if (isPutBack) tellOf(session, 'activateUser', changed, familyOf(changed));
   if (isDeclined || waitsAgain) tellOf(session, 'acceptedUser', changed, administratorsOf(session));
   if (!accepted) return Object.keys(allowed).length > 0;
   const teamIds = changed.roles.map(({ teamId }) => teamId);
