@@ -326,6 +326,10 @@ it('puts who is in the club already on a further team, or asks those who run it'
   expect(save('three', [proven('Noor Haddad', 'Veterans')]).players[0]?.asked).toBeUndefined();
   expect(placesOf('Noor Haddad').get('Veterans')).toBe('Player');
   expect(asked()).toEqual(['Committee']);
+
+  // A mother joins the family's team, on which she was for her child only.
+  save('four', [proven('Noor Haddad', 'Under 14 Herons')]);
+  expect(placesOf('Noor Haddad').get('Under 14 Herons')).toBe('Player');
 });
 
 it('offers who still waits no group that newcomers don’t get', () => {

@@ -16,7 +16,10 @@ export function addPlaces(
   chosen: readonly number[],
   isOpen: (teamId: number) => boolean,
 ): number[] {
-  const missing = chosen.filter((id) => !member.roles.some(({ teamId }) => teamId === id));
+  // Who is there for a child, and wants to play, isn't yet.
+  const missing = chosen.filter(
+    (id) => !member.roles.some(({ teamId, name }) => teamId === id && name !== 'Guardian'),
+  );
   const closed = missing.filter((id) => !isOpen(id));
   for (const teamId of missing.filter((id) => !closed.includes(id))) {
     putOn(world, member, teamId, player);
