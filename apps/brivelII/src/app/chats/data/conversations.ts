@@ -396,9 +396,12 @@ export abstract class Conversations {
   }
 
   private async resume(): Promise<void> {
+    const before = new Set(this.stored.list.map(({ conversationId }) => conversationId));
     await this.wsSyncConversations();
     const open = this.openChatIdSubject.value;
-    if (open) await this.catchUp(open);
+    // It would come back when it went meanwhile, as with somebody who was blocked on another device.
+    const isGone = open && before.has(open) && !this.stored.get(open);
+    if (open && !isGone) await this.catchUp(open);
   }
 
   private async loadStoredChats(): Promise<void> {
