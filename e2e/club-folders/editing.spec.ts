@@ -91,10 +91,11 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(entry(page, 'Older forms')).toBeHidden();
 
-  // Another administrator was quicker.
+  // Another administrator is quicker.
+  await entry(page, 'Winter pitch rota').getByRole('button', { name: 'More about' }).click();
   const { sessions } = foldersOf(server.world);
   for (const [id, { title }] of sessions) if (title === 'Winter pitch rota') sessions.delete(id);
-  await more(page, 'Winter pitch rota', 'Delete');
+  await page.locator('app-file-menu-popover').getByText('Delete').click();
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(entry(page, 'Winter pitch rota')).toBeHidden();
 });
