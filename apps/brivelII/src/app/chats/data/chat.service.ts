@@ -96,11 +96,6 @@ export class ChatService extends Sending {
     return { chat: (await this.getConversationWs(conversationId)) || undefined };
   }
 
-  /** As the device has it by now. To ask for one that is gone would bring it back. */
-  heldConversation(conversationId: number): Conversation | undefined {
-    return this.stored.get(conversationId);
-  }
-
   /** When somebody last wrote in the chat with the support: 1 for never, false without any chats. */
   lastChatWithSupport(): number | false {
     const { list } = this.stored;

@@ -358,10 +358,23 @@ export abstract class Conversations {
   /** At the start, who is blocked is mostly known. It may have been done on another device, or as this one was closed. */
   private async leaveOut(blocked: readonly number[], isStart: boolean): Promise<void> {
     await firstValueFrom(this.ready.pipe(filter(Boolean)));
-    const user = this.user.getCurrentUser();
-    const isBlocked = (chat: Conversation) =>
-      chat.conversationType === 'Standard' && blocked.includes(partnerIn(chat, user)?.userAccountId ?? 0);
+    const isBlocked = (chat: Conversation) => this.isWith(blocked, chat);
     if (!isStart || this.stored.list.some(isBlocked)) await this.reSyncAll();
+  }
+
+  /** One to one with somebody whom the person has blocked. */
+  protected isBlocked(conversation: Conversation): boolean {
+    const { contactsFilter } = this.user.getCurrentUser().brivelSettings ?? {};
+    return this.isWith(contactsFilter?.blockedUserAccountIds ?? [], conversation);
+  }
+
+  private isWith(userAccountIds: readonly number[], conversation: Conversation): boolean {
+    const partner = partnerIn(conversation, this.user.getCurrentUser());
+    return (
+      conversation.conversationType === 'Standard' &&
+      !!partner &&
+      userAccountIds.includes(partner.userAccountId)
+    );
   }
 
   private clubsSubscribe(): void {
@@ -396,12 +409,9 @@ export abstract class Conversations {
   }
 
   private async resume(): Promise<void> {
-    const before = new Set(this.stored.list.map(({ conversationId }) => conversationId));
     await this.wsSyncConversations();
     const open = this.openChatIdSubject.value;
-    // It would come back when it went meanwhile, as with somebody who was blocked on another device.
-    const isGone = open && before.has(open) && !this.stored.get(open);
-    if (open && !isGone) await this.catchUp(open);
+    if (open) await this.catchUp(open);
   }
 
   private async loadStoredChats(): Promise<void> {

@@ -259,6 +259,10 @@ export abstract class Messages extends MessageContent {
     const options = held ? this.clubOf(held) : { club: this.clubs.getCurrentClub().club || SUPPORT_CLUB };
     const request = { conversationId, conversationHash };
     const conversation = await this.wss.request('getConversation', request, options);
+    // It has just left the list, and an open page may still ask for it. Who writes to them again has its key.
+    if (!conversationHash && this.isBlocked(conversation)) {
+      throw new RequestError('They are blocked', 'refused');
+    }
     return (await this.mergeConversations([conversation]))[0];
   }
 

@@ -512,7 +512,7 @@ export class ChatPage extends NoAlertBannerPage {
     clearTimeout(patience);
     // Who left before anything was there hasn't read it.
     if (this.destroyed.destroyed) return;
-    const conversation = this.chats.heldConversation(id) ?? stored;
+    const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
     // What is new may still be on its way into the list.
     setTimeout(() => this.isArriving.set(false), PATIENCE);
@@ -527,7 +527,7 @@ export class ChatPage extends NoAlertBannerPage {
   /** On a new device, more may be new than comes at once. */
   private async reachUnread(id: number): Promise<void> {
     for (let times = 0; times < MOST_BATCHES && !this.destroyed.destroyed; times++) {
-      const chat = this.chats.heldConversation(id);
+      const chat = (await this.chats.getConversation(id)).chat;
       const viewed = this.viewedBefore ?? chat?.userConversationData?.viewedId ?? 0;
       const before = chat?.messages.find(isSent)?.previousMessageId ?? 0;
       if (before <= viewed || !(await this.chats.wsPreviousMessages(id))) return;
