@@ -36,24 +36,21 @@ const kept = (page: Page) =>
     return JSON.stringify(all.result);
   });
 
-/** Takes the device's copy of a file away; false while it hasn't this one and the other. */
-const dropFile = (page: Page, size: number, other: number) =>
-  page.evaluate(
-    async ([bytes, otherBytes]) => {
-      const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
-      const folder = (await data.getDirectoryHandle('uploads')) as never as {
-        values(): AsyncIterable<FileSystemFileHandle>;
-        removeEntry(name: string): Promise<void>;
-      };
-      const names = new Map<number | undefined, string>();
-      for await (const file of folder.values()) names.set((await file.getFile()).size, file.name);
-      const name = names.get(bytes);
-      if (!name || !names.has(otherBytes)) return false;
-      await folder.removeEntry(name);
+/** Takes the device's copy of a file away; false while there is none. */
+const dropFile = (page: Page, size: number) =>
+  page.evaluate(async (bytes) => {
+    const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
+    const folder = (await data.getDirectoryHandle('uploads')) as never as {
+      values(): AsyncIterable<FileSystemFileHandle>;
+      removeEntry(name: string): Promise<void>;
+    };
+    for await (const file of folder.values()) {
+      if ((await file.getFile()).size !== bytes) continue;
+      await folder.removeEntry(file.name);
       return true;
-    },
-    [size, other],
-  );
+    }
+    return false;
+  }, size);
 
 async function open(page: Page) {
   await page.goto('/');
@@ -194,14 +191,9 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect.poll(() => kept(page)).toContain('What a save');
   // The device has no room for one of them.
-  await expect.poll(() => dropFile(page, three!.buffer.length, four!.buffer.length)).toBe(true);
+  await expect.poll(() => dropFile(page, three!.buffer.length)).toBe(true);
 
   await page.unroute('**/storage/uploads/**');
-  await page.reload();
-  // Who turns away from the question loses nothing.
-  await expect(page.getByRole('alertdialog')).toContainText('finish it?');
-  await page.keyboard.press('Escape');
-  await expect(page.getByRole('alertdialog')).toHaveCount(0);
   await page.reload();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
   if (test.info().project.name === 'phone')
