@@ -1082,8 +1082,17 @@ it('takes the days of what is sold along into the next season', async () => {
   expect(copy?.availableFromTimestamp).toBe(-1);
 });
 
+it('names a season after the year in which it is where the club is', async () => {
+  const { ask, world } = await setUp();
+  world.clubs.get('saltmarsh')!.timezone = 'Europe/Madrid';
+  const [startDate, endDate] = ['2031-01-01T00:00+01:00', '2031-12-31T23:59+01:00'].map(Date.parse);
+  const season = { startDate: startDate!, endDate: endDate!, live: false, description: '', clubSeasonId: -1 };
+  expect((await ask(treasurer, 'createClubSeason', season)).clubSeason.title).toBe('2031');
+});
+
 it('goes on in the season that runs, also when the next one can be seen already', async () => {
-  const { ask, clubSeasonId } = await setUp();
+  const { ask, clubSeasonId, world, id, named } = await setUp();
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
   const { endTimestamp } = (await ask(treasurer, 'latestClubSeason', {})).clubSeason!;
   const fields = { endDate: -1, live: true, description: '', clubSeasonId: -1 };
   const next = await ask(treasurer, 'createClubSeason', { ...fields, startDate: endTimestamp + 1 });
@@ -1092,6 +1101,22 @@ it('goes on in the season that runs, also when the next one can be seen already'
   const change = { oldClubSeasonId: clubSeasonId, clubSeasonId: next.clubSeason.clubSeasonId, copy: false };
   await ask(treasurer, 'archiveSeason', change);
   expect(await latest()).toBe(next.clubSeason.clubSeasonId);
+
+  // An event of the new season still sells the ticket that it had.
+  const events = [...calendarOf(world, 'saltmarsh').events.values()];
+  const { eventFixtureId } = events.find(({ title }) => title === 'Winter ball')!;
+  const buy = (at: number) =>
+    ask('Wren Ito', 'createInvoices', {
+      ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: at, description: '', paymentDueDate: -1 },
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId: -1, notes: 'A guest' }],
+      livemode: true,
+    });
+  expect((await buy(eventFixtureId)).stripeInvoices).toHaveLength(1);
+  await expect(buy(-1)).rejects.toThrow('not on sale');
+
+  const credit = { stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1, amount: 5, notes: '' };
+  const given = await ask(treasurer, 'recordPartPayment', { ...credit, targetUserAccountId: id('Wren Ito') });
+  expect(given.stripeInvoice.clubSeasonId).toBe(next.clubSeason.clubSeasonId);
 });
 
 it('keeps what was paid for a member who was in the club twice', async () => {

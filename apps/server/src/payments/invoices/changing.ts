@@ -8,7 +8,7 @@ import { allow, insist, type Asked, type Handlers, type Named, type Session } fr
 import { teamsIn } from '../checkout/joining';
 import { bill, payer } from '../doors';
 import { offered } from '../products/offer';
-import { seasonId } from '../products/seasons';
+import { shopOf } from '../products/shop';
 import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
 import { billFor, billsFor, insistTreasurer, mayCollect } from './rights';
@@ -389,7 +389,8 @@ function keepCredit(wish: Asked<'recordPartPayment'>, session: Session) {
   const { userAccountId } = payer(session, wish.targetUserAccountId, 'know');
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
   const member = { ...blankInvoice(session, 0), userAccountId, reference: '' };
-  const credit = creditNote({ ...member, clubSeasonId: seasonId(club) }, inMinor(amount), notes, session);
+  const { clubSeasonId = -1 } = shopOf(world)(club).latest(true) ?? {};
+  const credit = creditNote({ ...member, clubSeasonId }, inMinor(amount), notes, session);
   const waiting = { paidTimestamp: -1, clubIncome: 0, description: credit.invoiceProducts[0]?.title ?? '' };
   const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
   insist(stripeInvoice, 'The credit could not be kept');

@@ -65,7 +65,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
     insist(session.treasurer || isSame, 'This belongs to another season');
     if (event) insistAtEvent(line, event, isAsked);
-    if (!isAsked) insistMayBuy(line, clubSeasonId, session, bringsGuests(line, event));
+    if (!isAsked) insistMayBuy(line, { event, clubSeasonId }, session);
   }
   return lines;
 }
@@ -102,21 +102,22 @@ const bringsGuests = ({ product }: Line, event?: SellingEvent): boolean =>
 
 /** What members may buy for themselves, their children and guests. */
 function insistMayBuy(
-  { product, userAccountId }: Line,
-  clubSeasonId: number | undefined,
+  line: Line,
+  { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
   session: Session,
-  isForGuests: boolean,
 ): void {
+  const { product, userAccountId } = line;
   const { world, club } = session;
   const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
   insist(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
   const shop = shopOf(world)(club);
   const season = shop.season(product.clubSeasonId);
-  const isOpen = season.live && (!isArchived(season) || shop.latest(false) === season);
+  // An event goes on selling its tickets when a season ends before it.
+  const isOpen = season.live && (!isArchived(season) || shop.latest(false) === season || !!event);
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
   // It may be one of several in a basket.
   insist(isSold, `“${product.title}” is not on sale now`);
-  if (userAccountId <= 0 || (isForGuests && !session.speaksFor(userAccountId))) return;
+  if (userAccountId <= 0 || (bringsGuests(line, event) && !session.speaksFor(userAccountId))) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>

@@ -4,7 +4,8 @@ import type { World } from '../../world';
 
 /** Each demo club has the season that runs now, from August to July, and the one before. */
 export function demoSeasons(world: World, club: string): ClubSeason[] {
-  const now = DateTime.now().setZone(world.clubs.get(club)?.timezone);
+  const zone = world.clubs.get(club)?.timezone;
+  const now = DateTime.now().setZone(zone);
   const august = now.set({ month: 8, day: 1 }).startOf('day');
   const year = now < august ? now.year - 1 : now.year;
   const season = (start: number, fields: Partial<ClubSeason>): ClubSeason => {
@@ -12,7 +13,7 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
     const endTimestamp = august.set({ year: start + 1 }).toMillis() - 1;
     return {
       clubSeasonId: seasonId(club) - (year - start) * 1000,
-      title: seasonTitle(startTimestamp, endTimestamp),
+      title: seasonTitle(startTimestamp, endTimestamp, zone),
       description: '',
       ...{ startTimestamp, endTimestamp, live: true, archived: -1 },
       ...fields,
@@ -26,9 +27,10 @@ export function seasonId(club: string): number {
   return 5000 + [...club].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
 }
 
-/** "2024/25", or "2025" for one that ends in the same year. */
-export function seasonTitle(startTimestamp: number, endTimestamp: number): string {
-  const start = new Date(startTimestamp).getFullYear();
-  const end = endTimestamp === -1 ? start + 1 : new Date(endTimestamp).getFullYear();
+/** "2024/25", or "2025" for one that ends in the same year, where the club is. */
+export function seasonTitle(startTimestamp: number, endTimestamp: number, zone: string | undefined): string {
+  const yearOf = (time: number) => DateTime.fromMillis(time, { zone }).year;
+  const start = yearOf(startTimestamp);
+  const end = endTimestamp === -1 ? start + 1 : yearOf(endTimestamp);
   return end > start ? `${start}/${String(end).slice(2)}` : String(start);
 }
