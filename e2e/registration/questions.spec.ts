@@ -90,6 +90,32 @@ test('a parent who plays answers as a player, too, and only then is thanked', as
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
 
+test('what the club adds while a member answers is asked at once, before they are thanked', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/registrationForm/membership');
+  await page.getByLabel('Medical conditions and allergies').fill('None');
+  await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
+  await page.getByLabel('Emergency contact number').fill('07700 900123');
+  const questions = questionsOf(server.world).questions.get('saltmarsh');
+  const [first] = questions ?? [];
+  if (!first?.clubOption) throw new Error('The club asks nothing');
+  const clubOption = { ...first.clubOption, clubRegistrationOptionId: 9001, required: true };
+  const added = { tag: 'General', title: 'Which size of shirt?', type: 'TEXT' as const };
+  questions?.push({ ...first, ...added, medicalData: false, registrationOptionId: 9001, clubOption });
+
+  const next = page.getByRole('button', { name: 'Next', exact: true });
+  await next.click();
+  await page.getByRole('radio', { name: 'A friend' }).click();
+  await next.click();
+  await page.getByRole('checkbox', { name: 'Tea, cake and the bar' }).click();
+  await page.getByRole('button', { name: 'Send answers' }).click();
+  await page.getByLabel('Which size of shirt?').fill('M');
+  await page.getByRole('button', { name: 'Send answers' }).click();
+  await expect(page.getByText('Thank you! The club has your answers.')).toBeVisible();
+});
+
 test.describe('two parents', () => {
   test.use({ as: 'Noor Haddad' });
 

@@ -127,6 +127,28 @@ it('gives a member’s place to another account only with a proof that it is the
   expect(owned(userAccountId)).toEqual(before);
 });
 
+it('leaves a mother the mother of her children when she goes on with another account', async () => {
+  const { ask, id, world } = setUp();
+  const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+  const related = async () => {
+    const userAccountIds = [sami, id('Wren Ito')];
+    const { contacts } = await ask(administrator, 'getContacts', { addressBookId: 101, userAccountIds });
+    return contacts.flatMap(({ guardians }) =>
+      Object.values(guardians[101] ?? {}).map((link) => link?.relationshipType),
+    );
+  };
+  const aunt = { guardianUserId: noor, dependantUserId: id('Wren Ito'), guardian: false };
+  await ask(administrator, 'addUserRelation', { ...aunt, relationshipType: 'Aunt' });
+  const before = await related();
+  expect(before).toEqual(expect.arrayContaining(['Mother', 'Aunt']));
+
+  const other = world.addAccount({ firstName: 'Noor', lastName: 'Haddad', email: 'noor@work.example' });
+  const ownerHash = world.signIn(other.userAccountId);
+  const profile = { firstName: 'Noor', lastName: 'Haddad', email: other.email, ownerHash };
+  await ask('Noor Haddad', 'updateProfile', { ...profile, targetUserAccountId: noor });
+  expect(await related()).toEqual(before);
+});
+
 it('changes with what somebody signs in elsewhere, too, only when they confirm it', async () => {
   const { ask, id, world } = setUp();
   const noor = world.personNamed('Noor Haddad');

@@ -502,7 +502,8 @@ function handOver(
   insist(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
   // What somebody may do here was given to a person, and not to a place.
   insist(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
-  const { addresses } = directoryOf(world);
+  const { addresses, relatives } = directoryOf(world);
+  keepRelations(session, member, userAccountId);
   const { clubAccesses, isWebmaster, ...address } = addresses.get(member.addressId) ?? {};
   void [clubAccesses, isWebmaster];
   addresses.set(member.addressId, address);
@@ -513,6 +514,8 @@ function handOver(
   const newer = (id: number) => (id === member.userAccountId ? userAccountId : id);
   for (const other of world.members(club)) {
     other.guardianIds = other.guardianIds.map(newer);
+    const related = relatives.get(other.addressId);
+    if (related) relatives.set(other.addressId, new Set([...related].map(newer)));
     const known = addresses.get(other.addressId);
     if (known?.autoPayerId) {
       addresses.set(other.addressId, { ...known, autoPayerId: newer(known.autoPayerId) });
@@ -528,6 +531,18 @@ function handOver(
     ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
     contacts: [new View(isOwn ? session.as(userAccountId) : session).member(joined)],
   };
+}
+
+/** A mother stays one, whatever her other account says of her. */
+function keepRelations({ world, club }: Session, member: Member, newId: number): void {
+  const { relationships } = directoryOf(world);
+  const { dependants, guardians, addressBookId } = new Contacts(world, club).contact(member);
+  for (const [childId, link] of Object.entries(dependants[addressBookId] ?? {})) {
+    if (link?.relationshipType) relationships.set(`${newId} ${childId}`, link.relationshipType);
+  }
+  for (const [guardianId, link] of Object.entries(guardians[addressBookId] ?? {})) {
+    if (link?.relationshipType) relationships.set(`${guardianId} ${newId}`, link.relationshipType);
+  }
 }
 
 function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {

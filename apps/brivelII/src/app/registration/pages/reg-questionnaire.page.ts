@@ -202,16 +202,22 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     } else await this.nextSteps();
   }
 
-  private async show(club: ClubRecord, variables: RegistrationFormVariables): Promise<void> {
+  /** All that is asked of somebody, or `only` what has come since they began. */
+  private async show(
+    club: ClubRecord,
+    variables: RegistrationFormVariables,
+    only?: readonly RegistrationOption[],
+  ): Promise<void> {
     const { userAccountId, dependants } = this.user();
     const child = variables.asGuardian ? relativeIds(dependants, club.addressBookId)[0] : undefined;
     const id = variables.targetUserAccountId ?? child ?? userAccountId;
     const [target] = await this.book.getMissingContact(id);
     const questions = target && (await this.ros.getClubRegistrationOptions(club, true, id));
-    if (!questions) return this.failed(() => this.show(club, variables));
-    const asked = variables.privacy
+    if (!questions) return this.failed(() => this.show(club, variables, only));
+    const all = variables.privacy
       ? filterQuestions(questions, { privacyOnly: true, live: true })
       : (await this.ros.askedOf(target, questions, club)).questions;
+    const asked = only ? all.filter((question) => includes(only, question)) : all;
     if (!asked.length && this.account.isByLink) return this.nextSteps();
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
@@ -227,7 +233,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     });
   }
 
-  protected async completed({ club, target, variables }: Questionnaire): Promise<void> {
+  protected async completed({ club, target, sections, variables }: Questionnaire): Promise<void> {
     if (!target) {
       this.shell()?.slides()?.setCurrentSlide(0);
       void this.toasts.presentToast('regForms.previewEnds');
@@ -238,13 +244,18 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     // A parent who plays is asked as a player, too, once the questions to parents are answered.
     const isSame =
       next?.userAccountId === target.userAccountId && next.isGuardian === !!variables?.asGuardian;
-    if (!next || isSame) {
+    const answered = sections.flatMap(({ questions }) => questions);
+    const added = isSame
+      ? next.reason.unanswered.filter((question) => !includes(answered, question))
+      : undefined;
+    if (!next || added?.length === 0) {
       void this.toasts.presentToast('regForms.thanks');
       return this.nextSteps();
     }
-    void this.toasts.presentToast(this.language.text('regForms.nowFor', { name: next.name }));
+    const text = added ? 'regForms.added' : this.language.text('regForms.nowFor', { name: next.name });
+    void this.toasts.presentToast(text);
     this.questionnaire.set(undefined);
-    await this.show(club, variablesFor(next));
+    await this.show(club, variablesFor(next), added);
   }
 
   ionViewWillLeave(): void {
@@ -284,6 +295,9 @@ const variablesFor = ({ userAccountId, isGuardian }: RegFormRequirement): Regist
   ...{ preview: false, justLive: true, privacy: false, noClose: false },
   ...{ asGuardian: isGuardian, targetUserAccountId: userAccountId },
 });
+
+const includes = (questions: readonly RegistrationOption[], { registrationOptionId }: RegistrationOption) =>
+  questions.some((known) => known.registrationOptionId === registrationOptionId);
 
 /** In the order in which the club has its questions. */
 function sectionsOf(questions: readonly RegistrationOption[]): QuestionnaireSection[] {

@@ -19,6 +19,7 @@ import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { GroupMembersService } from '@app/contacts/data/group-members.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
@@ -187,6 +188,14 @@ export class TeamPage extends ModalScreen<void> {
     const label = this.label();
     return label && this.isWhole()
       ? this.contacts()?.filter((contact) => isMember(contact, label))
+      : undefined;
+  });
+  private readonly listed = toSignal(inject(ContactsListService).members);
+  /** Above a list that leaves out who still waits. */
+  protected readonly memberCount = computed(() => {
+    const label = this.label();
+    return label && this.isWhole()
+      ? this.listed()?.filter((contact) => isMember(contact, label)).length
       : undefined;
   });
 
