@@ -32,6 +32,13 @@ export const member = door(
   },
 );
 
+/** Also who has left: what they did for the club stays theirs. */
+export const memberEver = door(
+  'member',
+  ({ world, club }, id) => new Contacts(world, club).find(id),
+  (session, found) => new View(session).knows(found),
+);
+
 /** Those of many whom the club has let in. */
 export function acceptedAmong(
   { world, club }: Pick<Session, 'world' | 'club'>,

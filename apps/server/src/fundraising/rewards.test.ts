@@ -18,3 +18,19 @@ it('books a ticket once that two treasurers import in the same moment', async ()
   await book(treasurer);
   expect(await booked()).toHaveLength(3);
 });
+
+it('books the ticket of somebody who has left the club since', async () => {
+  const { world, ask, id } = await setUp();
+  const [userAccountId, created] = [id('Wren Ito'), at(0)];
+  await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });
+  expect(world.membership('saltmarsh', userAccountId)).toBeUndefined();
+  const rewardConversion = {
+    ...{ userAccountId, created, gbpClubAmount: 2.5, status: 'Approved', rewardSource: 'LOTTERY' },
+    dravoVoucherId: -1,
+  };
+  await ask(treasurer, 'upsertRewardConversion', { rewardConversion });
+  const { rewardConversions } = await ask(treasurer, 'rewardsSummary', { fundraisingDate: created });
+  expect(rewardConversions).toContainEqual(
+    expect.objectContaining({ userAccountId, rewardSource: 'LOTTERY' }),
+  );
+});

@@ -34,17 +34,16 @@ export function salesOf(rows: readonly (readonly string[])[]): Sale[] {
 const isBuyer = (cells: readonly string[]) =>
   (cells[emailIndex] ?? '').includes('@') || digitsOf(cells[mobileIndex] ?? '').length > 6;
 
-/** Knows a member by their address or number; of a family that shares one, by the name, too. */
+/**
+ * Knows a member by their address or number; of a family that shares one, by the name, too. Who has left since still
+ * bought the ticket.
+ */
 export function validateNames(sales: readonly Sale[], members: readonly Contact[]): Sale[] {
-  const live = members.filter((member) => !isDeletedMember(member));
+  const former = members.filter(isDeletedMember);
+  const live = members.filter((member) => !former.includes(member));
   return sales.map((sale) => {
-    const phone = digitsOf(sale.cells[mobileIndex] ?? '');
-    const byMail = sale.email ? live.filter(({ email }) => plain(email) === sale.email) : [];
-    const byPhone =
-      phone.length > 6
-        ? live.filter(({ mobiles }) => mobiles.some(({ number }) => digitsOf(String(number)) === phone))
-        : [];
-    const found = byMail.length ? byMail : byPhone;
+    const here = buyersOf(sale, live);
+    const found = here.length ? here : buyersOf(sale, former);
     const words = new Set(sale.cells.slice(0, 5).flatMap((cell) => plain(cell).split(/\s+/)));
     const named = found.filter(({ firstName }) =>
       plain(firstName)
@@ -54,6 +53,13 @@ export function validateNames(sales: readonly Sale[], members: readonly Contact[
     const [match, ...others] = named.length ? named : found;
     return others.length || !match ? sale : { ...sale, userAccountId: match.userAccountId };
   });
+}
+
+function buyersOf({ cells, email }: Sale, members: readonly Contact[]): Contact[] {
+  const byMail = email ? members.filter((member) => plain(member.email) === email) : [];
+  const phone = digitsOf(cells[mobileIndex] ?? '');
+  if (byMail.length || phone.length < 7) return byMail;
+  return members.filter(({ mobiles }) => mobiles.some(({ number }) => digitsOf(String(number)) === phone));
 }
 
 /**
