@@ -1,5 +1,7 @@
 import sharp from 'sharp';
+import { Session } from '../../apps/server/src/handlers';
 import { mediaOf } from '../../apps/server/src/shared/media';
+import { keepPost, postsOf } from '../../apps/server/src/vimbly/posts';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -143,4 +145,27 @@ test('who is looked for while the members still come is found once they are ther
   await picker.getByRole('searchbox').fill('Sami Haddad');
   await expect(picker).toContainText('Loading...');
   await expect(picker.getByRole('checkbox', { name: 'Sami Haddad' })).toBeVisible();
+});
+
+test('what was made with a photo says so once that photo is deleted', async ({ page, server }) => {
+  const { world } = server;
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const [clubMedia] = mediaOf(world).values();
+  const post = keepPost(new Session(world, userAccountId, 'saltmarsh'), {
+    sections: [{ type: 'Media', data: { clubMedia, mediaPlacement: 'Background' } }],
+  });
+  const made = { generatedClubMediaId: clubMedia!.clubMediaId, generatedClubMedia: clubMedia };
+  postsOf(world).set(post.vimblyPostId, { ...post, ...made, status: 'Generated' });
+
+  await page.goto('/app/vimbly');
+  const [tile, shelf] = [page.locator('app-post-tile'), page.locator('app-media-shelf')];
+  await expect(tile.locator('.open')).toBeVisible();
+  await expect(tile.getByText('Changed since')).toBeHidden();
+  await shelf
+    .getByRole('button', { name: /^More about/ })
+    .first()
+    .click();
+  await page.locator('app-media-menu').getByText('Delete').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(tile.getByText('Changed since')).toBeVisible();
 });

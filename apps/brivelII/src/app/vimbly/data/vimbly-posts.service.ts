@@ -9,6 +9,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
@@ -45,6 +46,13 @@ export class VimblyPostsService {
       for (const list of this.lists.values()) list.next(undefined);
     });
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
+    // What showed it has changed with that.
+    inject(ClubMediaService).deleted.subscribe(() => {
+      for (const [key, { value }] of this.lists) {
+        const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
+        if (value?.length) void this.findVimblyPosts(authorId, dravoVoucherId, 0);
+      }
+    });
   }
 
   /** The posts of an author in a club, -1 and -1 for all. With `refresh` they are asked for at once. */
@@ -76,8 +84,8 @@ export class VimblyPostsService {
   /** The last list that was asked for didn't come, and none was known. */
   readonly hasFailed = signal(false);
 
-  /** False when the list didn't come. */
-  async findVimblyPosts(authorId: number, dravoVoucherId: number): Promise<boolean> {
+  /** False when the list didn't come. An answer that isn't older than `window` may be shared. */
+  async findVimblyPosts(authorId: number, dravoVoucherId: number, window = BETWEEN_LISTS): Promise<boolean> {
     const list = this.list(authorId, dravoVoucherId);
     const asked = {
       authorId: authorId && dravoVoucherId ? authorId : -1,
@@ -86,7 +94,7 @@ export class VimblyPostsService {
     };
     const key = `${authorId}_${dravoVoucherId}`;
     try {
-      list.next((await this.cache.request('findVimblyPosts', asked, key, BETWEEN_LISTS)).vimblyPosts);
+      list.next((await this.cache.request('findVimblyPosts', asked, key, window)).vimblyPosts);
       this.hasFailed.set(false);
       return true;
     } catch (error) {

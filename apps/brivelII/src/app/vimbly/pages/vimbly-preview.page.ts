@@ -100,10 +100,12 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   );
   /** Why this no longer shows what it should. */
   protected readonly isOld = computed(() => {
-    const { status, generatedClubMedia } = this.vimblyPost() ?? {};
+    const { status, generatedClubMedia, vimblyPostId } = this.vimblyPost() ?? {};
     if (status === 'Generating') return 'madeAnew';
     if (status === 'Draft' && generatedClubMedia) return 'changedSince';
-    return this.isCorrected() ? 'corrected' : '';
+    // A photo on it was deleted from the library, say.
+    const latest = this.recent()?.find((post) => post.vimblyPostId === vimblyPostId);
+    return this.isCorrected() || latest?.status === 'Draft' ? 'corrected' : '';
   });
   protected readonly isVideo = computed(() => {
     const item = this.media();
