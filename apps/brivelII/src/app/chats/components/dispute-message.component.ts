@@ -3,11 +3,14 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { invoiceName } from '@app/payments/accounts/data/statements';
 import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens';
+import { LoaderService } from '@app/platform/data/loader.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
+import { Task } from '@app/shared/task';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { plainText } from '../data/message-text';
 import { disputeIdOf } from '../data/message-view';
@@ -28,7 +31,7 @@ import { disputeIdOf } from '../data/message-view';
     }
     <p>{{ loading.isLoading() ? ('chatView.dispute.loading' | translate) : text() }}</p>
     @if (statement()) {
-      <button type="button" (click)="review()">
+      <button type="button" (click)="review.run()">
         {{ 'chatView.dispute.review' | translate }}<ion-icon name="arrow-forward" />
       </button>
     }
@@ -59,6 +62,7 @@ import { disputeIdOf } from '../data/message-view';
 export class DisputeMessageComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
 
   readonly conversation = input.required<Conversation>();
@@ -67,10 +71,7 @@ export class DisputeMessageComponent {
   /** Nothing for who may not see the member's payments. */
   protected readonly loading = resource({
     params: stable(() => ({ id: disputeIdOf(this.message()), member: this.message().userAccountId })),
-    loader: async ({ params: { id, member } }) => {
-      const statements = await this.autoPay.getAutoPay(member, true, true, false, false).catch(() => []);
-      return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);
-    },
+    loader: () => this.find().catch(() => undefined),
   });
   protected readonly statement = computed(() => this.loading.value());
   protected readonly text = computed(() => plainText(this.message().message));
@@ -82,8 +83,10 @@ export class DisputeMessageComponent {
   });
   protected readonly nameOf = invoiceName;
 
-  protected async review(): Promise<void> {
-    const statement = this.statement();
+  protected readonly review = new Task(async () => {
+    // Somebody else may have settled it while the chat was open.
+    const statement = await this.loader.withLoader(() => this.find());
+    this.loading.set(statement);
     if (!statement) return;
     const contact = this.book.getContactSync(statement.userAccountId, true);
     const changed = await this.modals.open(
@@ -92,5 +95,11 @@ export class DisputeMessageComponent {
       panel,
     );
     if (changed) this.loading.set(changed);
+  });
+
+  private async find(): Promise<AutoPayStatement | undefined> {
+    const id = disputeIdOf(this.message());
+    const statements = await this.autoPay.getAutoPay(this.message().userAccountId, true, true, false, false);
+    return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);
   }
 }
