@@ -1,3 +1,4 @@
+import { isAhead } from '@common/events';
 import type { ConversationUser } from '@common/wire/chats';
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
@@ -435,6 +436,35 @@ it('lets only the team of a match, and who manages it, start its chat', async ()
   // Whoever manages the team comes in, others don't.
   expect(await ask('Bo Li', 'getConversation', { conversationId })).toContain('no such');
   expect(await ask(coach, 'getConversation', { conversationId })).toMatchObject({ conversationId });
+});
+
+it('takes who is dropped from a match out of its chat, with who is there for them only', async () => {
+  const { ask, world } = server();
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const { eventFixtureId } = [...calendarOf(world, 'saltmarsh').events.values()].find(
+    (event) =>
+      event.contactLabelIds.includes(otters.teamId) && event.eventType === 'Fixture' && isAhead(event),
+  )!;
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const pick = (name: string) => ({
+    eventFixtureId,
+    targetUserAccountId: world.personNamed(name).userAccountId,
+  });
+  await ask(coach, 'selectForEvent', pick('Sami Haddad'));
+  const wish = { localId: 1, userAccountIds: [], title: '', conversationType: 'SelectedTeam' };
+  const { conversationId } = await ask(coach, 'createConversation', { ...wish, eventFixtureId });
+  const { members } = chatsOf(world).all.get(conversationId)!;
+  const isIn = () =>
+    ['Sami', 'Noor', 'Oluwaseun'].map((name) =>
+      members.some((one) => one.firstName === name && one.removedDateTimestamp === -1),
+    );
+  expect(isIn()).toEqual([true, true, true]);
+  await ask(coach, 'dropFromEvent', pick('Sami Haddad'));
+  expect(isIn()).toEqual([false, false, true]);
+  await ask(coach, 'selectForEvent', pick('Sami Haddad'));
+  expect(isIn()).toEqual([true, true, true]);
+  await ask(coach, 'removeEventFixtureUser', pick('Sami Haddad'));
+  expect(isIn()).toEqual([false, false, true]);
 });
 
 it('lets people answer the polls of their own conversations only', async () => {

@@ -211,6 +211,14 @@ export class Chats {
     }
   }
 
+  /** Somebody isn't in the team of a match any more, and whoever was there for a child leaves with it. */
+  leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
+    for (const id of this.withGuardians(chat.club, [userAccountId])) {
+      const own = chat.members.find((member) => member.userAccountId === id);
+      if (own && takesPart(own) && !stays(id) && !this.answersFor(chat, id)) this.leave(chat, own);
+    }
+  }
+
   /** A chat that is called like its team goes on being called like it. */
   renameTeam({ teamId, before, name }: RenamedTeam): void {
     for (const chat of this.ofTeam(teamId)) {

@@ -9,7 +9,7 @@ import { soldPlaces } from '../payments/invoices/places';
 import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
-import { type KeptEvent, membersOn, placeOf, runs, sameWith, told } from './state';
+import { type KeptEvent, leaveChat, membersOn, placeOf, runs, sameWith, told } from './state';
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
@@ -226,6 +226,7 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
 
 /** Open apps ask anew who is invited. It leaves the calendars of those who aren't any more. */
 function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
+  leaveChat(session, event, left);
   if (left.length) takeBackQuestions(view, session, event);
   const people = concerned(view, session, event);
   session.push('pushEventUpdate', { eventFixture: told(event) }, people);
@@ -287,7 +288,9 @@ function changePlace(
   // Who is marked as present at a training knows that.
   if (isTold && event.eventType === 'Fixture') tellOfPick(view, session, event, place);
   if (isSelected(changed) && !isSelected(place)) joinChat(session, event, [place.userAccountId]);
-  return put(view, event, changed);
+  const said = put(view, event, changed);
+  if (isSelected(place) && !isSelected(changed)) leaveChat(session, event, [place.userAccountId]);
+  return said;
 }
 
 /** The team may have begun its chat before. */

@@ -4,6 +4,7 @@ import { keepsFixtures, seesFixtures } from '@common/rights';
 import type { Unseen } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
+import { chatsOf } from '../chats/state';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { soldPlaces } from '../payments/invoices/places';
@@ -284,7 +285,14 @@ export function withdrawFromPlanned(
 ): void {
   const calendar = calendarOf(world, club);
   for (const member of members) endPlanning(world, club, member, teamId);
-  for (const { event, left } of calendar.withdraw(members, teamId)) tellOfPlaces(calendar, event, left);
+  for (const { event, left } of calendar.withdraw(members, teamId)) {
+    leaveChat(
+      calendar,
+      event,
+      left.map(({ userAccountId }) => userAccountId),
+    );
+    tellOfPlaces(calendar, event, left);
+  }
 }
 
 /** For who is something else on a team from now on. */
@@ -373,6 +381,16 @@ export function linkChat({ world, club }: Place, eventFixtureId: number, convers
   const events = eventsOf(world)(club);
   const event = events.get(eventFixtureId);
   if (event) events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
+}
+
+/** Its chat is for its team and who manages it: whom they drop before the match hears no more of it. */
+export function leaveChat({ world, club }: Place, event: KeptEvent, userIds: readonly number[]): void {
+  const chats = chatsOf(world);
+  const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
+  if (!chat || !isAhead(event)) return;
+  const places = calendarOf(world, club).placesOf(event);
+  const stays = (id: number) => isSelected(places.get(id)) || runs({ world, club }, event, id);
+  for (const id of userIds) chats.leaveMatch(chat, id, stays);
 }
 
 /** Who is in the team of an event. */
