@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
+import { codeTo } from '../sign-in';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
@@ -50,6 +51,31 @@ test('two people have the same chat, though one was cut off while both wrote', a
   expect(order).toHaveLength(5);
   await expect.poll(() => written(colleague)).toEqual(order);
   await expect(message(page, '5 hello').getByRole('img', { name: 'Read', exact: true })).toBeVisible();
+});
+
+test('what waited for a network goes out though the device was signed out elsewhere', async ({
+  page,
+  colleague,
+  server,
+  announced,
+}) => {
+  test.slow();
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|sign in again/);
+  await open(page, colleague);
+  await page.context().setOffline(true);
+  await write(page, 'See you at the ferry');
+  await expect(message(page, 'See you at').getByRole('img', { name: 'Waiting to be sent' })).toBeVisible();
+  server.world.signOut(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
+  await page.context().setOffline(false);
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: 60_000 });
+
+  const { email } = server.world.personNamed('Noor Haddad');
+  await page.getByLabel('Email').fill(email);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(codeTo(server, email));
+  await expect(message(colleague, 'See you at the ferry')).toBeVisible({ timeout: 60_000 });
 });
 
 test('a refused message stays, and goes out on a tap', async ({ page, colleague, server }) => {

@@ -19,6 +19,7 @@ import {
   type Receipt,
   type SentMessage,
 } from '@common/wire/chats';
+import { signedOutWords } from '@common/wire/connection';
 import { BehaviorSubject, merge, Subject } from 'rxjs';
 import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
@@ -443,8 +444,9 @@ export abstract class Sending extends Messages {
       this.actions.recordOnce('sent1Message');
       return sent;
     } catch (error) {
-      const reason = error instanceof RequestError && error.reason;
-      if (reason === 'refused') {
+      const { reason, said } = error instanceof RequestError ? error : {};
+      // Signed out elsewhere: it waits until the person has signed in again.
+      if (reason === 'refused' && said !== signedOutWords) {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been taken out of it.
         void this.getConversationWs(conversationId);

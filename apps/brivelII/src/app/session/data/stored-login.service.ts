@@ -5,6 +5,14 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
 import type { PersistedRequest } from './request-queue';
+import type { WrittenMessages } from './written-here';
+
+/** What somebody wrote, and who. */
+export interface Unsent {
+  userAccountId: number;
+  requests: PersistedRequest[];
+  messages?: WrittenMessages;
+}
 
 const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
 /** The native shell reads them as one record. */
@@ -13,6 +21,8 @@ const record = 'userDetails';
 export const lastPlace = 'lastPlace';
 /** What somebody wrote who has to sign in again before it can be sent. */
 const unsent = 'unsent';
+/** The same in their chats. */
+const unsentMessages = 'unsentMessages';
 /** Where the person had a form to fill in. */
 export const formsDue = 'formsDue';
 /** What the person began to make. Who signs in next on this device doesn't find it. */
@@ -43,7 +53,7 @@ export class StoredLoginService {
 
   /** They hold for this tab, and nothing is written of them. */
   isOfTab = false;
-  private unsent: PersistedRequest[] = [];
+  private unsent?: Unsent;
 
   /** Waits until the device was asked; null when it keeps none. */
   readonly details: Observable<LoginDetails | null> = this.known.pipe(
@@ -97,18 +107,33 @@ export class StoredLoginService {
   }
 
   /** Keeps it while nobody is signed in. Who isn't remembered has until the page is left. */
-  async keepUnsent(rows: PersistedRequest[], isRemembered: boolean): Promise<void> {
-    this.unsent = rows;
-    if (isRemembered && rows.length) await attempt(this.storage.set(unsent, JSON.stringify(rows)));
+  async keepUnsent(written: Unsent, isRemembered: boolean): Promise<void> {
+    this.unsent = written;
+    if (!isRemembered) return;
+    const { userAccountId, requests, messages } = written;
+    if (requests.length) await attempt(this.storage.set(unsent, JSON.stringify(requests)));
+    // They may be too long for the device, which has kept the rest by then.
+    if (messages?.chats.length) {
+      await attempt(this.storage.set(unsentMessages, JSON.stringify({ userAccountId, messages })));
+    }
   }
 
   /** For whoever signs in next. What was somebody else's is gone then. */
-  async takeUnsent(userAccountId: number): Promise<PersistedRequest[]> {
-    const kept = await attempt(this.storage.get(unsent));
-    const rows: PersistedRequest[] = kept ? JSON.parse(kept) : this.unsent;
-    this.unsent = [];
-    if (kept) await attempt(this.storage.remove(unsent));
-    return rows.filter((row) => row.userAccountId === userAccountId);
+  async takeUnsent(userAccountId: number): Promise<Omit<Unsent, 'userAccountId'>> {
+    const here = this.unsent;
+    this.unsent = undefined;
+    const requests = (await this.take<PersistedRequest[]>(unsent)) ?? here?.requests ?? [];
+    const written = (await this.take<Omit<Unsent, 'requests'>>(unsentMessages)) ?? here;
+    return {
+      requests: requests.filter((row) => row.userAccountId === userAccountId),
+      messages: written?.userAccountId === userAccountId ? written.messages : undefined,
+    };
+  }
+
+  private async take<T>(key: string): Promise<T | undefined> {
+    const text = await attempt(this.storage.get(key));
+    if (text) await attempt(this.storage.remove(key));
+    return text ? (JSON.parse(text) as T) : undefined;
   }
 
   async empty(): Promise<void> {

@@ -209,17 +209,22 @@ it('asks who is in already before they have to sign in again', async () => {
 });
 
 it.each([
-  [7, ['respondToEvent', 'respondToEvent']],
-  [8, ['respondToEvent']],
+  [7, ['respondToEvent', 'respondToEvent'], [3]],
+  [8, ['respondToEvent'], []],
 ])(
   'sends what was written after a sign-out elsewhere once its author is back, not for %s',
-  async (next, sent) => {
+  async (next, sent, chats) => {
+    const { CONVERSATIONS, UNSENT_MESSAGES } = StoreCollection;
     let isOut = false;
     const { account, server, confirm } = await start('/welcome', (asked) =>
       isOut ? refusal() : answer(asked),
     );
     await account.login(login(7), true);
     await wait(3000);
+    const before = TestBed.inject(StoreWorkerAdapterService);
+    const row = { uuid: '3.1', message: { conversationId: 3 } as ConversationMessage };
+    void before.updateStore({ collectionName: UNSENT_MESSAGES, row });
+    void before.updateStore({ collectionName: CONVERSATIONS, row: { conversationId: 3 } as never });
     isOut = true;
     confirm.mockResolvedValue(true);
     void TestBed.inject(WebsocketService).push('respondToEvent' as Method, {} as never);
@@ -232,6 +237,15 @@ it.each([
     await wait(3000);
     const names = [...server.names(), ...same.names()];
     expect(names.filter((name) => name === 'respondToEvent')).toEqual(sent);
+    const store = TestBed.inject(StoreWorkerAdapterService);
+    const kept = Promise.all([
+      store.getCollectionData(UNSENT_MESSAGES),
+      store.getCollectionData(CONVERSATIONS),
+    ]);
+    await wait(100);
+    const [messages, conversations] = await kept;
+    expect(messages.map(({ message }) => message.conversationId)).toEqual(chats);
+    expect(conversations.map(({ conversationId }) => conversationId)).toEqual(chats);
   },
 );
 

@@ -47,7 +47,7 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
-import { takeWritten } from './written-here';
+import { keepMessages, takeMessages, takePages } from './written-here';
 
 /** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
 export const noUser: CurrentUser = {
@@ -265,8 +265,11 @@ export class UserAccountService {
     await this.store.initMasterDB(rememberMe);
     if (turn !== this.turn) return;
     void this.enter(forward, turn);
-    const unsent = await this.stored.takeUnsent(details.userAccountId);
-    if (unsent.length) void this.persistedQueue.restore(unsent);
+    const { requests, messages } = await this.stored.takeUnsent(details.userAccountId);
+    if (turn !== this.turn) return;
+    if (requests.length) void this.persistedQueue.restore(requests);
+    // On a device that was signed out nobody reads the chats before the server has said who it is.
+    if (messages) keepMessages(this.store, messages);
   }
 
   /** Signs out and deletes what the device keeps of the person, the login details only if `clearStored`. */
@@ -442,19 +445,19 @@ export class UserAccountService {
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
     const unanswered = this.persistedQueue.rows.value;
-    const written = await takeWritten(this.store);
+    const [messages, pages] = await Promise.all([takeMessages(this.store), takePages(this.store)]);
     this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
     const login = this.login(details, this.rememberMe, false);
     // Once the new database is open, and before anybody reads it.
-    written.keepMessages();
+    keepMessages(this.store, messages);
     await login;
     void this.persistedQueue.restore(unanswered);
     // Who is in no club any more has no pages there.
     const { turn } = this;
     void firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean))).then(() => {
       const isBack = turn === this.turn && this.clubService.getCurrentClub().club === lastClubCode;
-      if (isBack) written.keepPages();
+      if (isBack) pages.keep();
     });
     await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
   }
@@ -619,10 +622,11 @@ export class UserAccountService {
     if (!(await this.leaveScreens())) return;
     this.offeredSignIn = 0;
     const { userAccountId } = this.user.value;
-    const unsent = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
+    const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
+    const messages = await takeMessages(this.store);
     const isRemembered = this.keepsLogin;
     await this.signOut();
-    await this.stored.keepUnsent(unsent, isRemembered);
+    await this.stored.keepUnsent({ userAccountId, requests, messages }, isRemembered);
   }
 
   private async leaveScreens(): Promise<boolean> {

@@ -1,39 +1,44 @@
-import { StoreCollection } from './store/schema';
+import { StoreCollection, type Stored, type StoreRows } from './store/schema';
 import type { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
 const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 
-/** Puts what somebody wrote into the databases that follow. */
-interface Written {
-  /** Of chats, which come from the server themselves. */
-  keepMessages: () => void;
-  /** Of the website of the club that was current. */
-  keepPages: () => void;
+/** Messages that aren't sent, what is being written, and the chats in which that stands. */
+export interface WrittenMessages {
+  unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];
+  chats: Stored<StoreRows[StoreCollection.CONVERSATIONS]>[];
 }
 
-/** What only the device has: messages that aren't sent, what is being written, and pages that couldn't be saved. */
-export async function takeWritten(store: StoreWorkerAdapterService): Promise<Written> {
-  const [unsent, chats, pages] = await Promise.all([
+/** What only the device has of the person's chats. All else comes from the server. */
+export async function takeMessages(store: StoreWorkerAdapterService): Promise<WrittenMessages> {
+  const [unsent, all] = await Promise.all([
     store.getCollectionData(UNSENT_MESSAGES),
     store.getCollectionData(CONVERSATIONS),
-    // A club that is just being changed has none to give.
-    store.getCollectionData(UNSAVED_PAGES).catch(() => []),
   ]);
   const waiting = new Set(unsent.map(({ message }) => message.conversationId));
-  const written = chats
+  const chats = all
     .filter(
       ({ conversationId, pendingMessageText, pendingMarkup, pendingDocuments }) =>
         waiting.has(conversationId) || pendingMessageText || pendingMarkup || pendingDocuments?.length,
     )
     .map((chat) => ({ ...chat, latestMessage: null, latestMessageId: null, pages: [] }));
+  return { unsent, chats };
+}
+
+/** Puts it into the database that follows, before anybody reads the chats there. */
+export function keepMessages(store: StoreWorkerAdapterService, { unsent, chats }: WrittenMessages): void {
+  if (!chats.length) return;
+  void store.updateStore({ collectionName: UNSENT_MESSAGES, row: unsent });
+  void store.updateStore({ collectionName: CONVERSATIONS, row: chats });
+}
+
+/** Pages of the current club's website that couldn't be saved; `keep` puts them into the database that follows. */
+export async function takePages(store: StoreWorkerAdapterService): Promise<{ keep: () => void }> {
+  // A club that is just being changed has none to give.
+  const row = await store.getCollectionData(UNSAVED_PAGES).catch(() => []);
   return {
-    keepMessages: () => {
-      if (!written.length) return;
-      void store.updateStore({ collectionName: UNSENT_MESSAGES, row: unsent });
-      void store.updateStore({ collectionName: CONVERSATIONS, row: written });
-    },
-    keepPages: () => {
-      if (pages.length) void store.updateStore({ collectionName: UNSAVED_PAGES, row: pages });
+    keep: () => {
+      if (row.length) void store.updateStore({ collectionName: UNSAVED_PAGES, row });
     },
   };
 }
