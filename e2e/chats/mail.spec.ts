@@ -16,6 +16,14 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   await expect(send).toBeDisabled();
   await mail.getByRole('button', { name: 'Bold' }).click();
   await page.keyboard.type('Bring <two> pairs');
+  const text = mail.getByRole('textbox', { name: 'Text', exact: true });
+  await text.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/html', '<p style="font-family: Algerian">of studs</p>');
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await expect(text).toContainText('of studs');
+  await expect(text.locator('[style*=Algerian]')).toHaveCount(0);
   server.trouble('cmSmartEmail', { refuse: 'Not today' });
   const refusal = page.locator('ion-toast', { hasText: 'The email was not sent' });
   await send.click();

@@ -4,6 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LinkDialogService } from '../data/link-dialog.service';
+import { pasteLetter } from '../data/pasted';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -64,6 +65,7 @@ const tools = [
       [attr.aria-label]="label()"
       [innerHTML]="html() | safe: 'html'"
       (input)="changed.emit()"
+      (paste)="paste()($event)"
       (keyup)="readFormats()"
       (pointerup)="readFormats()"
     ></div>
@@ -106,6 +108,17 @@ const tools = [
       padding-block-start: var(--space-4);
       outline: 0;
     }
+    /* As mail programs show it. */
+    .editor ::ng-deep :is(p, ol, ul):not(:last-child) {
+      margin-block-end: 1em;
+    }
+    .editor ::ng-deep a {
+      color: var(--first-text);
+      text-decoration: underline;
+    }
+    .editor ::ng-deep img {
+      max-inline-size: 100%;
+    }
     .editor ::ng-deep :is(ol, ul) {
       padding-inline-start: 1.5em;
       list-style: disc;
@@ -122,6 +135,8 @@ export class RichTextComponent {
   readonly label = input.required<string>();
   /** What it begins with. */
   readonly html = input('');
+  /** Takes what is pasted. */
+  readonly paste = input(pasteLetter);
   readonly changed = output();
 
   private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
