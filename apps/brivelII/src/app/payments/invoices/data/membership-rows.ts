@@ -48,7 +48,7 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
   );
   return {
     status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',
-    productTitle: first?.invoiceProducts[0]?.title ?? '',
+    productTitle: [...new Set(live.flatMap(({ invoiceProducts: [line] }) => line?.title ?? []))].join(', '),
     paymentMethod: taken?.paymentType ?? '',
     requested: first?.createdTimestamp ?? 0,
     invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),

@@ -53,11 +53,8 @@ export class SetMembershipService {
     if (!open.length) {
       // Somebody else may have given them another one since the list was read.
       const made = await this.give(option, person, clubSeasonId, notify);
-      if (made && hadPaid(option, made)) {
-        const text = this.language.text(`payments.memberships.${paidKey(made)}`, { name: fullName(person) });
-        await this.alerts.tell(undefined, text);
-      }
-      return made;
+      if (!made || !hadPaid(option, made)) return made;
+      return (await this.askAsWell(option, person, made, notify)) || made;
     }
     if (open.some((invoice) => invoice.goCardlessStatus && !isFailed(invoice))) {
       await this.alerts.tell('payments.memberships.processing', 'payments.memberships.processingText');
@@ -85,6 +82,7 @@ export class SetMembershipService {
     const made = new Map<number, Invoice[]>();
     const failed: string[] = [];
     const others: string[] = [];
+    const paid: Invoice[][] = [];
     const say = (key: string, values: Record<string, unknown>) =>
       this.language.text(`payments.memberships.${key}`, values);
     await this.progress.each('payments.memberships.setting', people, async (person) => {
@@ -94,11 +92,20 @@ export class SetMembershipService {
       // Who ticks many wants to mend a price, and hardly to charge students in full.
       const invoices = asked && !rate ? await this.turnInto(option, asked, notify) : asked;
       if (!invoices) failed.push(name);
-      else if (hadPaid(option, invoices)) others.push(say(paidKey(invoices), { name }));
-      else if (rate) others.push(say('keepsRate', { name, rate }));
+      else if (hadPaid(option, invoices)) {
+        paid.push(invoices);
+        others.push(say(paidKey(invoices), { name }));
+      } else if (rate) others.push(say('keepsRate', { name, rate }));
       else made.set(person.userAccountId, invoices);
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
     });
+    const [person] = people;
+    if (person && people.length === 1 && paid[0]) {
+      const invoices = await this.askAsWell(option, person, paid[0], notify);
+      if (!invoices) return made;
+      made.set(person.userAccountId, invoices);
+      others.length = 0;
+    }
     const done = say('invoicesCreated', { count: made.size });
     if (!failed.length && !others.length) void this.toasts.presentToast(done);
     else {
@@ -108,6 +115,29 @@ export class SetMembershipService {
       );
     }
     return made;
+  }
+
+  /** Who has paid for a month on trial, say, becomes a full member. Nothing for who has this membership already. */
+  private async askAsWell(
+    option: MembershipOption,
+    person: Person,
+    held: Invoice[],
+    notify: boolean,
+  ): Promise<Invoice[] | false> {
+    const name = fullName(person);
+    const titles = held.flatMap(({ invoiceProducts }) => invoiceProducts.map((line) => line.title));
+    if (titles.includes(option.title)) {
+      await this.alerts.tell(
+        undefined,
+        this.language.text(`payments.memberships.${paidKey(held)}`, { name }),
+      );
+      return false;
+    }
+    const values = { name, held: [...new Set(titles)].join(', '), title: titleOf(option) };
+    const question = this.language.text('payments.memberships.asWell', values);
+    if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
+    const made = await this.charge(option, person.userAccountId, notify);
+    return made && [...held, ...made];
   }
 
   private async give(
@@ -135,19 +165,26 @@ export class SetMembershipService {
     });
   }
 
+  private charge(
+    { currentStripeInvoiceProductId: stripeInvoiceProductId }: MembershipOption,
+    userAccountId: number,
+    sendNotification: boolean,
+  ): Promise<Invoice[] | false> {
+    return this.clubInvoices.createInvoices({
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      sendNotification,
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
+    });
+  }
+
   private async confirm(
-    { currentStripeInvoiceProductId, stripeProductTypeId }: MembershipOption,
+    option: MembershipOption,
     userAccountId: number,
     clubSeasonId: number,
     notifyUser: boolean,
   ): Promise<Invoice[] | false> {
-    if (stripeProductTypeId !== ProductType.Membership) {
-      return this.clubInvoices.createInvoices({
-        ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
-        sendNotification: notifyUser,
-        invoiceItems: [{ stripeInvoiceProductId: currentStripeInvoiceProductId, userAccountId, notes: '' }],
-      });
-    }
+    const { currentStripeInvoiceProductId, stripeProductTypeId } = option;
+    if (stripeProductTypeId !== ProductType.Membership) return this.charge(option, userAccountId, notifyUser);
     const answer = await this.clubInvoices.confirmMembership({
       confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
       ...{ notifyUser, clubSeasonId },

@@ -167,3 +167,25 @@ it('says that a payment is still on its way while a bank collects it', async () 
   const text = 'payments.memberships.isPaying';
   expect(told.mock.calls.map(([, said]) => said)).toEqual([text, text]);
 });
+
+it('asks a member who has paid for a month on trial for a full membership, if the treasurer says so', async () => {
+  const { world, option, season } = await setUp();
+  const { products } = shopOf(world)('saltmarsh');
+  const trial = [...products.values()].find(({ title }) => title === 'Junior membership')!;
+  const ledger = ledgerOf(world)('saltmarsh');
+  const person = world.personNamed('Maëlle Kowalczyk');
+  const setting = TestBed.inject(SetMembershipService);
+  const give = (wanted: typeof option) => setting.setForAll(wanted, [person], season.clubSeasonId, false);
+  const first = (await give(optionsOf(trial, true)[0]!)).get(person.userAccountId)![0]!;
+  const paid = { paymentType: 'CASH', paidTimestamp: Date.now(), paidById: person.userAccountId } as const;
+  ledger.change(first.stripeInvoiceId, paid, { userId: person.userAccountId });
+
+  const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  expect((await give(option)).size).toBe(0);
+  asked.mockResolvedValue(true);
+  const made = (await give(option)).get(person.userAccountId);
+  expect(made?.map(({ amount, paidTimestamp }) => [amount, paidTimestamp > 0])).toEqual([
+    [95, true],
+    [180, false],
+  ]);
+});
