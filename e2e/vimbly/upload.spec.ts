@@ -195,6 +195,11 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
 
   await page.unroute('**/storage/uploads/**');
   await page.reload();
+  // Who turns away from the question loses nothing.
+  await expect(page.getByRole('alertdialog')).toContainText('finish it?');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('alertdialog')).toHaveCount(0);
+  await page.reload();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
   if (test.info().project.name === 'phone')
     await upload(page).getByRole('button', { name: 'Edit 4' }).click();

@@ -24,6 +24,7 @@ import { PickedMediaService } from './picked-media.service';
 import {
   emptyData,
   hasArrived,
+  isFileOf,
   isSameFile,
   isVideo,
   itemOf,
@@ -261,21 +262,22 @@ export class MediaService {
         clubMediaId > 0 ? one.clubMediaId === clubMediaId : one.batchUuid === uuid && one.file?.size === size,
       );
       const [upload] = at < 0 ? [] : pending.splice(at, 1);
-      if (!upload) {
-        const stored = clubMediaId > 0 ? undefined : this.media.takeArrived(uuid, size);
-        if (stored) this.changeItem(key, withRecord(item, stored));
-        return !stored;
-      }
+      if (!upload) return true;
       this.follow(key, upload);
       if (upload.file) void this.showAgain(key, upload.file);
       return false;
     });
     if (!unknown.length) return this.save();
-    const userClubMedia = await this.ownMedia();
+    const taken = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
+    const arrived = (await this.ownMedia()).filter(({ mediaDirectory }) => mediaDirectory);
     for (const item of unknown) {
-      const stored = userClubMedia.find(({ clubMediaId }) => clubMediaId === item.clubMediaId);
+      // Without a number it was picked in a dead spot, and has gone on since without its collection.
+      const stored =
+        arrived.find(({ clubMediaId }) => clubMediaId === item.clubMediaId) ??
+        arrived.find((one) => !taken.has(one.clubMediaId) && isFileOf(item, one));
+      taken.add(stored?.clubMediaId);
       const lost = { clubMediaId: undefined, progress: 0, missing: true };
-      this.changeItem(item.key, stored?.mediaDirectory ? withRecord(item, stored) : lost);
+      this.changeItem(item.key, stored ? withRecord(item, stored) : lost);
     }
     const batch = this.batches.value.get(club);
     // Without all of its photos it is for the person to say that it may go.

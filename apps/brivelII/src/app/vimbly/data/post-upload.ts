@@ -60,6 +60,14 @@ export const itemOf = ({ name, type, size, lastModified }: File): TempPostItem =
 export const isSameFile = (item: TempPostItem, file: File): boolean =>
   item.name === file.name && item.size === file.size;
 
+/** The library writes some names in another way. */
+export const isFileOf = (item: TempPostItem, stored: ClubMedia): boolean => {
+  const [name = '', storedName = ''] = [item.name, stored.originalFileName].map((one) =>
+    one.replace(/\W/g, ''),
+  );
+  return stored.originalSize === item.size && stored.mimeType === item.type && storedName.startsWith(name);
+};
+
 /** Whole percents of all items together. */
 export function progressOf(items: readonly TempPostItem[]): number {
   if (!items.length) return -1;

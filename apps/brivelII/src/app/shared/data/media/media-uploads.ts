@@ -54,14 +54,8 @@ export abstract class MediaUploads {
   /** Of every club, also of uploads from before a restart. */
   readonly outcomes = new Subject<UploadOutcome>();
   private readonly registering = new Set<ClubMediaUpload>();
-  /** What got into the library for a collection since the app was started. */
-  private readonly arrived: { batchUuid: string; size: number; clubMedia: ClubMedia }[] = [];
 
   constructor() {
-    this.outcomes.subscribe(({ upload: { batchUuid, file, originalSize }, clubMedia }) => {
-      if (clubMedia && batchUuid)
-        this.arrived.push({ batchUuid, size: file?.size ?? originalSize, clubMedia });
-    });
     this.uploader.restart.subscribe((upload) => void this.goOn(upload));
   }
 
@@ -297,12 +291,6 @@ export abstract class MediaUploads {
   async untilBroughtBack(): Promise<readonly ClubMediaUpload[]> {
     await this.uploader.broughtBack;
     return this.uploader.pending;
-  }
-
-  /** A file of a collection that arrived after a restart, before anybody had asked for it. */
-  takeArrived(batchUuid: string, size: number): ClubMedia | undefined {
-    const at = this.arrived.findIndex((one) => one.batchUuid === batchUuid && one.size === size);
-    return at < 0 ? undefined : this.arrived.splice(at, 1)[0]?.clubMedia;
   }
 
   clearPending(): void {
