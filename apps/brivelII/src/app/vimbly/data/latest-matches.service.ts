@@ -5,7 +5,7 @@ import { SponsorsService } from '@app/website/data/sponsors.service';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import type { VimblyEventsSectionData, VimblyPost } from '@common/wire/vimbly';
+import type { VimblyEventsSectionData, VimblyPost, VimblySponsor } from '@common/wire/vimbly';
 import { concatMap, distinctUntilChanged, EMPTY, from, map, merge, type Observable, switchMap } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { GraphicFixturesService } from './graphic-fixtures.service';
@@ -47,6 +47,16 @@ export class LatestMatchesService {
         return drawn(post) === drawn(updater.value) ? EMPTY : [post];
       }),
     );
+  }
+
+  /** Whom a post that was begun before shows, though the club no longer has them as sponsors. */
+  async formerSponsors(post: VimblyPost, club: ClubRecord): Promise<VimblySponsor[]> {
+    const { showSponsors, sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
+    const isOwn = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
+    if (!isOwn || !showSponsors || !sponsorsList.length) return [];
+    const list = await this.sponsors.getCachedSponsors(club);
+    const known = list && new Set([...list.headline, ...list.secondary].map(({ uuid }) => uuid));
+    return known ? sponsorsList.filter(({ uuid }) => !known.has(uuid)) : [];
   }
 
   /** What the device knows may be older than the post, so the server is asked first. */

@@ -93,4 +93,6 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   });
   const sponsors = sectionOf((await opened(sponsored)).post, 'Sponsors')!.data.sponsorsList;
   expect(sponsors).toEqual([bakery, gone]);
+  const latest = TestBed.inject(LatestMatchesService);
+  expect(await latest.formerSponsors(sponsored, club)).toEqual([gone]);
 });

@@ -38,7 +38,7 @@ import { fullName } from '@common/members';
 import { sentPost } from '@common/posts/merge-posts';
 import { timeOf } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
-import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/vimbly';
+import type { VimblyPost, VimblySection, VimblySectionType, VimblySponsor } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, merge, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
@@ -127,6 +127,15 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const match = this.match();
     return !!match && isCancelled(match);
   });
+  private readonly formerSponsors = signal<readonly VimblySponsor[]>([]);
+  /** Nobody should go on thanking them unawares. */
+  protected readonly partedFrom = computed(() => {
+    const { showSponsors, sponsorsList = [] } = sectionOf(this.post(), 'Sponsors')?.data ?? {};
+    const shown = this.formerSponsors().filter(({ uuid }) => sponsorsList.some((one) => one.uuid === uuid));
+    if (!showSponsors || !shown.length) return undefined;
+    const list = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
+    return { names: list.format(shown.map(({ sponsorName }) => sponsorName)), count: shown.length };
+  });
   /** Where a picture is taken, in seconds. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
   private readonly editedImageTimeoffset = signal<number | undefined>(undefined);
@@ -192,6 +201,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         takeUntilDestroyed(),
       )
       .subscribe(() => this.saver().debounceChange(this.processing()));
+    toObservable(this.saver)
+      .pipe(
+        switchMap(() => this.latest.formerSponsors(this.socialPostUpdater().value, this.currentClub())),
+        takeUntilDestroyed(),
+      )
+      .subscribe((sponsors) => this.formerSponsors.set(sponsors));
     toObservable(this.saver)
       .pipe(
         switchMap(() => this.latest.watch(this.socialPostUpdater(), this.currentClub())),

@@ -32,7 +32,7 @@ import { sentPost } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EMPTY, map, switchMap } from 'rxjs';
+import { EMPTY, filter, from, map, merge, switchMap } from 'rxjs';
 import { LatestMatchesService } from '../data/latest-matches.service';
 import { tallSheet } from '../data/looks';
 import { isVideoItem, storedAt } from '../data/media-item';
@@ -91,10 +91,16 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return post && { ...post, socialHandles: handlesOf(post) };
   });
   protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
-  /** A score was corrected, say. */
+  /** A score was corrected, say, or the club parted from a sponsor. */
   private readonly isCorrected = toSignal(
     toObservable(this.vimblyPost).pipe(
-      switchMap((post) => (post ? this.latest.watch(new PostUpdater(post), this.club()) : EMPTY)),
+      switchMap((post) => {
+        if (!post) return EMPTY;
+        const former = from(this.latest.formerSponsors(post, this.club())).pipe(
+          filter(({ length }) => length > 0),
+        );
+        return merge(former, this.latest.watch(new PostUpdater(post), this.club()));
+      }),
       map(() => true),
     ),
   );
