@@ -110,6 +110,36 @@ it('lets who sent a photo send it on, which names it only, also in a copy by mai
   expect(world.outbox.letters.at(-1)?.text).toContain('- mud');
 });
 
+it('lets everybody send a document of the club that they may read, also who has just brought it there', async () => {
+  const { ask, chat, world } = server();
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const folder = async (name: string, sessionFolderId = 0) => {
+    const { docs } = await ask(admin, 'getFolder', { sessionFolderId });
+    return docs.folders.find(({ folderName }: { folderName: string }) => folderName === name).sessionFolderId;
+  };
+  const send = async (name: string, title: string, contentId: number) => {
+    const attachment = { contentType: 'SessionEntity', contentId };
+    const answer = await ask(name, 'sendMessage', {
+      ...{ ...said, ...chat(title).key, sentLocal: contentId, attachments: [attachment] },
+    });
+    return answer.attachments?.[0]?.contentId ?? answer;
+  };
+  const sessionFolderId = await folder('Policies');
+  const file = { mimeType: 'application/pdf', fileSize: 9, fileName: 'Tour.pdf', isClubDocs: true };
+  const announced = { ...file, objectData: { sessionFolderId } };
+  const { session, awsDirectoryKey } = await ask(admin, 'setupSessionUpload', announced);
+  const { sessionEntityId } = session;
+  storageOf(world).save(`${awsDirectoryKey}/Tour.pdf`, file.mimeType, 'Boots');
+  const sessionData = { sessionEntityId, resourceLocation: `standard${awsDirectoryKey}/Tour.pdf` };
+  await ask(admin, 'folderAttachments', { sessionFolderId, attachments: [{ sessionData }] });
+  expect(await send(admin, 'Quiz and curry night', sessionEntityId)).toBe(sessionEntityId);
+  expect(await send('Wren Ito', 'Tour committee', sessionEntityId)).toBe(sessionEntityId);
+
+  const minutes = await folder('Minutes', await folder('Committee'));
+  const { docs } = await ask(admin, 'getFolder', { sessionFolderId: minutes });
+  expect(await send('Wren Ito', 'Tour committee', docs.sessions[0].sessionEntityId)).toContain('can’t open');
+});
+
 it('hides a deleted message from all but its sender and administrators', async () => {
   const { ask, chat, world } = server();
   const { key, messages } = chat('Quiz and curry night');

@@ -163,9 +163,16 @@ export class FolderDesk {
       : this.all.media.get(Number(key.customPracticeId));
   }
 
-  file(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+  read(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
     const file = this.record(key);
     insist(file, 'There is no such file');
+    this.open(file.sessionFolderId);
+    return file;
+  }
+
+  /** One that is changed. */
+  file(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+    const file = this.read(key);
     this.target(file.sessionFolderId);
     return file;
   }

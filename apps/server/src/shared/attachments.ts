@@ -114,6 +114,14 @@ export function fileOfMessage(
   session: Session,
 ): Pick<Attachment, 'contentId' | 'sketchData' | 'sessionData'> | undefined {
   const isMedia = contentType === 'CustomPractice';
+  const desk = new FolderDesk(session);
+  const key = isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId };
+  if (desk.has(key)) {
+    const file = desk.read(key);
+    return 'customPracticeId' in file
+      ? { contentId: file.customPracticeId, sketchData: file }
+      : { contentId: file.sessionEntityId, sessionData: file };
+  }
   const isTheirs = ({ userId, sketch, session: document }: Announced) =>
     userId === session.userId &&
     isIt(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);
@@ -128,13 +136,7 @@ export function fileOfMessage(
     const document = saveDocument({ sessionEntityId: contentId, resourceLocation }, session);
     return { contentId: document.sessionEntityId, sessionData: document };
   }
-  const desk = new FolderDesk(session);
-  const key = isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId };
-  if (!desk.has(key)) return undefined;
-  const file = desk.file(key);
-  return 'customPracticeId' in file
-    ? { contentId: file.customPracticeId, sketchData: file }
-    : { contentId: file.sessionEntityId, sessionData: file };
+  return undefined;
 }
 
 /** A picture or a video that somebody uploaded for a post. */
