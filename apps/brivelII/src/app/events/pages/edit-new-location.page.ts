@@ -6,9 +6,10 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { countryIn } from '@app/shared/data/country-names';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { GeocodingService } from '@app/sign-up/data/geocoding.service';
@@ -34,7 +35,7 @@ type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'p
   templateUrl: './edit-new-location.page.html',
   styleUrl: './edit-new-location.page.css',
 })
-export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }> implements OnInit {
+export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> implements OnInit {
   private readonly events = inject(EventFixtureService);
   private readonly geocoding = inject(GeocodingService);
   private readonly language = inject(LanguageService);
@@ -60,6 +61,9 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   ];
   private readonly changes = signal<Partial<EventVenue>>({});
   protected readonly venue = computed(() => ({ ...this.location(), ...this.changes() }));
+  /** What the map found by itself is no loss. */
+  private isEdited = false;
+  protected readonly hasChanges = () => this.isEdited;
   protected readonly changed = computed(() => Object.keys(this.changes()).length > 0);
   protected readonly doneLookup = signal(false);
   protected readonly showOveride = signal(false);
@@ -107,20 +111,16 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     await this.close({ venue: saved });
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     if (this.hasPosition()) this.keepPosition();
     else if (!this.isNew()) void this.findPosition();
     const suggested = this.suggestNewLocation();
     if (!suggested) return;
-    this.change({ venueName: suggested.value ?? '' });
+    this.fill({ venueName: suggested.value ?? '' });
     const { lat, long } = suggested.srcData ?? {};
     if (Number(lat) && Number(long)) {
       this.doneLookup.set(true);
-      this.change({
+      this.fill({
         notes: JSON.stringify(suggested.srcData),
         latitude: Number(lat),
         longitude: Number(long),
@@ -130,6 +130,11 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
   }
 
   protected change(fields: Partial<EventVenue>): void {
+    this.isEdited = true;
+    this.fill(fields);
+  }
+
+  private fill(fields: Partial<EventVenue>): void {
     this.changes.update((changes) => ({ ...changes, ...fields }));
   }
 
@@ -172,7 +177,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     const place = await this.geocoding.find({ address: `${venueName},${country}` });
     // What somebody typed meanwhile is right.
     if (!place || typed() !== before) return;
-    this.change({ ...addressOf(place), ...positionOf(place) });
+    this.fill({ ...addressOf(place), ...positionOf(place) });
     this.keepPosition();
   }
 
@@ -181,7 +186,7 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
     const place = address && (await this.geocoding.find({ address }));
     const position = place && positionOf(place);
     if (!position || this.hasPosition()) return;
-    this.change(position);
+    this.fill(position);
     this.keepPosition();
   }
 
