@@ -240,7 +240,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       this.view.isManager() &&
       (this.isPlayed() ||
         this.showPromote() ||
-        this.view.event()?.eventType === 'Training' ||
+        (this.view.event()?.eventType === 'Training' && this.marksAttendance()) ||
         !!this.actions.showVimbly()),
   );
   /** The players of a match can be checked in at its venue. */
@@ -248,6 +248,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { locationAddress, responseOptions } = this.view.event() ?? {};
     return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
   });
+  /** Nobody comes to what is called off. */
+  protected readonly marksAttendance = computed(
+    () => !this.view.isCancelled() && (this.view.event()?.eventType !== 'Fixture' || this.showCheckIn()),
+  );
   /** Over other pages there is no way to another one. */
   protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
   protected readonly canManage = hasPage(`${manageEvent.slice(5)}/1`, this.router.config);
@@ -337,7 +341,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   async ionViewDidEnter(): Promise<void> {
-    this.view.lookWhoIsAsked();
     await this.statusBar.setLight();
     void this.keyboard.showAccessoryBar(true);
     if (!this.notPuppet) {
