@@ -177,7 +177,7 @@ export class World {
   devicesOf: (userAccountId: number) => string[] = () => [];
 
   /** What an area does when somebody is no longer in a club. */
-  readonly followLeaving: ((club: string, userAccountId: number) => void)[] = [];
+  readonly followLeaving: ((club: string, userAccountId: number, left?: Member) => void)[] = [];
   /** The same when a member doesn't want to be named in public any more, or takes their picture away. */
   readonly followHiding: ((club: string, userAccountId: number) => void)[] = [];
   /** The same when a team or section gets another name than it had `before`. */
@@ -396,8 +396,9 @@ export class World {
   }
 
   leave(club: string, userAccountId: number): void {
+    const left = this.membership(club, userAccountId);
     this.memberships.get(club)?.delete(userAccountId);
-    for (const follow of this.followLeaving) follow(club, userAccountId);
+    for (const follow of this.followLeaving) follow(club, userAccountId, left);
   }
 
   /** Puts a member on a team; a second time it changes the role there. */

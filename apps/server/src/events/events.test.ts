@@ -741,6 +741,24 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
+it.each(['the team', 'the club'])('tells a coach that a player who was picked has left %s', async (what) => {
+  const { ask, id, next, world, team } = setUp();
+  const match = next('Under 12 Otters');
+  const { eventFixtureId } = match;
+  const pick = { eventFixtureId, targetUserAccountId: id(son), notifyUser: false, position: '' };
+  await ask(coach, 'selectForEvent', pick);
+  const { roles } = world.membership('saltmarsh', id(son))!;
+  const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
+  const place = { addressLabelId, targetUserId: id(son), contactLabelId: 0 };
+  if (what === 'the team') await ask('Gwenllian Prys-Abercrombie', 'unLabelUser', place);
+  else world.leave('saltmarsh', id(son));
+  const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
+  const told = unviewedNotifications.flatMap(({ eventFixtures = [] }) => eventFixtures);
+  expect(told).toContainEqual(
+    expect.objectContaining({ eventFixtureId, notificationText: expect.stringContaining(`${son} has left`) }),
+  );
+});
+
 it.each(['leaves the team', 'only plays there'])(
   'has a coach who %s look after nothing more that they had planned for it',
   async (change) => {

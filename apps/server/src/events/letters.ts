@@ -95,6 +95,12 @@ export const reinstatedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
 };
 
+/** For the managers of a match. */
+export const goneWords: Record<Language, (name: string, title: string) => string> = {
+  en: (name, title) => `${eventNames.en(title)}: ${name} has left and doesn’t play any more.`,
+  es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
+};
+
 const question: Record<Language, (about: About) => string> = {
   en: (about) => `Can ${english(about)} ${opponentOf(about.title) ? 'play' : 'come to'} ${about.title}?`,
   es: (about) => {

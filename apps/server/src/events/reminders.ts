@@ -6,12 +6,14 @@ import {
   isCancelled,
   isLiveEvent,
 } from '@common/events';
+import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
 import { Session } from '../handlers';
-import { readersOf } from '../letters';
+import { asName, readersOf, Wording } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
-import type { World } from '../world';
+import type { Member, World } from '../world';
+import { goneWords } from './letters';
 import { type Calendar, type KeptEvent, knownCalendars } from './state';
 import { isSwitchedOff, tell } from './tell';
 import { EventView } from './view';
@@ -79,12 +81,25 @@ function ask(
   tellManagers(calendar, event, `${name}Manager`);
 }
 
-function tellManagers(calendar: Calendar, event: KeptEvent, name: string): void {
+/** Who left a team, or the club, had been picked for a match: its team is one short. */
+export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
+  const { world, club } = calendar;
+  const record = world.clubs.get(club);
+  if (event.eventType !== 'Fixture' || isCancelled(event) || !record) return;
+  const wording = Wording.of(record);
+  for (const { userAccountId, entered } of members) {
+    const name = asName(fullName(entered ?? world.accounts.get(userAccountId) ?? {}));
+    const match = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
+    tellManagers(calendar, event, 'edited', goneWords[wording.language](name, match));
+  }
+}
+
+function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?: string): void {
   const { world, club } = calendar;
   // Nobody's doing, but the club's.
   const sender = { world, club, userId: 0 };
   for (const reader of readersOf(sender, managersOf(calendar, event)))
-    if (!isSwitchedOff(sender, event, reader)) reader.notify(name, aboutEvent(event));
+    if (!isSwitchedOff(sender, event, reader)) reader.notify(name, aboutEvent(event, text));
 }
 
 /** Who looks after an event sees who has answered, without a letter for each of them. */

@@ -12,6 +12,7 @@ import type { Member, World } from '../world';
 import { areaState } from '../world';
 import { demoCalendar } from './demo';
 import { demoPlaces } from './demo-answers';
+import { tellOfLoss } from './reminders';
 
 /** An event as the club keeps it, with the notes of its drafts. */
 export type KeptEvent = Unseen<EventFixture>;
@@ -154,7 +155,10 @@ export class Calendar {
    * Takes who left a team, or waits for the club again, out of what it has planned, unless another team, a manager or a
    * payment keeps them there.
    */
-  withdraw(members: readonly Member[], teamId: number): { event: KeptEvent; left: Member[] }[] {
+  withdraw(
+    members: readonly Member[],
+    teamId: number,
+  ): { event: KeptEvent; left: Member[]; picked: Member[] }[] {
     const sold = soldPlaces(this);
     return this.planned.flatMap((event) => {
       const teams = this.teamsAskedTo(event);
@@ -167,13 +171,14 @@ export class Calendar {
         return place && !stays && (waiting || !roles.some((other) => teams.has(other.teamId)));
       });
       if (!left.length) return [];
+      const picked = left.filter(({ userAccountId }) => isSelected(places.get(userAccountId)));
       this.uninvite(
         event,
         left.map(({ userAccountId }) => userAccountId),
       );
       const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
-      return { event: changed, left };
+      return { event: changed, left, picked };
     });
   }
 
@@ -191,11 +196,15 @@ export class Calendar {
   }
 
   /** Who left the club takes nobody's place in what is planned. What was paid for stays. */
-  leaveClub(userAccountId: number): void {
+  leaveClub(userAccountId: number, left?: Member): void {
     const sold = soldPlaces(this);
-    for (const { eventFixtureId } of this.planned) {
+    for (const event of this.planned) {
+      const { eventFixtureId } = event;
       if (sold.get(eventFixtureId)?.paid.get(userAccountId)) continue;
-      this.invited.get(eventFixtureId)?.delete(userAccountId);
+      const places = this.invited.get(eventFixtureId);
+      const isPicked = isSelected(places?.get(userAccountId));
+      places?.delete(userAccountId);
+      if (isPicked && left) tellOfLoss(this, event, [left]);
     }
   }
 
@@ -230,7 +239,7 @@ const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
 
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();
-  world.followLeaving.push((club, userAccountId) => clubs.get(club)?.leaveClub(userAccountId));
+  world.followLeaving.push((club, userAccountId, left) => clubs.get(club)?.leaveClub(userAccountId, left));
   const of = (club: string): Calendar => {
     const known = clubs.get(club);
     if (known) return known;
@@ -285,13 +294,14 @@ export function withdrawFromPlanned(
 ): void {
   const calendar = calendarOf(world, club);
   for (const member of members) endPlanning(world, club, member, teamId);
-  for (const { event, left } of calendar.withdraw(members, teamId)) {
+  for (const { event, left, picked } of calendar.withdraw(members, teamId)) {
     leaveChat(
       calendar,
       event,
       left.map(({ userAccountId }) => userAccountId),
     );
     tellOfPlaces(calendar, event, left);
+    tellOfLoss(calendar, event, picked);
   }
 }
 
