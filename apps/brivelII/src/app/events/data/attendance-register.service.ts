@@ -18,6 +18,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { InviteNewsService } from './invite-news.service';
+import { followNewcomers } from './newcomers';
 
 export type RegisterSort = 'availabilityName' | 'lastNameFirstName';
 
@@ -172,6 +173,7 @@ export class AttendanceRegisterService {
   );
 
   constructor() {
+    followNewcomers(this.all);
     this.wss.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([before, now]) => {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const left = before

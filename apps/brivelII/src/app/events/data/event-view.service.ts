@@ -27,6 +27,7 @@ import { invitedAmong } from './invited';
 import { inviteeLists } from './invitee-lists';
 import { sortInvitees, type SortChoice } from './invitee-order';
 import { isWithheld } from './merge-events';
+import { followNewcomers } from './newcomers';
 
 /** One event as its pages show it, and what the reader is there. Each page provides its own. */
 @Injectable()
@@ -181,6 +182,7 @@ export class EventViewService {
   readonly hasFailed = signal(false);
 
   constructor() {
+    followNewcomers(() => [this.event() ?? []].flat());
     effect(() => {
       const [id, address] = [this.eventFixtureId(), this.address()];
       if (address && this.isNotHere()) untracked(() => void this.lookElsewhere(id, address));
@@ -215,12 +217,6 @@ export class EventViewService {
       if (!isTold) return undefined;
     }
     return this.summary()?.invited;
-  }
-
-  /** The page is shown again. Meanwhile somebody may have come onto the team, who is asked as well. */
-  lookWhoIsAsked(): void {
-    const event = this.event();
-    if (event?.eventUsersData) void this.askWho(event.eventFixtureId, false);
   }
 
   private async askWho(id: number, fresh: boolean, isOpened = false): Promise<boolean> {

@@ -2,7 +2,8 @@ import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { inviteToPlanned } from '../../../../../server/src/events/state';
+import { rolesOf } from '../../../../../server/src/contacts/roles';
+import { asking } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventSelectionService } from './event-selection.service';
@@ -73,15 +74,17 @@ it('lets a manager go on picking without a network, and put right what was wrong
   expect(device.asked('draftForEvent')).toHaveLength(3);
 });
 
-it('finds who came onto the team while the person was elsewhere', async () => {
+it('finds who comes onto the team while the event is open', async () => {
   const { device, view } = await open({});
   const before = (await answerOf(view.invited()))?.length ?? 0;
   const { world } = device;
-  const newcomer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
-  const teamIds = view.event()?.contactLabelIds ?? [];
-  for (const teamId of teamIds) world.assign(newcomer, teamId, 'Player');
-  inviteToPlanned(world, newcomer, teamIds);
-  view.lookWhoIsAsked();
+  const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player')!.clubRoleId;
+  for (const contactLabelId of view.event()?.contactLabelIds ?? []) {
+    await asking(world)('Gwenllian Prys-Abercrombie', 'labelUser', {
+      ...{ targetUserId: world.personNamed('Tomasz Quill').userAccountId, contactLabelId, clubRoleId },
+      sendNotifications: false,
+    });
+  }
   await answerOf(Promise.resolve());
-  expect(view.event()?.eventUsersData?.data).toHaveLength(before + 1);
+  expect(view.summary()?.invited).toHaveLength(before + 1);
 });

@@ -283,7 +283,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   }
 
   async ionViewDidEnter(): Promise<void> {
-    this.view.lookWhoIsAsked();
     await this.statusBar.setLight();
   }
 
