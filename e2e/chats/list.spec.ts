@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -42,6 +43,16 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   await expect(page.locator('app-chat-message', { hasText: 'Floodlights' })).toBeVisible();
   await leaveChat();
   await expect(row(page, 'Bo Li')).toBeVisible();
+});
+
+test('the chat of a match is called like it, also when the app starts at the chats', async ({
+  page,
+  server,
+}) => {
+  const chats = [...chatsOf(server.world).all.values()];
+  chats.find(({ record }) => record.title === 'Match day: Hillside Rovers')!.record.title = '';
+  await page.goto('/app/chats');
+  await expect(row(page, 'Hillside Rovers')).toBeVisible(synced);
 });
 
 test('archived chats have a list of their own', async ({ page }) => {

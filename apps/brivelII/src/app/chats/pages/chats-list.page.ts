@@ -10,6 +10,7 @@ import {
   effect,
   ElementRef,
   inject,
+  Injector,
   resource,
   signal,
   untracked,
@@ -18,6 +19,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -220,6 +222,12 @@ export class ChatsListPage implements ViewDidEnter {
       if (this.filterOn() && this.conversations() && !this.viewConversations().length) {
         this.filterOn.set(false);
       }
+    });
+    const injector = inject(Injector);
+    effect(() => {
+      // What a match's chat is called stands in the calendar, which nobody has read yet if the app starts here.
+      const isOfMatch = ({ eventFixtureId = 0 }: Conversation) => eventFixtureId > 0;
+      if (this.conversations()?.some(isOfMatch)) untracked(() => injector.get(EventFixtureService));
     });
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
