@@ -208,6 +208,24 @@ it('asks who is in already before they have to sign in again', async () => {
   expect(next.account.getCurrentUser().firstName).toBe('Person 7');
 });
 
+it('asks who was signed out elsewhere, and reads on, again once they write something', async () => {
+  let isOut = false;
+  const { account, confirm } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
+  await account.login(login(7), true);
+  await wait(3000);
+  isOut = true;
+  const socket = TestBed.inject(WebsocketService);
+  for (const [method, times] of [
+    ['syncEvents', 1],
+    ['syncEvents', 1],
+    ['sendMessage', 2],
+  ] as const) {
+    socket.push(method, {} as never);
+    await wait(1000);
+    expect(confirm).toHaveBeenCalledTimes(times);
+  }
+});
+
 it.each([
   [7, ['respondToEvent', 'respondToEvent'], [3]],
   [8, ['respondToEvent'], []],

@@ -126,6 +126,7 @@ export class UserAccountService {
   private invitedTo = '';
   private adminQr = false;
   private offeredSignIn = 0;
+  private isOffering = false;
   /** When the person was in each club, which only this device knows, while the session is loaded anew. */
   private lastUsed = new Map<string, number | undefined>();
 
@@ -198,7 +199,9 @@ export class UserAccountService {
     });
     this.socket.signedOut
       .pipe(filter(() => this.authenticated.value))
-      .subscribe(() => void this.offerSignIn(this.language.text('session.signInAgain.text')));
+      .subscribe(
+        (isNeeded) => void this.offerSignIn(this.language.text('session.signInAgain.text'), isNeeded),
+      );
     this.socket.leftOut
       .pipe(
         filter(() => this.authenticated.value),
@@ -613,9 +616,19 @@ export class UserAccountService {
     } else if (reason === 'refused') await this.offerSignIn(message);
   }
 
-  private async offerSignIn(message: string): Promise<void> {
-    if (Date.now() - this.offeredSignIn < ASKS_AGAIN) return;
+  /** Who reads on isn't asked all the time; who writes is, since that waits. A tapped push may have closed the question. */
+  private async offerSignIn(message: string, isNeeded = false): Promise<void> {
+    if (this.isOffering || (!isNeeded && Date.now() - this.offeredSignIn < ASKS_AGAIN)) return;
     this.offeredSignIn = Date.now();
+    this.isOffering = true;
+    try {
+      await this.signInAgain(message);
+    } finally {
+      this.isOffering = false;
+    }
+  }
+
+  private async signInAgain(message: string): Promise<void> {
     const again = 'session.signInAgain';
     if (!(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`))) return;
     // The form that they were filling in would lie over the page where they sign in.
