@@ -112,6 +112,6 @@ test('who is declined hears it where they wait, by mail and at home', async ({ p
   const lastLetter = () => server.world.outbox.letters.filter(({ to }) => to === email).at(-1)?.subject;
   await expect.poll(lastLetter, { timeout: 20_000 }).toContain('can’t join');
   await page.goto('/app/dashboard');
-  await page.getByText('See how to reach the club').click();
+  await page.getByText('See your request').click();
   await expect(page).toHaveURL(/club\/waiting/);
 });

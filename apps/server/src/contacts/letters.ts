@@ -21,11 +21,11 @@ export const decisionLetters: Record<'accepted' | 'declined', Letter<Joining>> =
   declined: {
     en: ({ member, club, link, address }) => ({
       subject: `${member} can’t join: ${club}`,
-      text: `${club} couldn’t let ${member} in. The app says how to reach the club: open ${link} and log in with this email address: ${address}`,
+      text: `${club} couldn’t let ${member} in. Ask somebody at the club if you think that this is a mistake. To see your request, open ${link} and log in with this email address: ${address}`,
     }),
     es: ({ member, club, link, address }) => ({
       subject: `${member} no puede entrar: ${club}`,
-      text: `${club} no ha podido aceptar a ${member}. La app dice cómo contactar con el club: abre ${link} y entra con este correo: ${address}`,
+      text: `${club} no ha podido aceptar a ${member}. Pregunta a alguien del club si crees que es un error. Para ver tu solicitud, abre ${link} y entra con este correo: ${address}`,
     }),
   },
 };
