@@ -70,7 +70,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const isAsked = fields.emailUserName !== known?.emailUserName;
     insist(!isTaken || !isAsked, 'Another team has this email address');
     const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
-    const isPlaced = known && above && fields.orderIndex !== undefined;
+    const isPlaced = known && fields.parentContactLabelId !== undefined && fields.orderIndex !== undefined;
     return { contactLabel, ...(isPlaced && { contactLabels: place(session, contactLabel) }) };
   },
 

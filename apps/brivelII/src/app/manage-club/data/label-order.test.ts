@@ -6,13 +6,25 @@ const label = (contactLabelId: number, parentContactLabelId: number, ...childLab
   ({ contactLabelId, parentContactLabelId, childLabels }) as ContactLabel;
 
 // 1 the club; 2 seniors with 3 and 4; 5 juniors with 6.
-const rows = rowsOf([label(1, 0, label(2, 1, label(3, 2), label(4, 2)), label(5, 1, label(6, 5)))]);
+const club = label(1, 0, label(2, 1, label(3, 2), label(4, 2)), label(5, 1, label(6, 5)));
+const rows = rowsOf([{ ...club, displayAddressBook: true }]);
 
 it('puts the sections of a club in order that has several at its top', () => {
   const sections = rowsOf([label(2, 0, label(3, 2)), label(5, 0, label(6, 5))]);
   expect(dropPlace(sections, 2, 0, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 0 });
   expect(dropPlace(sections, 0, 3, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
-  expect(dropPlace(sections, 3, 0, -1)).toBeUndefined();
+});
+
+it('lets a group out of a team again that was dropped into it, but no team out of the sections', () => {
+  const team = (one: ContactLabel) => ({ ...one, displayTeam: true });
+  const young = rowsOf([team(label(2, 0, label(3, 2), team(label(4, 2))))]);
+  expect(dropPlace(young, 1, 1, -1)).toBeUndefined();
+  expect(dropPlace(young, 2, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
+  expect(dropPlace(young, 1, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
+  const section = { ...label(2, 0, team(label(3, 2))), displayAddressBook: true };
+  const sections = rowsOf([section, label(5, 0, label(6, 5))]);
+  expect(dropPlace(sections, 1, 1, -1)).toBeUndefined();
+  expect(dropPlace(sections, 3, 3, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 2 });
 });
 
 it.each([

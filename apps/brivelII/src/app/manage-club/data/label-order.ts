@@ -23,6 +23,21 @@ export function endOf(rows: readonly LabelRow[], at: number): number {
   return end < 0 ? rows.length : end;
 }
 
+const isSection = ({ displayAddressBook, displayTeam }: ContactLabel) => displayAddressBook && !displayTeam;
+
+const topOf = (rows: readonly LabelRow[]) => rows.flatMap(({ depth, label }) => (depth ? [] : label));
+
+/** The section under which all else stands. A young club has none, but its teams side by side. */
+export function rootOf(rows: readonly LabelRow[]): ContactLabel | undefined {
+  const [top, another] = topOf(rows);
+  return top && !another && isSection(top) ? top : undefined;
+}
+
+/** Where there are sections, the teams stay in them. */
+export function mayStandOnTop(rows: readonly LabelRow[], { displayTeam }: Partial<ContactLabel>): boolean {
+  return !rootOf(rows) && !(displayTeam && topOf(rows).some(isSection));
+}
+
 /**
  * Where a row comes to stand that is dropped: below the row above it, or below one further up, as far as it was moved
  * to the side. What stands under it comes along. Undefined when it stays where it is.
@@ -40,8 +55,7 @@ export function dropPlace(
   const above = others.slice(0, to).filter((row) => !family.has(row));
   const next = others.slice(to).find((row) => !family.has(row));
   const last = above.at(-1);
-  // Nothing new comes to the top of the tree.
-  const top = Math.min(1, dragged.depth);
+  const top = mayStandOnTop(rows, dragged.label) ? 0 : Math.min(1, dragged.depth);
   if (!last && top) return undefined;
   // Between a group and what stands under it there is only one place.
   const [least, most] = [Math.max(top, next?.depth ?? top), last ? last.depth + 1 : 0];

@@ -41,7 +41,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { cleanMessage } from '../data/group-message';
-import { rowsOf } from '../data/label-order';
+import { mayStandOnTop, rootOf, rowsOf } from '../data/label-order';
 import { ManageService } from '../data/manage.service';
 
 const sports = {
@@ -130,10 +130,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const isOwn = (index: number) => own >= 0 && index >= own && (end < 0 || index < end);
     return rows.filter((_, index) => !isOwn(index));
   });
-  /** All else stands under it. A young club has no such group. */
-  protected readonly isRoot = computed(() => {
-    const [top, another] = (this.rows() ?? []).filter(({ depth }) => !depth);
-    return !another && top?.label.contactLabelId === this.id();
+  protected readonly isRoot = computed(() => rootOf(this.rows() ?? [])?.contactLabelId === this.id());
+  protected readonly mayStandOnTop = computed(() => {
+    const label = this.viewContactLabel();
+    return !!label && (!(Number(label.parentContactLabelId) > 0) || mayStandOnTop(this.rows() ?? [], label));
   });
   private touchedMailName = false;
   private touchedTeam = false;
@@ -160,12 +160,10 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
   private newLabel(): Partial<ContactLabel> {
     const above = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
-    const [top, another] = (this.rows() ?? []).filter(({ depth }) => !depth);
     return {
       contactLabelId: -1,
       name: '',
-      // A young club has its teams side by side, and nothing above them.
-      parentContactLabelId: above > 0 ? above : another ? 0 : (top?.label.contactLabelId ?? 0),
+      parentContactLabelId: above > 0 ? above : (rootOf(this.rows() ?? [])?.contactLabelId ?? 0),
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
       ...Object.fromEntries(kinds.map((kind) => [kind, kind === 'displayTeam'])),

@@ -22,7 +22,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
-import { dropPlace, endOf, type LabelRow, rowsOf } from '../data/label-order';
+import { dropPlace, endOf, type LabelRow, rootOf, rowsOf } from '../data/label-order';
 import { structureExplained } from '../manage-club.screens';
 
 /** So far to the side a row changes its group. */
@@ -60,8 +60,7 @@ export class EditTeamsPage {
   private readonly known = toSignal(this.labels.currentContactLabels);
   protected readonly rows = computed(() => this.known() && rowsOf(this.labels.getLabelTree()));
 
-  /** Under which all else stands. In a young club the first row is a team like the others. */
-  protected readonly hasRoot = computed(() => this.rows()?.filter(({ depth }) => !depth).length === 1);
+  protected readonly hasRoot = computed(() => !!rootOf(this.rows() ?? []));
 
   protected badgesOf(label: ContactLabel): string[] {
     const badge = (name: string, isShown: unknown) => (isShown ? [name] : []);
