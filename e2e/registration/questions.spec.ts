@@ -1,3 +1,5 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
+import { checkedOf } from '../../apps/server/src/registration/checked';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 
@@ -88,6 +90,15 @@ test('a parent who plays answers as a player, too, and only then is thanked', as
   await page.getByLabel('Who picks up your child?').fill('Ola');
   await page.getByRole('button', { name: 'Send answers' }).click();
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
+});
+
+test('an uncle who doesn’t answer for a child is asked for himself', async ({ page, server: { world } }) => {
+  const uncle = world.personNamed('Mateusz Łuczak').userAccountId;
+  const child = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId);
+  directoryOf(world).relatives.set(child!.addressId, new Set([uncle]));
+  checkedOf(world).set(child!.addressId, -1);
+  await page.goto('/app/dashboard');
+  await expect(page.getByText('The club needs some information from you')).toBeVisible();
 });
 
 test('what the club adds while a member answers is asked at once, before they are thanked', async ({

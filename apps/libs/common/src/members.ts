@@ -214,6 +214,13 @@ export function relativeIds(relations: Contact['guardians'] | undefined, address
     .map(([userAccountId]) => Number(userAccountId));
 }
 
+/** Those for whom a member answers. Whose aunt they are stands among their dependants, too. */
+export function inCareOf({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) {
+  return relativeIds(dependants, addressBookId).filter(
+    (id) => dependants?.[addressBookId]?.[id]?.guardian !== false,
+  );
+}
+
 /** A club's labels by their id. */
 export function labelsById<Label extends Node>(labels: readonly Label[]): Map<number, Label> {
   return new Map(labels.map((label) => [label.contactLabelId, label]));

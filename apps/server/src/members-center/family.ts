@@ -16,12 +16,16 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
       adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
     insist(!isReversed, 'These two are linked the other way round already');
     insist(relationshipType.trim(), 'Please say how they are related');
+    const wasGuardian = child.guardianIds.includes(guardianId);
     unlink(session, guardianId, child);
     if (guardian) {
       child.guardianIds = [...child.guardianIds, guardianId];
       bringGuardiansToAll(world, child);
+    } else {
+      relativesOf(session, child.addressId).add(guardianId);
+      // A parent without rights reads no longer in the chats of the child's team.
+      if (wasGuardian) releaseFromAll(session, guardianId, child);
     }
-    if (!guardian) relativesOf(session, child.addressId).add(guardianId);
     directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
     adult.edited = child.edited = Date.now();
     tellOf(session, 'activateUser', adult, [guardianId]);

@@ -13,7 +13,7 @@ function setUp() {
 }
 
 it('links a relative who sees no more of a child than others, until they answer for it', async () => {
-  const { ask, id } = setUp();
+  const { ask, id, world } = setUp();
   const [wren, sami] = [id('Wren Ito'), id('Sami Haddad')];
   const link = { guardianUserId: wren, dependantUserId: sami, relationshipType: 'Aunt' };
   await expect(ask('Wren Ito', 'addUserRelation', { ...link, guardian: true })).rejects.toThrow(
@@ -26,8 +26,13 @@ it('links a relative who sees no more of a child than others, until they answer 
   const { dependant } = await ask(administrator, 'addUserRelation', { ...link, guardian: false });
   expect(dependant.guardians['101']?.[wren]).toMatchObject({ guardian: false, relationshipType: 'Aunt' });
   expect(await detailsOfSami()).toBe(false);
+  const isOnTeam = () =>
+    world.membership('saltmarsh', wren)?.roles.some(({ name }) => name === 'Guardian') ?? false;
   await ask(administrator, 'addUserRelation', { ...link, guardian: true });
-  expect(await detailsOfSami()).toBe(true);
+  expect([await detailsOfSami(), isOnTeam()]).toEqual([true, true]);
+  // Separated parents: one of them has no rights any more.
+  await ask(administrator, 'addUserRelation', { ...link, guardian: false });
+  expect([await detailsOfSami(), isOnTeam()]).toEqual([false, false]);
   const turned = { guardianUserId: sami, dependantUserId: wren, relationshipType: 'Son', guardian: true };
   await expect(ask(administrator, 'addUserRelation', turned)).rejects.toThrow('other way');
 

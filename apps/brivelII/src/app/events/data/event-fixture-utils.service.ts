@@ -22,7 +22,7 @@ import {
   isSelected,
   managesEvent,
 } from '@common/events';
-import { isLive, isWaiting, labelsById, relativeIds } from '@common/members';
+import { inCareOf, isLive, isWaiting, labelsById } from '@common/members';
 import { CRICKET, cricketScore, isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
@@ -222,8 +222,8 @@ export class EventFixtureUtilsService {
   }
 
   /** The member's children in the club, once it has let them in. */
-  private childrenOf({ dependants }: Contact | CurrentUser, club: ClubRecord): Contact[] {
-    return relativeIds(dependants, club.addressBookId)
+  private childrenOf(member: Contact | CurrentUser, club: ClubRecord): Contact[] {
+    return inCareOf(member, club.addressBookId)
       .sort((a, b) => a - b)
       .flatMap((id) => this.book.getContactSync(id) ?? [])
       .filter((child) => child.address && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));

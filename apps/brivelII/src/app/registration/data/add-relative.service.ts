@@ -11,7 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { firstKnown } from '@common/first-known';
-import { ageOf, fullName, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
+import { ageOf, fullName, inCareOf, isAdult, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type {
   OpenClub,
@@ -51,7 +51,7 @@ export class AddRelativeService {
     const isOwn = contact.userAccountId === user.userAccountId;
     const cares = isOwn && isAdult(ageOf(contact.dob));
     // The address book may still be on its way.
-    const found = relativeIds(contact.dependants, club.addressBookId).map(
+    const found = inCareOf(contact, club.addressBookId).map(
       async (id) => this.book.getContactSync(id) ?? (await this.book.getMissingContact(id)),
     );
     const children = (await Promise.all(found)).flat().filter((child) => !isDeletedMember(child));

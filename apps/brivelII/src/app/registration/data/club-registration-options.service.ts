@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { fullName, isDeletedMember, isLive, relativeIds } from '@common/members';
+import { fullName, inCareOf, isDeletedMember, isLive, relativeIds } from '@common/members';
 import { filterQuestions, isOpen, questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
@@ -131,10 +131,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const places = this.complete.value?.places ?? new Map<number, string>();
     // The book hears later than the person of a child whom they have just brought.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    const childIds = [
-      ...relativeIds(member.dependants, club.addressBookId),
-      ...(isOwn ? this.ownIds(club) : []),
-    ];
+    const childIds = [...inCareOf(member, club.addressBookId), ...(isOwn ? this.ownIds(club) : [])];
     const children = await Promise.all([...new Set(childIds)].map((id) => this.book.getMissingContact(id)));
     const family = [member, ...children.flat()].filter(
       (one) =>

@@ -15,7 +15,7 @@ import {
   receivingAccounts,
   type ReceivingAccounts,
 } from '@common/invoices';
-import { relativeIds } from '@common/members';
+import { inCareOf } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -203,7 +203,7 @@ export class PaymentUtilsService {
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
     const products = await this.latestProducts();
     const children = await Promise.all(
-      relativeIds(contact.dependants, contact.addressBookId).map((id) => this.findContact(id)),
+      inCareOf(contact, contact.addressBookId).map((id) => this.findContact(id)),
     );
     const offered = new Map<number, Product>();
     for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
