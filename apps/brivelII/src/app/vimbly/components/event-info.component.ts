@@ -213,7 +213,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       ...{ eventFixtureId: undefined, eventFixture: undefined },
       ...{ modifications: undefined, fromCalendar: undefined },
     };
-    this.update(event ? await this.matches.chosen(event) : none);
+    this.update(event ? await this.matches.chosen(event) : none, { updateThumb: true });
     const coming = isSame ? {} : await this.newPosts.comingWith(event, before);
     if (this.data().eventFixtureId !== event?.eventFixtureId) return;
     this.former = undefined;

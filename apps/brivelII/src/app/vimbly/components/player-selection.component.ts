@@ -81,7 +81,8 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     // A medium with which the post began waited for somebody.
     const { clubMedia, mediaSettings: settings } = (!this.player() && this.data().modifications) || {};
     const medium = clubMedia && { clubMedia, mediaSettings: settings };
-    this.update({ modifications: { baseUserAccountId, firstName, lastName, shirtNumber, ...medium } });
+    const modifications = { baseUserAccountId, firstName, lastName, shirtNumber, ...medium };
+    this.update({ modifications }, { updateThumb: true });
   }
 
   protected remove(): void {

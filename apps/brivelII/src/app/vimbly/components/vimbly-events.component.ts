@@ -114,7 +114,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
       currentClub: this.currentClub(),
     };
     const chosen = await this.player.whileHidden(() => this.modals.open(fixturesPicker, inputs, tallSheet));
-    if (chosen) this.update({ ...chosen, ...this.calcSubHeading(chosen) });
+    if (chosen) this.update({ ...chosen, ...this.calcSubHeading(chosen) }, { updateThumb: true });
   });
 
   constructor() {
@@ -144,7 +144,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
     const { rows } = listFrom(eventsList, fixtures);
     const room = this.post().format === 'Post' ? ROOM.Post : ROOM.other;
-    this.update({ eventsList: entriesOf(rows.slice(0, room)) });
+    this.update({ eventsList: entriesOf(rows.slice(0, room)) }, { updateThumb: true });
   }
 
   /** Follows the dates until somebody writes their own. */
