@@ -22,12 +22,17 @@ interface Outline {
   path: string;
   /** In thousandths of the letter size, like the path. */
   width: number;
+  emojis: { sign: string; at: number }[];
 }
+
+const emoji = /^(\p{Extended_Pictographic}|\p{RI})/u;
+const EMOJI_WIDTH = 1250;
+const segmenter = new Intl.Segmenter();
 
 const outlines = new Map<string, Outline | undefined>();
 const MOST = 5000;
 
-/** Undefined for what the app's letters can't write, such as an emoji. */
+/** Undefined for what the app's letters can't write, such as Greek. */
 function outline(text: string, stretch: number, weight: number): Outline | undefined {
   const key = `${stretch} ${weight} ${text}`;
   if (outlines.has(key)) return outlines.get(key);
@@ -39,11 +44,19 @@ function outline(text: string, stretch: number, weight: number): Outline | undef
 
 function draw(text: string, stretch: number, weight: number): Outline | undefined {
   let [path, width] = ['', 0];
+  const emojis: Outline['emojis'] = [];
   let rest = [...text];
   while (rest.length) {
     const lengths = files.map((file) => written(rest, file));
     const most = Math.max(...lengths);
-    if (!most) return undefined;
+    if (!most) {
+      const [{ segment: sign } = { segment: '' }] = segmenter.segment(rest.join(''));
+      if (!emoji.test(sign)) return undefined;
+      emojis.push({ sign, at: width });
+      width += EMOJI_WIDTH;
+      rest = rest.slice([...sign].length);
+      continue;
+    }
     const letters = font(lengths.indexOf(most), stretch, weight);
     const { glyphs, positions } = letters.layout(rest.slice(0, most).join(''));
     for (const [index, glyph] of glyphs.entries()) {
@@ -53,7 +66,7 @@ function draw(text: string, stretch: number, weight: number): Outline | undefine
     }
     rest = rest.slice(most);
   }
-  return { path, width };
+  return { path, width, emojis };
 }
 
 /** How many of the first signs a font has. */
@@ -85,8 +98,13 @@ export function outlined(svg: string): string {
     return runs
       .map((run) => {
         const place = `translate(${x.toFixed(1)} ${of('y')}) scale(${(size * fit).toFixed(5)} ${(-size).toFixed(5)})`;
+        // The machine's own font draws them, between the app's letters.
+        const emojis = run.emojis.map(
+          ({ sign, at }) =>
+            `<text x="${(x + at * size * fit).toFixed(1)}" y="${of('y')}" font-size="${of('font-size')}" fill="${of('fill')}">${sign}</text>`,
+        );
         x += run.width * size * fit;
-        return `<path fill="${of('fill')}" transform="${place}" d="${run.path}"/>`;
+        return `<path fill="${of('fill')}" transform="${place}" d="${run.path}"/>${emojis.join('')}`;
       })
       .join('');
   });
