@@ -1082,6 +1082,14 @@ it('takes the days of what is sold along into the next season', async () => {
   expect(copy?.availableFromTimestamp).toBe(-1);
 });
 
+it('wants a membership that is required later on the same day as the others', async () => {
+  const { ask, save, clubSeasonId } = await setUp();
+  const requiredDueDate = Date.UTC(2031, 0, 31);
+  await ask(treasurer, 'setRequiredProductType', { clubSeasonId, requiredDueDate });
+  const student = { title: 'Student membership', stripeProductTypeId: ProductType.Membership, cost: 40 };
+  expect(await save({ ...student, requiredByTeams: true })).toMatchObject({ requiredDueDate });
+});
+
 it('names a season after the year in which it is where the club is', async () => {
   const { ask, world } = await setUp();
   world.clubs.get('saltmarsh')!.timezone = 'Europe/Madrid';

@@ -10,7 +10,7 @@ import { writable } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { product as productDoor } from '../doors';
 import { productTypes } from './demo';
-import { invoicedProduct, type Shop, shopOf } from './shop';
+import { invoicedProduct, isLive, isRequired, type Shop, shopOf } from './shop';
 
 /** Each is an invoice of its own. */
 const MOST_INSTALMENTS = 60;
@@ -51,6 +51,11 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   );
   checkPrices(product);
   insistAccounts(shop, product, before);
+  // One day holds for all that the season requires.
+  if (isRequired(product) && !hasDueDay(product)) {
+    const others = shop.of(clubSeasonId).filter((other) => isLive(other) && isRequired(other));
+    product.requiredDueDate = others.find(hasDueDay)?.requiredDueDate;
+  }
 
   product.stripeProductId = known?.stripeProductId ?? shop.nextProductId();
   const rows = concessions.map((row) => concessionOf(shop, product, row));
@@ -62,6 +67,8 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   shop.products.set(product.stripeProductId, product);
   return product;
 }
+
+const hasDueDay = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
 
 /** Of the club's library. */
 export function picturesOf(ids: readonly Named[], { world, clubRecord }: Session): ClubMedia[] {
