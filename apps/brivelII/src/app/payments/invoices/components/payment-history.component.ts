@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -82,6 +83,7 @@ export class AutoPayStatementsComponent {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
+  private readonly pages = inject(GotoPageService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly hosts = inject(EndpointHostsService);
   /** Developers see what the provider said. */
@@ -283,13 +285,9 @@ export class AutoPayStatementsComponent {
 
   /** Who looks after the club's monthly payments. */
   protected async openChatWith(): Promise<void> {
-    const { autoPayManagerId = 0 } = this.currentClub();
-    if (autoPayManagerId > 0) await this.chats.findAndOpenStandardChat(autoPayManagerId);
-    else await this.openSupportChat();
-  }
-
-  protected async openSupportChat(): Promise<void> {
-    await this.chats.openSupportChat();
+    const treasurer = await this.history.whoAnswers(this.currentClub());
+    if (treasurer) await this.chats.findAndOpenStandardChat(treasurer);
+    else await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
   }
 
   private replace(changed: AutoPayStatement): void {

@@ -6,12 +6,13 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { type Outstanding, outstandingOf } from '@common/auto-pay-outstanding';
 import { isCollected } from '@common/invoices';
-import { relativeIds } from '@common/members';
+import { isDeletedMember, relativeIds } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -61,6 +62,13 @@ export class PaymentHistoryService {
   private readonly payments = inject(PaymentUtilsService);
   private readonly rights = inject(RightsService);
   private readonly settlement = inject(SettlementService);
+
+  /** Who answers questions about the monthly payments; 0 once they have left, or handed that over. */
+  async whoAnswers({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
+    const [member] = autoPayManagerId > 0 ? await this.book.getMissingContact(autoPayManagerId) : [];
+    const isOfficer = member?.voucherAdministrator || member?.address.clubAccesses;
+    return isOfficer && !isDeletedMember(member) ? autoPayManagerId : 0;
+  }
 
   /** Paid and on their way, the latest first; false after a failure, which the person was told of. */
   async invoices(target: number): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {

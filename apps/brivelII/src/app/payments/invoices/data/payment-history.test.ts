@@ -1,0 +1,14 @@
+import { TestBed } from '@angular/core/testing';
+import { expect, it } from 'vitest';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { PaymentHistoryService } from './payment-history.service';
+
+it('leads nobody with a question to who has handed over the club’s money, or has left', async () => {
+  const { enter, world } = await signIn('Wren Ito');
+  enter('saltmarsh');
+  const history = TestBed.inject(PaymentHistoryService);
+  const [treasurer, player] = ['Bo Li', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const asks = (autoPayManagerId: number) => history.whoAnswers({ autoPayManagerId });
+  expect(await asks(treasurer!)).toBe(treasurer);
+  expect(await asks(player!)).toBe(0);
+});
