@@ -947,10 +947,20 @@ it('charges the people of a match once, each as the last time', async () => {
     stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
   expect(ids(await confirm())).toEqual(ids(await confirm()));
   const range = { startDate: match.startDate, endDate: match.startDate, clubSeasonId };
-  const { summary } = await ask(treasurer, 'treasurerMatchFeeSummary', range);
-  const row = summary?.find(({ event }) => event.eventFixtureId === eventFixtureId);
-  const totalInvoiced = sumOf((await confirm()).stripeInvoices.map(({ amount }) => amount));
-  expect(row).toMatchObject({ totalInvoiced, totalOwing: totalInvoiced, totalPaid: 0, finesTotal: 0 });
+  const row = async () =>
+    (await ask(treasurer, 'treasurerMatchFeeSummary', range)).summary?.find(
+      ({ event }) => event.eventFixtureId === eventFixtureId,
+    );
+  const fees = (await confirm()).stripeInvoices;
+  const totalInvoiced = sumOf(fees.map(({ amount }) => amount));
+  const sums = { totalInvoiced, totalOwing: totalInvoiced, totalPaid: 0, finesTotal: 0 };
+  expect(await row()).toMatchObject(sums);
+
+  // Nobody is asked again while a bank pays it.
+  const { stripeInvoiceId, userAccountId: paying } = fees[0]!;
+  expect((await row())?.owingUserAccountIds).toContain(paying);
+  ledgerOf(world)('saltmarsh').collect(stripeInvoiceId, 1, paying);
+  expect((await row())?.owingUserAccountIds).not.toContain(paying);
 });
 
 it('tells what changed among the memberships since a time, deleted ones too', async () => {

@@ -220,6 +220,7 @@ function feeRow(
     finesAuthed: total(fines.filter(isAuthed)),
     finesUnAuthed: total(fines.filter(isOut)),
     spacesTaken: placesIn(invoices, session),
-    owingUserAccountIds: [...new Set(owing.map(({ userAccountId }) => userAccountId))],
+    // They are written to, and not while their bank pays.
+    owingUserAccountIds: [...new Set(owing.filter(isOut).map(({ userAccountId }) => userAccountId))],
   };
 }
