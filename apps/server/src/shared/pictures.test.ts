@@ -26,6 +26,15 @@ it('takes the picture of a member from them, their family and those who look aft
     expect(server.world.personNamed('Sami Haddad').portraitSource).toBe(address);
     expect((await fetch(server.url + address)).headers.get('content-type')).toBe('image/png');
   }
+
+  // A family that waits to be let in shows who they are; who else waits has no say.
+  for (const who of ['Noor Haddad', 'Oluwaseun Adébáyò-Fairweather', 'Sami Haddad']) {
+    for (const { club } of server.world.clubsOf(id(who))) {
+      server.world.membership(club, id(who))!.waiting = { since: Date.now(), teamId: 0, message: '' };
+    }
+  }
+  expect(await post('Noor Haddad', 'Sami Haddad')).not.toBe('error');
+  expect(await post('Oluwaseun Adébáyò-Fairweather', 'Sami Haddad')).toBe('error');
 });
 
 it('leaves a mask of somebody else where it is', async () => {

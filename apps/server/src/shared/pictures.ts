@@ -117,12 +117,11 @@ function mayPicture(
     world.clubsOf(userId).some(({ club }) => {
       const target = world.membership(club, targetId);
       const session = sessionIn(club);
-      if (!target || target.entered || session.member.waiting) return false;
-      return (
-        session.speaksFor(targetId) ||
-        session.administrator ||
-        target.roles.some(({ teamId }) => session.manages(teamId))
-      );
+      if (!target || target.entered) return false;
+      // A family that waits to be let in shows the club who they are.
+      if (session.speaksFor(targetId)) return true;
+      const looksAfter = session.administrator || target.roles.some(({ teamId }) => session.manages(teamId));
+      return looksAfter && !session.member.waiting;
     })
   );
 }
