@@ -5,6 +5,7 @@ import { RouterLink } from '@angular/router';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { KnownComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -33,6 +34,7 @@ const TWO_MONTHS = 61 * 86_400_000;
     ionic,
     DateTimePipe,
     FundraisingPictureComponent,
+    KnownComponent,
     LeaderboardGraphComponent,
     NgTemplateOutlet,
     RewardsActionComponent,
@@ -60,6 +62,7 @@ export class LeaderboardsComponent {
   protected readonly isIPhone = !this.isDesktop && !this.platform.is('android');
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly paymentData = toSignal(this.service.paymentDataObs, { requireSync: true });
+  protected readonly isKnown = this.service.isKnown;
   protected readonly member = signal<RewardsUser | undefined>(undefined);
   /** The period of each slide. */
   protected readonly slideOneSixWeeks = signal(true);
@@ -109,6 +112,10 @@ export class LeaderboardsComponent {
       ...{ isDesktop: this.isDesktop, currentUser: this.currentUser() },
     };
   });
+
+  protected lookAgain(): void {
+    this.service.lookAgain();
+  }
 
   protected dateChange(value: unknown, slide: 0 | 1): void {
     (slide ? this.slideTwoSixWeeks : this.slideOneSixWeeks).set(value === 'sixWeeks');

@@ -1,10 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
+import type { Known } from '@common/first-known';
 import {
   finished,
   leaderboard,
@@ -37,6 +38,8 @@ export class FundraisingLeaderboardService {
   private readonly paymentData = new BehaviorSubject<Partial<LeaderboardPayments>>({});
   /** Empty while there is none. */
   readonly paymentDataObs: Observable<Partial<LeaderboardPayments>> = this.paymentData.asObservable();
+  /** Whether that is all there is: undefined until it is known, false when it could not be had. */
+  readonly isKnown = signal<Known<true>>(undefined);
 
   private currentUser?: CurrentUser;
   private currentClub?: ClubRecord;
@@ -58,6 +61,7 @@ export class FundraisingLeaderboardService {
         // Nothing of it is known in the next club, nor on the way back.
         this.currentClub = this.latest = undefined;
         this.paymentData.next({});
+        this.isKnown.set(undefined);
       }
       if (club.club && labels?.length) this.latest = { club, labels };
       this.takeOver(force);
@@ -84,9 +88,9 @@ export class FundraisingLeaderboardService {
 
   async getPayments(force = false): Promise<void> {
     const club = this.currentClub;
-    if (!club || !rewardsOf(club)) return this.paymentData.next({});
-    if (this.lastPaymentObj?.club === club.club)
-      return this.paymentData.next(this.lastPaymentObj.paymentsObj);
+    if (!club) return this.paymentData.next({});
+    if (!rewardsOf(club)) return this.show({});
+    if (this.lastPaymentObj?.club === club.club) return this.show(this.lastPaymentObj.paymentsObj);
     if (this.guarded.has(club.club)) return;
     this.guarded.add(club.club);
     setTimeout(() => this.guarded.delete(club.club), GUARD);
@@ -95,15 +99,22 @@ export class FundraisingLeaderboardService {
     try {
       text = await this.files.readText(club, FILE);
     } catch (failure) {
-      if (!isMissing(failure)) return;
+      if (!isMissing(failure)) return this.fail(club);
     }
     if (club !== this.currentClub) return;
     const data = parse(text);
-    if (data?.leaderboard) this.paymentData.next(data.leaderboard);
+    if (data?.leaderboard) this.show(data.leaderboard);
     const isRecent = (data?.timestamp ?? 0) >= Date.now() - THREE_DAYS;
     const isOld = !data?.leaderboard || !isRecent || !isFor(club, data);
     if ((this.rights().clubAdmin && isOld) || (data && force)) await this.buildPaymentsObj();
     else if (!data?.leaderboard) this.keep(club, {});
+  }
+
+  /** After a failure. */
+  lookAgain(): void {
+    this.guarded.clear();
+    this.isKnown.set(undefined);
+    void this.getPayments();
   }
 
   readonly initialiseWeeklyPayments = weeklyBuckets;
@@ -122,7 +133,8 @@ export class FundraisingLeaderboardService {
       this.members.getMembers(),
       firstValueFrom(this.rewards.getManagerSummary(fundraisingDate)).catch(() => undefined),
     ]);
-    if (!members || !summary || club !== this.currentClub) return;
+    if (!members || !summary) return this.fail(club);
+    if (club !== this.currentClub) return;
     const weeks = this.initialiseWeeklyPayments();
     const months = this.initializeMonthlyPayments();
     const payments = leaderboard(summary.rewardConversions, members, labels, target, weeks, months);
@@ -135,7 +147,17 @@ export class FundraisingLeaderboardService {
 
   private keep({ club }: ClubRecord, paymentsObj: Partial<LeaderboardPayments>): void {
     this.lastPaymentObj = { club, paymentsObj };
-    this.paymentData.next(paymentsObj);
+    this.show(paymentsObj);
+  }
+
+  private show(payments: Partial<LeaderboardPayments>): void {
+    this.paymentData.next(payments);
+    this.isKnown.set(true);
+  }
+
+  /** What is shown already stays. */
+  private fail(club: ClubRecord): void {
+    if (club === this.currentClub) this.isKnown.update((isKnown) => isKnown ?? false);
   }
 }
 

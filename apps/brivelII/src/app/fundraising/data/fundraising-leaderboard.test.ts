@@ -38,8 +38,15 @@ it('shows a club’s own money only, also on the way back from another club', as
     await vi.advanceTimersByTimeAsync(2000);
     return (await firstValueFrom(service.paymentDataObs)).totalPayment;
   };
+  // Nobody is told that there is nothing while the file can't be read.
+  readText.mockRejectedValueOnce(new Error('offline'));
+  expect(service.isKnown()).toBeUndefined();
   service.getSubs(member(1));
+  expect(await shown()).toBeUndefined();
+  expect(service.isKnown()).toBe(false);
+  service.lookAgain();
   expect(await shown()).toBe(5);
+  expect(service.isKnown()).toBe(true);
 
   // The next club is left before its teams are there.
   currentClub.next(club('saltmarsh'));
