@@ -439,9 +439,9 @@ export const bringsChild = (
   { roleInTeam, userType }: EventUser,
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
 
-/** Not who only brings a child, nor who is in the team. */
+/** Not who only brings a child or helps out, nor who is in the team. */
 function owesAnswer(event: KeptEvent, place: EventUser): boolean {
-  if (place.responseType) return false;
+  if (place.responseType || (event.eventType !== 'Social' && place.userType === 'nonPlayer')) return false;
   return !bringsChild(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
 }
 

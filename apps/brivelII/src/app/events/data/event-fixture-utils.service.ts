@@ -307,10 +307,8 @@ function isAsked(
 ) {
   if (eventType === 'Social') return true;
   const part = eventUserStatus?.userType?.toLowerCase();
-  if (part) {
-    const isInactive = part.includes('nonplayer') && !/manager|coach|captain/.test(part);
-    return !isInactive && /player|manager|captain/.test(part);
-  }
+  // Without the umpire there is no match either. Only who helps out comes as it suits them.
+  if (part) return !part.includes('nonplayer') || /manager|coach|captain/.test(part);
   return isOnTeam(member, { contactLabelIds });
 }
 

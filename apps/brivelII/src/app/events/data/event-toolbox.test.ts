@@ -136,7 +136,7 @@ it('knows for whom a parent answers', async () => {
   const [events, utils] = [TestBed.inject(EventFixtureService), TestBed.inject(EventFixtureUtilsService)];
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
-  const asked = async (eventType: string, team: string) => {
+  const asked = async (eventType: string, team: string, userType?: string) => {
     const { contactLabelId = 0 } = utils.contactLabels?.find(({ name }) => name === team) ?? {};
     const isNext = (event: EventFixture) =>
       event.eventType === eventType &&
@@ -145,8 +145,9 @@ it('knows for whom a parent answers', async () => {
     const { eventFixtureId = 0 } = events.events.find(isNext) ?? {};
     await events.getInviteData(eventFixtureId);
     const event = events.events.find((known) => known.eventFixtureId === eventFixtureId) as EventFixture;
+    const eventUserStatus = event.eventUserStatus && { ...event.eventUserStatus, userType };
     const views = utils.buildAvailabilityViews(
-      event,
+      userType ? { ...event, eventUserStatus } : event,
       device.user.value,
       utils.currentClub,
       utils.contactLabels ?? [],
@@ -156,6 +157,8 @@ it('knows for whom a parent answers', async () => {
   expect(await asked('Fixture', 'Women’s 2nds')).toEqual(['Noor']);
   expect(await asked('Fixture', 'Under 12 Otters')).toEqual(['Sami']);
   expect(await asked('Social', 'Juniors')).toEqual(['Noor', 'Sami']);
+  expect(await asked('Fixture', 'Women’s 2nds', 'umpire')).toEqual(['Noor']);
+  expect(await asked('Fixture', 'Women’s 2nds', 'nonPlayer')).toEqual([]);
 });
 
 it('goes on naming what an event sells after another one was opened', async () => {

@@ -19,6 +19,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { inviteeLists } from './invitee-lists';
 import { type SelectionRow, sortSelectionManagerData } from './invitee-order';
+import { followNewcomers } from './newcomers';
 import { SectionEventsService } from './section-events.service';
 import { addPending, type PendingContactUpdates, withPending } from './selection-changes';
 
@@ -125,6 +126,10 @@ export class SelectionBoardService {
     }
     return live.filter((label) => label.displayTeam && (!found.size || found.has(label.contactLabelId)));
   });
+
+  constructor() {
+    followNewcomers(() => this.day()?.daysEvents.flatMap(({ event }) => event ?? []) ?? []);
+  }
 
   /** Shows the coming weeks of these sections; none stands for the whole club. */
   async open(sections: ContactLabel[]): Promise<void> {
