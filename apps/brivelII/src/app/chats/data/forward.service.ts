@@ -88,23 +88,28 @@ export class ForwardService {
     return people.length > 0 || !refused?.byAll;
   }
 
-  /** Sends a message into each of the chats. Tells which of them didn't take it, if any. */
+  /** Sends a message into each of the chats. Tells which of them didn't take it, if any, and why. */
   async sendInto(
     chats: readonly ChatRecipient[],
     message: ConversationMessage,
     mailedIn?: (chat: ChatRecipient) => number[] | undefined,
   ): Promise<{ text: string; byAll: boolean } | undefined> {
+    const reasons = new Set<string>();
+    const failed = (error: RequestError) => void reasons.add(error.message);
     // All at once: without a network each waits on the device, also when the app is closed.
     const sent = await Promise.all(
       chats.map((chat) => {
         const { conversationId, conversationHash } = chat;
         const copy = { ...message, conversationId, conversationHash };
-        return this.chats.sendMessage(copy, chat, { persisted: true }, mailedIn?.(chat));
+        return this.chats.sendMessage(copy, chat, { persisted: true }, mailedIn?.(chat), failed);
       }),
     );
     const refused = chats.filter((_, at) => !sent[at]).map(({ title }) => title);
     if (!refused.length) return undefined;
-    const text = this.language.text('recipients.refused', { chats: refused.join(', ') });
+    const text = this.language.text('recipients.refused', {
+      chats: refused.join(', '),
+      why: [...reasons].join('. '),
+    });
     return { text, byAll: refused.length === chats.length };
   }
 }

@@ -177,12 +177,16 @@ export abstract class Sending extends Messages {
     return sent;
   }
 
-  /** Sends a message as it is; it shows once the server has it. Some of the conversation may get a copy by mail. */
+  /**
+   * Sends a message as it is; it shows once the server has it. Some of the conversation may get a copy by mail. Why it
+   * didn't get there hears only who asks for it.
+   */
   async sendMessage(
     message: ConversationMessage,
     conversation: Conversation,
     options: RequestOptions = { persisted: true },
     emailUserAccountIds?: number[],
+    failed?: (error: RequestError) => void,
   ): Promise<SentMessage | undefined> {
     const ready = { ...message, attachments: message.attachments.map(withoutData) };
     const request = { ...outgoing(ready, conversation.conversationHash), emailUserAccountIds };
@@ -193,6 +197,7 @@ export abstract class Sending extends Messages {
       await this.arrived(message, sent);
       return sent;
     } catch (error) {
+      if (error instanceof RequestError) failed?.(error);
       return this.giveUp(error);
     }
   }
