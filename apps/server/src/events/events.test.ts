@@ -782,6 +782,25 @@ it.each(['leaves the team', 'only plays there'])(
   },
 );
 
+it('reminds nobody to answer whom the app doesn’t ask, such as a helper', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const calendar = calendarOf(world, 'saltmarsh');
+  const isReminded = () =>
+    calendar.silentAbout(training).some(({ userAccountId }) => userAccountId === id('Tomasz Quill'));
+  const become = (role: string) => {
+    const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === role) ?? {};
+    return ask('Gwenllian Prys-Abercrombie', 'labelUser', {
+      ...{ targetUserId: id('Tomasz Quill'), contactLabelId: team('Under 12 Otters'), clubRoleId },
+      sendNotifications: false,
+    });
+  };
+  await become('Member');
+  expect(isReminded()).toBe(false);
+  await become('Coach');
+  expect(isReminded()).toBe(true);
+});
+
 it('asks a parent who plays from now on to the training that was planned before', async () => {
   const { ask, id, next, world, team } = setUp();
   const training = next('Under 12 Otters', 'Training');

@@ -110,7 +110,18 @@ export class Calendar {
 
   /** Whether the event waits for somebody's answer, or for another one since it was moved. */
   owesAnswer(event: KeptEvent, place: EventUser): boolean {
-    return owesAnswer(event, this.answeredFor(event, place) ? { ...place, responseType: null } : place);
+    if (place.responseType && !this.answeredFor(event, place)) return false;
+    return this.isAsked(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
+  }
+
+  /** Not who only brings a child or helps out: the app has no answer for them. To a social everybody is asked. */
+  private isAsked({ eventType, contactLabelIds }: KeptEvent, place: EventUser): boolean {
+    const { userType, roleInTeam, userAccountId } = place;
+    if (eventType === 'Social') return true;
+    if (userType || roleInTeam === 'Guest') return userType !== 'nonPlayer';
+    const roles = this.world.membership(this.club, userAccountId)?.roles;
+    const here = roles?.filter(({ teamId }) => contactLabelIds.includes(teamId));
+    return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);
   }
 
   /** Who has yet to say whether they come. Who has a ticket does. */
@@ -438,12 +449,6 @@ export const bringsChild = (
   { eventType }: Pick<KeptEvent, 'eventType'>,
   { roleInTeam, userType }: EventUser,
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
-
-/** Not who only brings a child or helps out, nor who is in the team. */
-function owesAnswer(event: KeptEvent, place: EventUser): boolean {
-  if (place.responseType || (event.eventType !== 'Social' && place.userType === 'nonPlayer')) return false;
-  return !bringsChild(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
-}
 
 /** Somebody's place in an event, with no answer yet. */
 export function placeOf(
