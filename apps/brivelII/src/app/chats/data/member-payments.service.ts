@@ -47,7 +47,9 @@ export class MemberPaymentsService {
     const holders = invoicesByMember([...passes.filter(isPaid), ...invoiceFilter(passes)]);
     return {
       Owing: new Set(invoices.filter(isOwed).map(({ userAccountId }) => userAccountId)),
-      NoMembership: idsOf(checked.filter(({ checkedMembership }) => !checkedMembership?.hasMembership)),
+      NoMembership: idsOf(
+        checked.filter(({ checkedMembership: one }) => !one?.hasMembership && !one?.isUnknown),
+      ),
       NoPass: idsOf(members.filter(({ userAccountId }) => !holders.has(userAccountId))),
     };
   }

@@ -80,7 +80,7 @@ export class UserImageComponent {
 
   protected readonly membership = computed(() => {
     const checked = this.checkedMembership() && this.contact()?.checkedMembership;
-    if (!checked) return undefined;
+    if (!checked || checked.isUnknown) return undefined;
     if (checked.hasMembership) return checked.overdue ? 'overdue' : 'hasMembership';
     return checked.notRequired ? 'notRequired' : 'noMembership';
   });

@@ -1,5 +1,10 @@
 import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { firstKnown } from '@common/first-known';
+import { labelsById, managesAny, managesNow, relativeIds, treasurerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -16,6 +21,9 @@ export class MembershipStatusService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly settlement = inject(SettlementService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly rights = inject(RightsService);
+  private readonly account = inject(UserAccountService);
 
   /** Who is in the club without a season, or can't be checked, counts as one of whom nothing is required. */
   async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<MembershipCheck> {
@@ -41,15 +49,35 @@ export class MembershipStatusService {
     return labels.find(({ contactLabelId }) => contactLabelId === label.parentSectionContactLabelId);
   }
 
+  /**
+   * Of whom the person is told what they have paid: their family, and those on teams that they look after. Any other
+   * guest at a match would seem to owe everything.
+   */
+  private async toldOf(): Promise<(contact: Contact) => boolean> {
+    const { keepsMoney, noPayments } = this.rights.rights();
+    if (keepsMoney) return () => true;
+    const labels = labelsById(await firstKnown(this.labels.allContactLabels));
+    const { userAccountId, addressLabels, dependants } = this.account.getCurrentUser();
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const family = new Set([userAccountId, ...relativeIds(dependants, addressBookId)]);
+    const kept = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
+    const teams = new Set([...managesNow(addressLabels ?? [], labels), ...kept]);
+    return (contact) => {
+      const places = contact.addressLabels?.filter((place) => !isForChild(place));
+      return family.has(contact.userAccountId) || managesAny(teams, liveLabelIds(places), labels);
+    };
+  }
+
   private async check(contacts: Contact[], teams: ReadonlySet<number> | undefined): Promise<Contact[]> {
     const clubSeason = await this.cps.getLatestClubSeason();
     if (!clubSeason) return contacts;
     const { clubSeasonId } = clubSeason;
     const club = this.clubs.getCurrentClub();
-    const [all, invoices, required] = await Promise.all([
+    const [all, invoices, required, isTold] = await Promise.all([
       this.cps.getProducts(clubSeasonId, false, true),
       this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
+      this.toldOf(),
       this.settlement.gotAutoPay(club, contacts),
     ]);
     if (!all || !invoices || !required) return contacts;
@@ -73,7 +101,10 @@ export class MembershipStatusService {
         ({ contactLabelId: id }) => own.has(id) && !childrens.has(id),
       );
       const held = byMember.get(contact.userAccountId) ?? [];
-      const checkedMembership = membershipOf(held, isRequired, isSettled, { clubSeason, products });
+      const checkedMembership =
+        held.length || isTold(contact)
+          ? membershipOf(held, isRequired, isSettled, { clubSeason, products })
+          : { hasMembership: false, notRequired: true, isUnknown: true };
       return { ...contact, checkedMembership };
     });
   }

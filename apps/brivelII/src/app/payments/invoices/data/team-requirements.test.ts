@@ -16,3 +16,20 @@ it('asks a player who is a mother, too, for her own membership only', async () =
   const asked = ids.map((id) => members.get(id)?.products.map(({ title }) => title));
   expect(asked).toEqual([['Adult membership'], ['Junior membership']]);
 });
+
+it('says of no guest of another team that they owe their membership', async () => {
+  const device = await signIn('Maëlle Kowalczyk');
+  device.enter('saltmarsh');
+  const service = TestBed.inject(TeamRequirementsService);
+  const book = TestBed.inject(AddressBookService);
+  await book.whole();
+  const ids = ['Rosa Tanaka', 'Urszula Castellanos'].map(
+    (name) => device.world.personNamed(name).userAccountId,
+  );
+  const { members } = await service.find(
+    [],
+    ids.flatMap((id) => book.getContactSync(id) ?? []),
+  );
+  const [guest, own] = ids.map((id) => members.get(id)?.checkedMembership);
+  expect([guest?.isUnknown, own?.isUnknown, own?.hasMembership]).toEqual([true, undefined, false]);
+});
