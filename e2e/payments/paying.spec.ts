@@ -275,6 +275,22 @@ test.describe('in a club that collects every month', () => {
     await expect(page.getByText('AutoPay is set up')).toBeVisible();
   });
 
+  test('who stops it, or goes on with it, sees at once what will be taken', async ({ page, server }) => {
+    statementsOf(server.world);
+    ask(server.world, 'Match fee', ['Noor Haddad'], 'tern');
+    await page.goto('/app/payments');
+    await page.locator('ion-segment-button', { hasText: 'AutoPay' }).click();
+    const month = page.locator('.month', { hasText: 'OUTSTANDING' });
+    await expect(month).toContainText('£8.00');
+    const sure = page.locator('ion-alert');
+    await page.getByRole('button', { name: 'Stop AutoPay', exact: true }).click();
+    await sure.getByRole('button', { name: 'Stop AutoPay', exact: true }).click();
+    await expect(month).toHaveCount(0);
+    await page.getByRole('button', { name: 'Add payment method', exact: true }).click();
+    await sure.getByRole('button', { name: 'Use it', exact: true }).click();
+    await expect(month).toContainText('£8.00');
+  });
+
   test('what is paid early isn’t taken again, and a failure isn’t “nothing”', async ({ page, server }) => {
     statementsOf(server.world);
     ask(server.world, 'Match fee', ['Noor Haddad'], 'tern');

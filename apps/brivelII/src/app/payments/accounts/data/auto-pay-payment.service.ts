@@ -9,6 +9,7 @@ import { relativeIds } from '@common/members';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { hasExpired } from '../../checkout/data/card-details';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
@@ -23,6 +24,7 @@ export class AutoPayPaymentService {
   private readonly cards = inject(StripeAccountService);
   private readonly clubs = inject(ClubService);
   private readonly debits = inject(GoCardlessService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly session = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
@@ -57,6 +59,7 @@ export class AutoPayPaymentService {
     if (await this.setMethod(handler)) {
       void this.toasts.presentToast('autoPay.method.saved');
       await this.check(club, this.autoPayAccount);
+      this.invoices.invoicesChanged();
     }
   }
 
@@ -69,6 +72,8 @@ export class AutoPayPaymentService {
     );
     if (isSure && (await this.setMethod(undefined))) {
       await this.check(this.clubs.getCurrentClub(), this.autoPayAccount);
+      // What would have been taken has to be paid now.
+      this.invoices.invoicesChanged();
     }
   }
 
