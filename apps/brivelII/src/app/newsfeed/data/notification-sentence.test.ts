@@ -69,6 +69,11 @@ it.each<[string, Partial<Notification>, object]>([
     { stripeInvoice: { amount: 12.5, currency: 'GBP', paidTimestamp: -1 } },
     { key: 'notifications.paymentOverdue' },
   ],
+  [
+    'created',
+    { forwardedEmail: { subject: '' }, interactionUsers: [] },
+    { key: 'notifications.sentences.forwardedEmail.unnamed', text: '' },
+  ],
   ['created', { websiteFeature: { contentType: 'news', title: 'T' }, interactionUsers: [] }, {}],
   ['created', { vimblyPost: { vimblyPostId: 1 } as VimblyPost }, { values: { caption: 'no caption' } }],
   [

@@ -82,8 +82,9 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
     return !sentence.key || wording.has(sentence.key, sentence.values) ? sentence : something;
   }
   if (not.forwardedEmail) {
-    const key = `${S}forwardedEmail.${interaction === 'reported' ? 'reported' : 'received'}`;
-    return { key, values: { subject: not.forwardedEmail.subject || '', ...who } };
+    // Strangers write to a club, too, and not every mail has a subject.
+    const kind = interaction === 'reported' ? 'reported' : who.name ? 'received' : 'unnamed';
+    return { key: `${S}forwardedEmail.${kind}`, values: who, text: not.forwardedEmail.subject };
   }
   if (not.stripeInvoice) {
     const { amount, currency, paidTimestamp } = not.stripeInvoice;
