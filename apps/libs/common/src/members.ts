@@ -203,7 +203,7 @@ export function isOfAge(
   member: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>>,
 ): boolean {
   const group = ageGroupOf(member);
-  if (group === 'unknown') return !relativeIds(member.guardians, member.addressBookId ?? 0).length;
+  if (group === 'unknown') return !guardiansOf(member, member.addressBookId ?? 0).length;
   return group === 'adult';
 }
 
@@ -215,11 +215,15 @@ export function relativeIds(relations: Contact['guardians'] | undefined, address
 }
 
 /** Those for whom a member answers. Whose aunt they are stands among their dependants, too. */
-export function inCareOf({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) {
-  return relativeIds(dependants, addressBookId).filter(
-    (id) => dependants?.[addressBookId]?.[id]?.guardian !== false,
-  );
-}
+export const inCareOf = ({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
+  withRights(dependants, addressBookId);
+
+/** Who answers for a member. Aunts, and whom an adult wants to be called, stand among their guardians, too. */
+export const guardiansOf = ({ guardians }: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
+  withRights(guardians, addressBookId);
+
+const withRights = (relations: Contact['guardians'] | undefined, addressBookId: number) =>
+  relativeIds(relations, addressBookId).filter((id) => relations?.[addressBookId]?.[id]?.guardian !== false);
 
 /** A club's labels by their id. */
 export function labelsById<Label extends Node>(labels: readonly Label[]): Map<number, Label> {

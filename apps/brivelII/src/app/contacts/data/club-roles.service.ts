@@ -8,7 +8,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isLive, relativeIds } from '@common/members';
+import { guardiansOf, isLive } from '@common/members';
 import type {
   AddressLabel,
   ClubRole,
@@ -151,7 +151,7 @@ export class ClubRolesService {
   ): Promise<boolean> {
     const roles = await this.known();
     const player = roles.find((role) => role.isPlayer && !role.isManager);
-    const { userAccountId, guardians, addressBookId } = member;
+    const { userAccountId, addressBookId } = member;
     const { contactLabelId } = label;
     const joined =
       player &&
@@ -169,7 +169,7 @@ export class ClubRolesService {
     const guardian = roles.find((role) => !role.isPlayer && !role.isManager && role.name === 'Guardian');
     if (guardian) {
       const beside = this.labelForGuardians(label, club);
-      const missing = relativeIds(guardians, addressBookId).filter(
+      const missing = guardiansOf(member, addressBookId).filter(
         (id) => this.book.getContactSync(id) && !this.isOn(id, beside),
       );
       await Promise.all(

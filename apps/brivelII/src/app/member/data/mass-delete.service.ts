@@ -7,7 +7,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { isDeletedMember, relativeIds } from '@common/members';
+import { guardiansOf, inCareOf, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
@@ -81,12 +81,12 @@ export class MassDeleteService {
     const { addressBookId } = this.book.currentClub;
     const [member] = await this.book.getMissingContact(userAccountId, true);
     if (!member) return 'unknown';
-    for (const id of relativeIds(member.dependants, addressBookId)) {
+    for (const id of inCareOf(member, addressBookId)) {
       if (gone.has(id)) continue;
       const [child] = await this.book.getMissingContact(id, true);
       if (!child) return 'unknown';
       if (isDeletedMember(child)) continue;
-      const others = relativeIds(child.guardians, addressBookId).filter(
+      const others = guardiansOf(child, addressBookId).filter(
         (other) => other !== userAccountId && !gone.has(other),
       );
       if (!(await this.isAnyThere(others))) return 'onlyGuardian';

@@ -72,10 +72,14 @@ it('writes to who answers for a child, and leaves no child alone', () => {
   const parent = person(1, '01/01/1980', { dependants: { 5: { ...link(2), ...link(3), ...link(6) } } });
   const gone = person(5, '01/01/1980', { deleted: 1, address: { deleted: 1 } });
   const left = person(6, '01/01/2020', { guardians: { 5: { ...link(1), ...link(5) } } });
-  const child = person(2, '01/01/2020', { guardians: { 5: link(1) } });
+  // A father without rights gets none of the child's mail.
+  const father = person(7, '01/01/1980');
+  const child = person(2, '01/01/2020', {
+    guardians: { 5: { ...link(1), 7: { userAccountId: 7, guardian: false } } },
+  });
   const other = person(3, '01/01/2020', { guardians: { 5: { ...link(1), ...link(4) } } });
   const find = (id: number) =>
-    [parent, gone, left, child, other].find(({ userAccountId }) => userAccountId === id);
+    [parent, gone, left, father, child, other].find(({ userAccountId }) => userAccountId === id);
   expect(ids(mailRecipients(child, find))).toEqual([1, 2]);
   expect(ids(mailRecipients(parent, find))).toEqual([1]);
   // Of unknown age: a child if there is a guardian.

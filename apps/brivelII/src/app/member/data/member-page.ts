@@ -1,5 +1,13 @@
 import { isLiveEvent } from '@common/events';
-import { isDeletedMember, isLive, isOfAge, labelsById, relativeIds } from '@common/members';
+import {
+  guardiansOf,
+  inCareOf,
+  isDeletedMember,
+  isLive,
+  isOfAge,
+  labelsById,
+  relativeIds,
+} from '@common/members';
 import type { Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { DateTime } from 'luxon';
@@ -84,16 +92,16 @@ export function mailRecipients(
   contact: Contact,
   find: (userAccountId: number) => Contact | undefined,
 ): Contact[] {
-  const guardians = relativeIds(contact.guardians, contact.addressBookId).flatMap((id) => find(id) ?? []);
+  const guardians = guardiansOf(contact, contact.addressBookId).flatMap((id) => find(id) ?? []);
   return isOfAge(contact) ? [contact, ...guardians] : [...guardians, contact];
 }
 
 /** The children who would be left without anybody to answer for them. */
 export function leftAlone(contact: Contact, find: (userAccountId: number) => Contact | undefined): Contact[] {
-  return relativeIds(contact.dependants, contact.addressBookId)
+  return inCareOf(contact, contact.addressBookId)
     .flatMap((id) => find(id) ?? [])
     .filter((child) => {
-      const others = relativeIds(child.guardians, contact.addressBookId).filter(
+      const others = guardiansOf(child, contact.addressBookId).filter(
         (id) => id !== contact.userAccountId && !isGone(find(id)),
       );
       return !isDeletedMember(child) && !others.length;

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { fullName, relativeIds } from '@common/members';
+import { fullName, guardiansOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import { isDeletedQuestion } from './form-questions';
@@ -62,7 +62,7 @@ export class ApplicantFormsService {
 
   /** By a mail to who answers for them, if anybody does. */
   private async chaseRegForm(applicant: Contact): Promise<void> {
-    const [first = 0] = relativeIds(applicant.guardians, applicant.addressBookId);
+    const [first = 0] = guardiansOf(applicant, applicant.addressBookId);
     const guardian = this.book.getContactSync(first);
     const name = applicant.firstName;
     const message = this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', {

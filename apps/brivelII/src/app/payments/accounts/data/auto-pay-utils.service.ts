@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { autoPayAccount } from '@common/auto-pay';
-import { fullName, isDeletedMember, relativeIds } from '@common/members';
+import { fullName, guardiansOf, isDeletedMember } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from './auto-pay.service';
@@ -98,12 +98,12 @@ export class AutoPayUtilsService {
 
 /** A child's guardian, first of all one who has a way to pay; adults pay for themselves. */
 function payerOf(
-  { userAccountId, guardians }: Contact,
+  member: Contact,
   { addressBookId }: ClubRecord,
   members: ReadonlyMap<number, Contact>,
 ): number {
-  const known = relativeIds(guardians, addressBookId).flatMap((id) => members.get(id) ?? []);
+  const known = guardiansOf(member, addressBookId).flatMap((id) => members.get(id) ?? []);
   const live = known.filter((guardian) => !isDeletedMember(guardian));
   const ready = live.find(({ address }) => address?.clubData?.autoPay?.paymentMethod);
-  return (ready ?? live[0])?.userAccountId ?? userAccountId;
+  return (ready ?? live[0])?.userAccountId ?? member.userAccountId;
 }

@@ -10,7 +10,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService } from '@app/shared/modal.service';
 import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
-import { isDeletedMember, isLive, relativeIds } from '@common/members';
+import { guardiansOf, isDeletedMember, isLive, relativeIds } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -176,7 +176,7 @@ export class AutoPayService extends AutoPayStatements {
     const user = await this.waitForUser();
     if (!user || !this.isCurrent(club)) return;
     // Their guardians decide.
-    if (relativeIds(user.guardians, club.addressBookId).length) return this.hideCard();
+    if (guardiansOf(user, club.addressBookId).length) return this.hideCard();
 
     const children = await this.coveredChildren(user, club);
     const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && !child.address.autoPayerId);

@@ -8,7 +8,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isDeletedMember, relativeIds } from '@common/members';
+import { guardiansOf, inCareOf, isDeletedMember } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -58,9 +58,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
   /** Nobody else could pay for these children. */
   private readonly onlyOneGuardian = computed(() =>
-    this.dependants().filter(
-      ({ guardians }) => relativeIds(guardians, this.currentClub().addressBookId).length === 1,
-    ),
+    this.dependants().filter((child) => guardiansOf(child, this.currentClub().addressBookId).length === 1),
   );
   /** Who has still to be ticked before the person can agree. */
   protected readonly missing = computed(() =>
@@ -158,7 +156,8 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
   private relativesOf(kind: 'dependants' | 'guardians'): Contact[] {
     this.members();
-    return relativeIds(this.targetUser()[kind], this.currentClub().addressBookId)
+    const idsOf = kind === 'dependants' ? inCareOf : guardiansOf;
+    return idsOf(this.targetUser(), this.currentClub().addressBookId)
       .flatMap((id) => this.book.getContactSync(id) ?? [])
       .filter((member) => !isDeletedMember(member));
   }

@@ -17,7 +17,7 @@ import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { amountAsked, amountDue, instalmentNumber, isCredit } from '@common/invoices';
-import { fullName, relativeIds } from '@common/members';
+import { fullName, guardiansOf } from '@common/members';
 import { isSame } from '@common/merge-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -336,9 +336,9 @@ export class InvoiceOptionsService {
   }
 
   /** The first of the member's guardians who has an address; empty for none. */
-  async getGuardianEmail({ guardians }: Pick<Contact, 'guardians'>): Promise<string> {
+  async getGuardianEmail(member: Pick<Contact, 'guardians'>): Promise<string> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    for (const id of relativeIds(guardians, addressBookId)) {
+    for (const id of guardiansOf(member, addressBookId)) {
       const [guardian] = await this.book.getMissingContact(id);
       if (guardian?.email) return guardian.email;
     }
