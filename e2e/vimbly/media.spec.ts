@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { Session } from '../../apps/server/src/handlers';
 import { mediaOf } from '../../apps/server/src/shared/media';
+import { storageOf } from '../../apps/server/src/shared/storage';
 import { keepPost, postsOf } from '../../apps/server/src/vimbly/posts';
 import { expect, test } from '../journey';
 
@@ -168,4 +169,23 @@ test('what was made with a photo says so once that photo is deleted', async ({ p
   await page.locator('app-media-menu').getByText('Delete').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect(tile.getByText('Changed since')).toBeVisible();
+});
+
+test('makes no graphic of a photo that a colleague has deleted since', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/404/);
+  await page.goto('/app/media');
+  const more = page.locator('app-media-library').getByRole('button', { name: /^More about/ });
+  const name = (await more.first().getAttribute('aria-label'))?.replace('More about ', '');
+  const items = mediaOf(server.world);
+  const item = [...items.values()].find(({ originalFileName }) => originalFileName === name)!;
+  items.delete(item.clubMediaId);
+  storageOf(server.world).remove(item.mediaDirectory);
+  await more.first().click();
+  await page.locator('app-media-menu').getByText('Create a graphic').click();
+  await expect(page.getByText('This was deleted from the library meanwhile')).toBeVisible();
+  await expect(page.locator('app-vimbly-template-chooser .chosen')).toBeHidden();
 });

@@ -62,6 +62,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
   private readonly list = inject(PostListService);
+  private readonly library = inject(ClubMediaService);
 
   readonly fromBrivel = input(false);
   readonly event = input<EventFixture>();
@@ -132,11 +133,9 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
       const start = { event: this.match(), team: this.team(), clubMedia: this.media() };
       for (const { type } of this.eventTemplates()) void this.draw(type, start);
     });
-    inject(ClubMediaService)
-      .deleted.pipe(takeUntilDestroyed())
-      .subscribe((ids) => {
-        if (ids.includes(this.media()?.clubMediaId ?? 0)) this.media.set(undefined);
-      });
+    this.library.deleted.pipe(takeUntilDestroyed()).subscribe((ids) => {
+      if (ids.includes(this.media()?.clubMediaId ?? 0)) this.media.set(undefined);
+    });
   }
 
   protected startGraphic(type: VimblyPostType): void {
@@ -150,6 +149,16 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected take(clubMedia: ClubMedia): void {
     this.media.set(clubMedia);
     void this.content()?.scrollToTop(300);
+  }
+
+  /** Its picture didn't come: somebody may have deleted it since the library was opened. */
+  protected async lookAgain({ clubMediaId }: ClubMedia): Promise<void> {
+    const known = await this.library.latest().catch(() => undefined);
+    if (!known || known.some((item) => item.clubMediaId === clubMediaId)) return;
+    this.library.without(clubMediaId);
+    if (this.media()?.clubMediaId !== clubMediaId) return;
+    this.media.set(undefined);
+    void this.toasts.presentToast('mediaLibrary.gone');
   }
 
   /** Whoever enters a result here wants it in the calendar, too, as far as they keep that. */
