@@ -381,6 +381,22 @@ it('carries what was written in chats and for the website over a refresh', async
   ]);
 });
 
+it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere', async () => {
+  let isOut = false;
+  const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
+  await account.login(login(7), true);
+  await wait(3000);
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  const chat = { conversationId: 3, pendingMessageText: 'Dear' } as never;
+  void store.updateStore({ collectionName: StoreCollection.CONVERSATIONS, row: chat });
+  await wait(100);
+  isOut = true;
+  void account.reinit();
+  await wait(5000);
+  expect(account.getCurrentUser().userAccountId).toBe(0);
+  expect(localStorage.getItem('brivel.unsentMessages')).toContain('Dear');
+});
+
 it('only tells a framing web shop who signed in, and only the real one', async () => {
   const { account, server } = await start('/welcome');
   vi.stubGlobal('webshopLogin', true);

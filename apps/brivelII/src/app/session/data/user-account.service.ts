@@ -612,7 +612,8 @@ export class UserAccountService {
   private async refused({ message, reason }: RequestError, isIn: boolean): Promise<void> {
     if (!isIn) {
       void this.toast.presentToastWithOptions(message, 'session.signInRefused');
-      await this.signOut();
+      // They may have asked for everything afresh without knowing that they were signed out elsewhere.
+      await this.signOutForNow(this.details.userAccountId);
     } else if (reason === 'refused') await this.offerSignIn(message);
   }
 
@@ -634,7 +635,11 @@ export class UserAccountService {
     // The form that they were filling in would lie over the page where they sign in.
     if (!(await this.leaveScreens())) return;
     this.offeredSignIn = 0;
-    const { userAccountId } = this.user.value;
+    await this.signOutForNow(this.user.value.userAccountId);
+  }
+
+  /** What they wrote waits on the device until they have signed in again. */
+  private async signOutForNow(userAccountId: number): Promise<void> {
     const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const messages = await takeMessages(this.store);
     const isRemembered = this.keepsLogin;
