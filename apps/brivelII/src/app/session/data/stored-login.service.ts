@@ -5,13 +5,13 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
 import type { PersistedRequest } from './request-queue';
-import type { WrittenMessages } from './written-here';
+import type { Written } from './written-here';
 
 /** What somebody wrote, and who. */
 export interface Unsent {
   userAccountId: number;
   requests: PersistedRequest[];
-  messages?: WrittenMessages;
+  written?: Written;
 }
 
 const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
@@ -21,8 +21,8 @@ const record = 'userDetails';
 export const lastPlace = 'lastPlace';
 /** What somebody wrote who has to sign in again before it can be sent. */
 const unsent = 'unsent';
-/** The same in their chats. */
-const unsentMessages = 'unsentMessages';
+/** The same in their chats and for the website. */
+const written = 'written';
 /** Where the person had a form to fill in. */
 export const formsDue = 'formsDue';
 /** What the person began to make. Who signs in next on this device doesn't find it. */
@@ -107,14 +107,14 @@ export class StoredLoginService {
   }
 
   /** Keeps it while nobody is signed in. Who isn't remembered has until the page is left. */
-  async keepUnsent(written: Unsent, isRemembered: boolean): Promise<void> {
-    this.unsent = written;
+  async keepUnsent(unsentHere: Unsent, isRemembered: boolean): Promise<void> {
+    this.unsent = unsentHere;
     if (!isRemembered) return;
-    const { userAccountId, requests, messages } = written;
+    const { requests, ...rest } = unsentHere;
     if (requests.length) await attempt(this.storage.set(unsent, JSON.stringify(requests)));
-    // They may be too long for the device, which has kept the rest by then.
-    if (messages?.chats.length) {
-      await attempt(this.storage.set(unsentMessages, JSON.stringify({ userAccountId, messages })));
+    // It may be too long for the device, which has kept the requests by then.
+    if (rest.written?.chats.length || rest.written?.pages.length) {
+      await attempt(this.storage.set(written, JSON.stringify(rest)));
     }
   }
 
@@ -123,10 +123,10 @@ export class StoredLoginService {
     const here = this.unsent;
     this.unsent = undefined;
     const requests = (await this.take<PersistedRequest[]>(unsent)) ?? here?.requests ?? [];
-    const written = (await this.take<Omit<Unsent, 'requests'>>(unsentMessages)) ?? here;
+    const rest = (await this.take<Omit<Unsent, 'requests'>>(written)) ?? here;
     return {
       requests: requests.filter((row) => row.userAccountId === userAccountId),
-      messages: written?.userAccountId === userAccountId ? written.messages : undefined,
+      written: rest?.userAccountId === userAccountId ? rest.written : undefined,
     };
   }
 

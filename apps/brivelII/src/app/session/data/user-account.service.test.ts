@@ -381,20 +381,31 @@ it('carries what was written in chats and for the website over a refresh', async
   ]);
 });
 
-it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere', async () => {
+it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere, until they are back', async () => {
   let isOut = false;
   const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
-  await account.login(login(7), true);
+  await account.login(login(7, 'tern'), true);
   await wait(3000);
+  const { CONVERSATIONS, UNSAVED_PAGES } = StoreCollection;
   const store = TestBed.inject(StoreWorkerAdapterService);
   const chat = { conversationId: 3, pendingMessageText: 'Dear' } as never;
-  void store.updateStore({ collectionName: StoreCollection.CONVERSATIONS, row: chat });
+  void store.updateStore({ collectionName: CONVERSATIONS, row: chat });
+  void store.updateStore({ collectionName: UNSAVED_PAGES, row: { uuid: 'about', before: '[]' } as never });
   await wait(100);
   isOut = true;
   void account.reinit();
   await wait(5000);
   expect(account.getCurrentUser().userAccountId).toBe(0);
-  expect(localStorage.getItem('brivel.unsentMessages')).toContain('Dear');
+
+  const { account: next } = await start('/welcome');
+  await next.login(login(7, 'saltmarsh'), true);
+  await wait(3000);
+  void next.setCurrentClubByCode('tern');
+  await wait(3000);
+  const after = TestBed.inject(StoreWorkerAdapterService);
+  const kept = Promise.all([after.getCollectionData(CONVERSATIONS), after.getCollectionData(UNSAVED_PAGES)]);
+  await wait(100);
+  expect(await kept).toMatchObject([[{ pendingMessageText: 'Dear' }], [{ uuid: 'about' }]]);
 });
 
 it('only tells a framing web shop who signed in, and only the real one', async () => {

@@ -47,7 +47,7 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
-import { keepMessages, takeMessages, takePages } from './written-here';
+import { keepMessages, keepPages, takeWritten, type Written } from './written-here';
 
 /** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
 export const noUser: CurrentUser = {
@@ -127,6 +127,8 @@ export class UserAccountService {
   private adminQr = false;
   private offeredSignIn = 0;
   private isOffering = false;
+  /** Pages that go into the database of their club once that is open. */
+  private waitsForClub?: Written;
   /** When the person was in each club, which only this device knows, while the session is loaded anew. */
   private lastUsed = new Map<string, number | undefined>();
 
@@ -268,11 +270,13 @@ export class UserAccountService {
     await this.store.initMasterDB(rememberMe);
     if (turn !== this.turn) return;
     void this.enter(forward, turn);
-    const { requests, messages } = await this.stored.takeUnsent(details.userAccountId);
+    const { requests, written } = await this.stored.takeUnsent(details.userAccountId);
     if (turn !== this.turn) return;
     if (requests.length) void this.persistedQueue.restore(requests);
     // On a device that was signed out nobody reads the chats before the server has said who it is.
-    if (messages) keepMessages(this.store, messages);
+    if (!written) return;
+    keepMessages(this.store, written);
+    this.keepPages(written);
   }
 
   /** Signs out and deletes what the device keeps of the person, the login details only if `clearStored`. */
@@ -448,21 +452,28 @@ export class UserAccountService {
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
     const unanswered = this.persistedQueue.rows.value;
-    const [messages, pages] = await Promise.all([takeMessages(this.store), takePages(this.store)]);
+    const written = await takeWritten(this.store, lastClubCode);
     this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
     const login = this.login(details, this.rememberMe, false);
     // Once the new database is open, and before anybody reads it.
-    keepMessages(this.store, messages);
+    keepMessages(this.store, written);
     await login;
     void this.persistedQueue.restore(unanswered);
-    // Who is in no club any more has no pages there.
-    const { turn } = this;
-    void firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean))).then(() => {
-      const isBack = turn === this.turn && this.clubService.getCurrentClub().club === lastClubCode;
-      if (isBack) pages.keep();
-    });
+    this.keepPages(written);
     await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
+  }
+
+  /** Who is in that club no more has no pages there. */
+  private keepPages(written: Written): void {
+    this.waitsForClub = written;
+    const isThere = () => this.clubService.getCurrentClub().club === written.club;
+    const isOver = () => this.waitsForClub !== written;
+    this.store.clubIsLoaded.pipe(first((isLoaded) => isOver() || (isLoaded && isThere()))).subscribe(() => {
+      if (isOver()) return;
+      this.waitsForClub = undefined;
+      keepPages(this.store, written);
+    });
   }
 
   /** Shows at once what the device knows, then what the server says. */
@@ -641,10 +652,12 @@ export class UserAccountService {
   /** What they wrote waits on the device until they have signed in again. */
   private async signOutForNow(userAccountId: number): Promise<void> {
     const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
-    const messages = await takeMessages(this.store);
+    const here = await takeWritten(this.store, this.clubService.getCurrentClub().club);
+    const { pages, club } = this.waitsForClub ?? here;
+    const written = { ...here, pages, club };
     const isRemembered = this.keepsLogin;
     await this.signOut();
-    await this.stored.keepUnsent({ userAccountId, requests, messages }, isRemembered);
+    await this.stored.keepUnsent({ userAccountId, requests, written }, isRemembered);
   }
 
   private async leaveScreens(): Promise<boolean> {
@@ -662,6 +675,7 @@ export class UserAccountService {
   }
 
   private leave(): void {
+    this.waitsForClub = undefined;
     this.authenticated.next(false);
     this.knowsLogin.next(!!this.stored.current);
     this.pushRegistration.next(false);

@@ -3,17 +3,22 @@ import type { StoreWorkerAdapterService } from './store/store-worker-adapter.ser
 
 const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 
-/** Messages that aren't sent, what is being written, and the chats in which that stands. */
-export interface WrittenMessages {
+/** What somebody wrote and only the device has. All else comes from the server. */
+export interface Written {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];
+  /** In which messages wait, or are being written. */
   chats: Stored<StoreRows[StoreCollection.CONVERSATIONS]>[];
+  /** For the website of this club. */
+  pages: Stored<StoreRows[StoreCollection.UNSAVED_PAGES]>[];
+  club: string;
 }
 
-/** What only the device has of the person's chats. All else comes from the server. */
-export async function takeMessages(store: StoreWorkerAdapterService): Promise<WrittenMessages> {
-  const [unsent, all] = await Promise.all([
+export async function takeWritten(store: StoreWorkerAdapterService, club: string): Promise<Written> {
+  const [unsent, all, pages] = await Promise.all([
     store.getCollectionData(UNSENT_MESSAGES),
     store.getCollectionData(CONVERSATIONS),
+    // A club that is just being changed has none to give.
+    store.getCollectionData(UNSAVED_PAGES).catch(() => []),
   ]);
   const waiting = new Set(unsent.map(({ message }) => message.conversationId));
   const chats = all
@@ -22,23 +27,17 @@ export async function takeMessages(store: StoreWorkerAdapterService): Promise<Wr
         waiting.has(conversationId) || pendingMessageText || pendingMarkup || pendingDocuments?.length,
     )
     .map((chat) => ({ ...chat, latestMessage: null, latestMessageId: null, pages: [] }));
-  return { unsent, chats };
+  return { unsent, chats, pages, club };
 }
 
-/** Puts it into the database that follows, before anybody reads the chats there. */
-export function keepMessages(store: StoreWorkerAdapterService, { unsent, chats }: WrittenMessages): void {
+/** Into the database that follows, before anybody reads the chats there. */
+export function keepMessages(store: StoreWorkerAdapterService, { unsent, chats }: Written): void {
   if (!chats.length) return;
   void store.updateStore({ collectionName: UNSENT_MESSAGES, row: unsent });
   void store.updateStore({ collectionName: CONVERSATIONS, row: chats });
 }
 
-/** Pages of the current club's website that couldn't be saved; `keep` puts them into the database that follows. */
-export async function takePages(store: StoreWorkerAdapterService): Promise<{ keep: () => void }> {
-  // A club that is just being changed has none to give.
-  const row = await store.getCollectionData(UNSAVED_PAGES).catch(() => []);
-  return {
-    keep: () => {
-      if (row.length) void store.updateStore({ collectionName: UNSAVED_PAGES, row });
-    },
-  };
+/** Once their club is open. */
+export function keepPages(store: StoreWorkerAdapterService, { pages }: Written): void {
+  if (pages.length) void store.updateStore({ collectionName: UNSAVED_PAGES, row: pages });
 }
