@@ -23,6 +23,9 @@ import { TranslatePipe } from '@ngx-translate/core';
             @if (row.relationship) {
               <p>{{ row.relationship }}</p>
             }
+            @if (row.hasNoRights) {
+              <p>{{ 'familyLinks.answersNot' | translate }}</p>
+            }
           </ion-label>
           @if (row.isGone) {
             <span slot="end" class="chip">{{ 'contactDetail.deleted' | translate }}</span>
@@ -76,6 +79,8 @@ export class RelativesListComponent {
       return {
         contact,
         relationship: (isGuardian && links[this.addressBookId()]?.[id]?.relationshipType) || '',
+        // A coach has to know to whom a child may be given.
+        hasNoRights: isGuardian && links[this.addressBookId()]?.[id]?.guardian === false,
         isGone: isDeletedMember(contact),
         isWaiting: plays && waits && isWaiting(contact),
         lacksGuardian: lacksGuardian(contact, this.addressBookId()),
