@@ -37,6 +37,7 @@ export class EventDetailOptionsMenuComponent {
   private readonly popovers = inject(PopoverController);
 
   readonly isManager = input(false, { transform: booleanAttribute });
+  readonly collects = input(false, { transform: booleanAttribute });
   readonly onMobile = input(false, { transform: booleanAttribute });
   /** Managers answer for others now. */
   readonly isAvailability = input(false, { transform: booleanAttribute });
@@ -53,7 +54,7 @@ export class EventDetailOptionsMenuComponent {
       longTerm: this.showLongTerm(),
       message: isPlain,
       assignAttendance: isPlain && this.assignAttendance(),
-      fines: isPlain,
+      fines: isPlain && this.collects(),
       kestro: this.isKestroLocation(),
       download: isPlain && !this.onMobile(),
       resetInvites: isPlain,

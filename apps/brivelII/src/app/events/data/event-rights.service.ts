@@ -2,9 +2,10 @@ import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { managesEvent } from '@common/events';
-import { labelsById, managerLabelIds } from '@common/members';
+import { labelsById, managerLabelIds, managesAny } from '@common/members';
 import { keepsFixtures } from '@common/rights';
 import type { EventFixture } from '@common/wire/events';
 
@@ -28,9 +29,17 @@ export class EventRightsService {
   readonly isManager = computed(
     () => keepsFixtures(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
   );
+  private readonly inClub = inject(RightsService).rights;
   private readonly labels = computed(() => labelsById(this.allLabels() ?? []));
 
   manages(event: EventFixture): boolean {
     return managesEvent(event, this.currentUser(), this.labels());
+  }
+
+  /** Who is kept from the club's money still collects that of a team of their own. To them no other event seems paid. */
+  collects(event: EventFixture): boolean {
+    const leads = () =>
+      managesAny(managerLabelIds(this.currentUser().addressLabels), event.contactLabelIds, this.labels());
+    return this.manages(event) && (!this.inClub().noPayments || leads());
   }
 }

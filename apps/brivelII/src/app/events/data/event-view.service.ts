@@ -102,6 +102,10 @@ export class EventViewService {
     const event = this.event();
     return !!event && !this.isGone() && this.rights.manages(event);
   });
+  readonly collects = computed(() => {
+    const event = this.event();
+    return !!event && this.isManager() && this.rights.collects(event);
+  });
   /** Manages one of the teams, whom the event may keep out all the same. */
   readonly mightOfBeenManager = computed(() => {
     const event = this.event();

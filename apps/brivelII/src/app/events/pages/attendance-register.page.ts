@@ -145,15 +145,16 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     return (this.register.kestroData() ?? []).filter(({ userAccountId }) => !invited.has(userAccountId));
   });
 
-  /** An event that sells places, once its people are known. */
+  /** An event that sells places, once its people are known. Who only helps to mark isn't told who has paid. */
   private readonly ticketed = computed(() => {
     const event = this.only();
-    return event?.eventUsersData && sellsPlaces(event) ? event.eventFixtureId : undefined;
+    const isTold = event?.eventUsersData && sellsPlaces(event) && this.rights.collects(event);
+    return isTold ? event.eventFixtureId : undefined;
   });
   /** Who has a pass for it needs no ticket. */
   protected readonly passes = resource({
     params: stable(() => {
-      const event = this.isManager() && this.ticketed() && !this.isMatch() ? this.only() : undefined;
+      const event = this.ticketed() && !this.isMatch() ? this.only() : undefined;
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
       return event ? [event.stripeProductIds?.join(), people.sort().join()].join(' ') : undefined;
     }),
@@ -250,10 +251,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     effect(() => {
       if (place()) untracked(() => void this.register.getCheckInData());
     });
-    // Who only helps to mark isn't told who has paid.
-    const sold = computed(() => (this.isManager() ? this.ticketed() : undefined));
     effect(() => {
-      const eventFixtureId = sold();
+      const eventFixtureId = this.ticketed();
       if (eventFixtureId) untracked(() => void this.paymentCheck(eventFixtureId));
     });
   }

@@ -236,13 +236,13 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   /** The team stands: its players can be asked to pay, and what became of that can be seen. */
   protected readonly needsFees = computed(() => {
     const { teamConfirmed = -1 } = this.view.event() ?? {};
-    return this.isMatch() && teamConfirmed > 0 && this.showMatchFeePrompt();
+    return this.isMatch() && teamConfirmed > 0 && this.showMatchFeePrompt() && this.view.collects();
   });
   /** What is no match, but sells places. */
   protected readonly hasPayments = computed(() => {
     const { spacesAvailable = -1, stripeProductIds } = this.view.event() ?? {};
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    return !this.isMatch() && sells;
+    return !this.isMatch() && sells && this.view.collects();
   });
   protected readonly payments = new Task(async () => {
     const event = this.view.event();
@@ -358,16 +358,19 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'messageNotSelected',
         () => this.sendEventMessage(row, 'messageNotSelected'),
       ]),
-      ['assignFine', () => this.fees.assignFine(eventUser.contact, event)] as Action,
+      ...when(this.view.collects(), ['assignFine', () => this.fees.assignFine(eventUser.contact, event)]),
       ...when(eventUser.contact && this.mayCredit(), [
         'assignCreditNote',
         async () => eventUser.contact && this.fees.assignCreditNote(eventUser.contact, event),
       ]),
-      ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0, [
+      ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0 && this.view.collects(), [
         'setUpMatchFee',
         () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
       ]),
-      ...when(lacksTicket(event, eventUser), ['assignTicket', () => this.assignTicket(eventUser, event)]),
+      ...when(lacksTicket(event, eventUser) && this.view.collects(), [
+        'assignTicket',
+        () => this.assignTicket(eventUser, event),
+      ]),
       ...when(isPicked(row), [
         isMatch ? 'unselect' : 'notAttended',
         () => selection.unselect(row),
@@ -432,6 +435,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       component: EventDetailOptionsMenuComponent,
       componentProps: {
         isManager: this.view.isManager(),
+        collects: this.view.collects(),
         onMobile: this.isMobile,
         isAvailability: this.showManageOptions(),
         showLongTerm: this.isMatch(),

@@ -1,5 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventRightsService } from '@app/events/data/event-rights.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -20,6 +22,7 @@ it.each([false, true])('offers what the server allows; kept from the money: %s',
   member.noPayments = noPayments;
   addresses.set(member.addressId, { ...address, clubAccesses: { access: { noPayments } } });
   TestBed.inject(ContactLabelService);
+  const calendar = TestBed.inject(EventFixtureService);
   enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
 
@@ -29,6 +32,8 @@ it.each([false, true])('offers what the server allows; kept from the money: %s',
   await TestBed.inject(InvoiceMenuService).open(invoice);
   expect(JSON.stringify(shown.mock.calls).includes('"credit"')).toBe(!noPayments);
   expect(TestBed.inject(TeamPaymentsService).isTreasurer()).toBe(!noPayments);
+  const ball = calendar.events.find(({ title }) => title === 'Winter ball');
+  expect(ball && TestBed.inject(EventRightsService).collects(ball)).toBe(!noPayments);
 
   const credit = { existingStripeInvoiceId: 0, stripeInvoiceId: 0, amount: 5, userAccountId };
   const answer = TestBed.inject(WebsocketService).request('recordPartPayment', credit as never);
