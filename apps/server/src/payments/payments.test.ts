@@ -921,18 +921,17 @@ it('charges the people of a match once, each as the last time', async () => {
     .filter((userAccountId) => before[userAccountId]?.cost === 8)
     .map(Number) as [number, number];
   const student = fee.concessionaryProducts[0]!.currentStripeInvoiceProductId;
-  await ask(treasurer, 'createInvoices', {
-    ...{
-      targetUserAccountId: payer,
-      eventFixtureId: -1,
-      description: '',
-      paymentDueDate: -1,
-      livemode: true,
-    },
-    invoiceItems: [{ stripeInvoiceProductId: student, userAccountId: other, notes: '' }],
-  });
+  const buy = (targetUserAccountId: number, userAccountId: number, stripeInvoiceProductId: number) =>
+    ask(treasurer, 'createInvoices', {
+      ...{ targetUserAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1, livemode: true },
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
+    });
+  await buy(payer, other, student);
   const predictedProducts = await predict();
   expect([payer, other].map((id) => predictedProducts[id]?.cost)).toEqual([8, 4]);
+  // Who is no student any more pays in full, also when another product told.
+  await buy(other, other, (await named('Adult membership')).currentStripeInvoiceProductId);
+  expect((await predict())[other]?.cost).toBe(8);
   const confirmFeesJson = Object.entries(predictedProducts)
     .slice(0, 4)
     .map(([userAccountId, price]) => ({
