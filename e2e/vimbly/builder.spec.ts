@@ -200,3 +200,23 @@ test('says that the match of a team sheet was called off', async ({ page, server
   }
   await expect(builder.getByText('The match is cancelled')).toBeVisible();
 });
+
+test('offers a post again that was never saved when the app was closed', async ({ page, server }) => {
+  server.trouble('saveVimblyPost', { refuse: 'Not now' });
+  await page.goto('/app/vimbly');
+  await page.getByRole('button', { name: 'Fixtures', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await builder.locator('.kinds').getByRole('button', { name: 'Text' }).click();
+  await builder.getByLabel('Headline').fill('Our big weekend');
+  await expect.poll(() => server.received('saveVimblyPost')).toHaveLength(1);
+  await page.goto('/app/vimbly');
+
+  const home = page.locator('app-vimbly-rest');
+  const unsaved = home.getByRole('heading', { name: 'Not saved yet' });
+  await expect(unsaved).toBeVisible();
+  await home.locator('ion-item', { hasText: 'Fixtures' }).click();
+  await expect(builder.locator('.poster[role=img]')).toContainText('OUR BIG WEEKEND');
+  await builder.getByRole('button', { name: 'Close' }).click();
+  await expect(home.locator('app-post-tile')).toHaveCount(1);
+  await expect(unsaved).toBeHidden();
+});

@@ -1,15 +1,26 @@
-import { afterRenderEffect, Component, computed, type ElementRef, inject, viewChild } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  resource,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { AppNameService } from '@app/platform/data/app-name.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { areDrafts, PostListService } from '../data/post-list.service';
+import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
 import { MediaShelfComponent } from './media-shelf.component';
@@ -33,6 +44,17 @@ import { SampleGalleryComponent } from './sample-gallery.component';
     TranslatePipe,
   ],
   template: `
+    @for (template of notSaved.hasValue() ? notSaved.value() : []; track template.type) {
+      <section class="recent">
+        <h2 class="head">{{ 'Vimbly.home.notSaved' | translate }}</h2>
+        <ion-list>
+          <ion-item button (click)="restoring.run()">
+            <ion-icon slot="start" [src]="template.iconSVG" />
+            <ion-label>{{ 'Vimbly.builder.title.' + template.type | translate }}</ion-label>
+          </ion-item>
+        </ion-list>
+      </section>
+    }
     @if (posts()?.length) {
       <section class="recent">
         <div class="head">
@@ -80,6 +102,14 @@ export class VimblyHomeComponent {
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
   private readonly shelf = viewChild.required(MediaShelfComponent);
   protected readonly posts = toSignal(this.list.watch());
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly builder = inject(VimblyBuilderService);
+  /** Begun without a connection when the app was closed, say. */
+  protected readonly notSaved = resource({
+    params: () => ({ id: this.club().dravoVoucherId, count: this.builder.backedUp() }),
+    loader: ({ params }) => this.vimbly.backups(params.id),
+  });
+  protected readonly restoring = new Task(() => this.vimbly.restore());
   private readonly newest = computed(() => this.posts()?.[0]?.vimblyPostId);
   protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));
   /** As many as there is room for, as with the media below. */

@@ -40,6 +40,7 @@ export class PostSaver {
     private readonly helpers: Helpers,
   ) {
     this.base = sentPost(updater.value);
+    this.hasChange = updater.isUnsaved;
   }
 
   /** Call it at each publication of the post. While something is made of it, the server has to know soon. */

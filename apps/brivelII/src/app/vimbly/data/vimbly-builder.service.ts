@@ -1,4 +1,4 @@
-import { inject, Injectable, type Type } from '@angular/core';
+import { inject, Injectable, signal, type Type } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -52,6 +52,8 @@ export class VimblyBuilderService {
   private readonly player = inject(VimblyPlayerVisService);
   private readonly rendering = inject(RenderingService);
 
+  /** Counts how often something was put aside on the device, or done with. */
+  readonly backedUp = signal(0);
   /** What is open in a builder now. */
   private readonly openPosts = new Set<PostUpdater>();
   get isBuilderOpen(): boolean {
@@ -75,7 +77,7 @@ export class VimblyBuilderService {
     const kept = restore ? (await this.getBackedUpFields(club.dravoVoucherId))?.socialPost : undefined;
     const isOwn = kept?.sections && kept.userAccountId === user.userAccountId;
     const post = isOwn ? kept : type && (await this.newPost(type, start));
-    return post && this.openBuilder(inClubColours(post, club), club);
+    return post && this.openBuilder(inClubColours(post, club), club, false, post === kept);
   }
 
   /** A post as the builder would begin it. */
@@ -92,10 +94,12 @@ export class VimblyBuilderService {
     post: VimblyPost,
     club?: ClubRecord,
     thumbnailOnly = false,
+    isUnsaved = false,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
     const inputs = { socialPostUpdater: new PostUpdater(post), currentClub };
+    inputs.socialPostUpdater.isUnsaved = isUnsaved;
     this.openPosts.add(inputs.socialPostUpdater);
     try {
       return await this.modals.open(vimblyBuilder, inputs, { cssClass: 'modal-fullscreen' });
@@ -179,6 +183,7 @@ export class VimblyBuilderService {
   async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {
     const all = { ...(await this.backups()), [dravoVoucherId]: fields };
     await this.storage.set(BACKUPS, JSON.stringify(all));
+    this.backedUp.update((count) => count + 1);
   }
 
   /** Nothing when this club has none. */

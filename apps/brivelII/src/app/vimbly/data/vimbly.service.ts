@@ -177,13 +177,18 @@ export class VimblyService {
     );
     if (!choice) return;
     if (choice === 'useOld') await this.useOld(about.event);
-    else if (choice === 'restore') await this.builder.startTemplate(undefined, true);
+    else if (choice === 'restore') await this.restore();
     else if ('open' in choice) await this.list.open(choice.open);
     else await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
   }
 
+  /** Goes on with that. */
+  async restore(): Promise<void> {
+    await this.builder.startTemplate(undefined, true);
+  }
+
   /** The kind of what the person began on this device and never saved. */
-  private async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
+  async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
     const { socialPost } = (await this.builder.getBackedUpFields(dravoVoucherId)) ?? {};
     const isOwn = socialPost?.userAccountId === this.account.getCurrentUser().userAccountId;
     return isOwn ? VimblyTemplateTypes.filter(({ type }) => type === socialPost?.type) : [];
