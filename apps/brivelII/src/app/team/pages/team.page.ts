@@ -191,7 +191,7 @@ export class TeamPage extends ModalScreen<void> {
       : undefined;
   });
   private readonly listed = toSignal(inject(ContactsListService).members);
-  /** Above a list that leaves out who still waits. */
+  /** Who still waits isn’t on the team yet. */
   protected readonly memberCount = computed(() => {
     const label = this.label();
     return label && this.isWhole()
