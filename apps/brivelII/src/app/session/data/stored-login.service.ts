@@ -36,6 +36,8 @@ export const begun = {
   /** To the clubs into which they want to be let. */
   requests: 'requestMessages',
 } as const;
+/** Who began the posts that wait on a device where nobody is signed in. */
+const begunBy = 'begunBy';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
 /** Of who stays signed in as long as the tab. */
@@ -118,8 +120,25 @@ export class StoredLoginService {
     }
   }
 
+  /** Posts that the person has begun. They go with the login details, unless `keep` has them wait for that person. */
+  async begunPosts(userAccountId: number): Promise<{ keep: () => Promise<void> }> {
+    const news = sessionStorage.getItem(begun.news);
+    const post = await attempt(this.storage.get(begun.post));
+    const keep = async () => {
+      if (news) sessionStorage.setItem(begun.news, news);
+      if (post) await attempt(this.storage.set(begun.post, post));
+      if (news || post) await attempt(this.storage.set(begunBy, String(userAccountId)));
+    };
+    return { keep };
+  }
+
   /** For whoever signs in next. What was somebody else's is gone then. */
   async takeUnsent(userAccountId: number): Promise<Omit<Unsent, 'userAccountId'>> {
+    const author = await this.take<number>(begunBy);
+    if (author && author !== userAccountId) {
+      sessionStorage.removeItem(begun.news);
+      await attempt(this.storage.remove(begun.post));
+    }
     const here = this.unsent;
     this.unsent = undefined;
     const requests = (await this.take<PersistedRequest[]>(unsent)) ?? here?.requests ?? [];

@@ -243,6 +243,7 @@ it.each([
     const row = { uuid: '3.1', message: { conversationId: 3 } as ConversationMessage };
     void before.updateStore({ collectionName: UNSENT_MESSAGES, row });
     void before.updateStore({ collectionName: CONVERSATIONS, row: { conversationId: 3 } as never });
+    localStorage.setItem('brivel.vimblyPost', '{}');
     isOut = true;
     confirm.mockResolvedValue(true);
     void TestBed.inject(WebsocketService).push('respondToEvent' as Method, {} as never);
@@ -255,6 +256,7 @@ it.each([
     await wait(3000);
     const names = [...server.names(), ...same.names()];
     expect(names.filter((name) => name === 'respondToEvent')).toEqual(sent);
+    expect(localStorage.getItem('brivel.vimblyPost')).toBe(next === 7 ? '{}' : null);
     const store = TestBed.inject(StoreWorkerAdapterService);
     const kept = Promise.all([
       store.getCollectionData(UNSENT_MESSAGES),

@@ -656,7 +656,9 @@ export class UserAccountService {
     const { pages, club } = this.waitsForClub ?? here;
     const written = { ...here, pages, club };
     const isRemembered = this.keepsLogin;
+    const posts = await this.stored.begunPosts(userAccountId);
     await this.signOut();
+    if (isRemembered) await posts.keep();
     await this.stored.keepUnsent({ userAccountId, requests, written }, isRemembered);
   }
 
