@@ -1108,8 +1108,9 @@ it('names a season after the year in which it is where the club is', async () =>
 });
 
 it('goes on in the season that runs, also when the next one can be seen already', async () => {
-  const { ask, clubSeasonId, world, id, named } = await setUp();
+  const { ask, charge, clubSeasonId, world, id, named } = await setUp();
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const pass = await named('10-session training pass');
   const { endTimestamp } = (await ask(treasurer, 'latestClubSeason', {})).clubSeason!;
   const fields = { endDate: -1, live: true, description: '', clubSeasonId: -1 };
   const next = await ask(treasurer, 'createClubSeason', { ...fields, startDate: endTimestamp + 1 });
@@ -1130,6 +1131,11 @@ it('goes on in the season that runs, also when the next one can be seen already'
     });
   expect((await buy(eventFixtureId)).stripeInvoices).toHaveLength(1);
   await expect(buy(-1)).rejects.toThrow('not on sale');
+  const { events: all } = calendarOf(world, 'saltmarsh');
+  const orderPass = () => charge(pass, 'Wren Ito');
+  await expect(orderPass()).rejects.toThrow('not on sale');
+  all.set(eventFixtureId, { ...all.get(eventFixtureId)!, stripeProductIds: [pass.stripeProductId] });
+  expect(await orderPass()).toHaveLength(1);
 
   const credit = { stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1, amount: 5, notes: '' };
   const given = await ask(treasurer, 'recordPartPayment', { ...credit, targetUserAccountId: id('Wren Ito') });

@@ -1,4 +1,4 @@
-import { isLiveEvent } from '@common/events';
+import { isAhead, isLiveEvent } from '@common/events';
 import { isArchived, isOnSale } from '@common/invoices';
 import { ageOf } from '@common/members';
 import { isPrice } from '@common/money';
@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { isNone } from '../../doors';
-import { withThoseBelow } from '../../events/state';
+import { eventsOf, withThoseBelow } from '../../events/state';
 import { insist, type Named, type Session } from '../../handlers';
 import type { Member } from '../../world';
 import { payer as payerDoor, price as priceDoor } from '../doors';
@@ -100,6 +100,13 @@ function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean)
 const bringsGuests = ({ product }: Line, event?: SellingEvent): boolean =>
   !!event?.publishOptions?.allowGuests && product.stripeProductTypeId === ProductType.Ticket;
 
+/** Events go on selling their tickets and passes when a season ends before them. */
+const isForEventAhead = ({ stripeProductId, stripeProductTypeId }: Product, { world, club }: Session) =>
+  stripeProductTypeId === ProductType.Pass &&
+  [...eventsOf(world)(club).values()].some(
+    (event) => event.stripeProductIds?.includes(stripeProductId) && isLiveEvent(event) && isAhead(event),
+  );
+
 /** What members may buy for themselves, their children and guests. */
 function insistMayBuy(
   line: Line,
@@ -112,8 +119,8 @@ function insistMayBuy(
   insist(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
   const shop = shopOf(world)(club);
   const season = shop.season(product.clubSeasonId);
-  // An event goes on selling its tickets when a season ends before it.
-  const isOpen = season.live && (!isArchived(season) || shop.latest(false) === season || !!event);
+  const isRunning = !isArchived(season) || shop.latest(false) === season;
+  const isOpen = season.live && (isRunning || !!event || isForEventAhead(product, session));
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
   // It may be one of several in a basket.
   insist(isSold, `“${product.title}” is not on sale now`);
