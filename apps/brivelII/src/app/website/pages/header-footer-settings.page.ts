@@ -98,7 +98,7 @@ export class HeaderFooterSettingsPage {
     return parts.every((part) => !part || !part.showJoinNow || !part.joinLink.page || isSound(part.joinLink));
   });
 
-  protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : ''));
+  protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : 'header.menu'));
 
   constructor() {
     guardScreen(this.hasChanges);
