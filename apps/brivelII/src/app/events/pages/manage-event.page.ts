@@ -149,6 +149,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   /** What the teams require of their members, for managers. */
   protected readonly requirements = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  /** Of some of them it is known who has paid. */
+  protected readonly marksMembers = computed(() => {
+    const members = [...(this.requirements()?.members.values() ?? [])];
+    return members.some(({ checkedMembership }) => checkedMembership && !checkedMembership.isUnknown);
+  });
 
   protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
   private readonly currentSection = signal<Section | undefined>(undefined);
