@@ -28,8 +28,9 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   server.trouble('addFolder', { refuse: 'Not now' });
   server.trouble('updateFolder', { refuse: 'Not today' });
   await dialog.getByRole('button', { name: 'Create folder' }).click();
-  // It comes back as it was written.
-  await expect(page.getByText('Not now')).toBeVisible();
+  // It comes back as it was written, with the reason until that was read.
+  const reason = page.locator('ion-toast', { hasText: 'Not now' });
+  await expect(reason.getByRole('button', { name: 'Ok' })).toBeVisible();
   await dialog.getByRole('button', { name: 'Create folder' }).click();
   const stillOpen = page.getByRole('alertdialog', { name: 'The folder isn’t locked yet' });
   await expect(stillOpen).toContainText(`“${name}” is there, but everybody in the club can open it.`);

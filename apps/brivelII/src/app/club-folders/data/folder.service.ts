@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { told } from '@app/session/data/told';
+import { toldUntilRead } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import {
   AttachmentPickerService,
@@ -214,7 +214,7 @@ export class FolderService {
   }
 
   private ask<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
-    return told(this.toasts, this.wss.request(method, fields));
+    return toldUntilRead(this.toasts, 'folder-refused', this.wss.request(method, fields));
   }
 
   private keep(folderId: number, contents: FolderContents): void {
