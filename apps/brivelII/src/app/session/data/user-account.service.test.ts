@@ -208,6 +208,21 @@ it('asks who is in already before they have to sign in again', async () => {
   expect(next.account.getCurrentUser().firstName).toBe('Person 7');
 });
 
+it.each([() => new Promise<never>(() => {}), () => Promise.reject(new Error('The device is full'))])(
+  'signs out also who has a device that tells nothing of what they wrote',
+  async (tells) => {
+    const { account, confirm } = await start('/welcome');
+    await account.login(login(7), true);
+    await wait(3000);
+    confirm.mockResolvedValue(true);
+    vi.spyOn(TestBed.inject(StoreWorkerAdapterService), 'getCollectionData').mockImplementation(tells);
+    TestBed.inject(WebsocketService).signedOut.next(true);
+    await wait(6000);
+    expect(account.getCurrentUser().userAccountId).toBe(0);
+    expect(localStorage.length).toBe(0);
+  },
+);
+
 it('asks who was signed out elsewhere, and reads on, again once they write something', async () => {
   let isOut = false;
   const { account, confirm } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));

@@ -80,6 +80,8 @@ export interface SignIn {
 
 /** Who was signed out elsewhere, and reads on, is asked so often. */
 const ASKS_AGAIN = 300_000;
+/** By then the device has told what somebody wrote, or can't. */
+const STORE_PATIENCE = 3000;
 /** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 /** Who is in no club makes one or joins one, or reads what is for everybody. Anywhere else there would be nothing to see. */
@@ -652,9 +654,11 @@ export class UserAccountService {
   /** What they wrote waits on the device until they have signed in again. */
   private async signOutForNow(userAccountId: number): Promise<void> {
     const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
-    const here = await takeWritten(this.store, this.clubService.getCurrentClub().club);
-    const { pages, club } = this.waitsForClub ?? here;
-    const written = { ...here, pages, club };
+    const taken = takeWritten(this.store, this.clubService.getCurrentClub().club).catch(() => undefined);
+    // A device that can't read it any more signs them out all the same.
+    const here = await Promise.race([taken, wait(STORE_PATIENCE).then(() => undefined)]);
+    const waiting = this.waitsForClub;
+    const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
     const isRemembered = this.keepsLogin;
     const posts = await this.stored.begunPosts(userAccountId);
     await this.signOut();
