@@ -391,13 +391,24 @@ it('lets who waits for the club pay for the team that they would like to join', 
 });
 
 it('makes an invoice for each instalment, a month apart', async () => {
-  const { charge, named } = await setUp();
+  const { charge, named, save, world } = await setUp();
   const plan = await charge(await named('Adult membership in instalments'), 'Wren Ito');
   const [first, second, third] = plan.map(({ stripeInvoiceId }) => stripeInvoiceId);
   expect([second, third]).toEqual([first! + 1, first! + 2]);
   expect(plan.map(({ firstInstalmentInvoiceId }) => firstInstalmentInvoiceId)).toEqual([0, first, first]);
   const days = plan.map(({ paymentDueTimestamp }) => new Date(paymentDueTimestamp));
   expect((days[1]!.getMonth() - days[0]!.getMonth() + 12) % 12).toBe(1);
+
+  // Where the club is, the last day of a month may have begun when the server still has the one before.
+  world.clubs.get('saltmarsh')!.timezone = 'Europe/Madrid';
+  const fields = { title: 'From the last day', instalmentCount: 3, instalmentCost: 5, cost: 5 };
+  const paymentDueDateTimestamp = Date.parse('2030-12-31T00:00+01:00');
+  const type = { stripeProductTypeId: ProductType.Membership, paymentDueDateTimestamp };
+  const due = (await charge(await save({ ...fields, ...type }), 'Bo Li')).map(
+    (one) => one.paymentDueTimestamp,
+  );
+  const wanted = ['2030-12-31', '2031-01-31', '2031-02-28'].map((day) => Date.parse(`${day}T00:00+01:00`));
+  expect(due).toEqual(wanted);
 });
 
 it('lets who is late pay in parts from today on', async () => {

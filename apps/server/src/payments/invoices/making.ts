@@ -2,6 +2,7 @@ import { isPaid, receivingAccounts, taxIn } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
+import { DateTime } from 'luxon';
 import { isNone } from '../../doors';
 import { event as eventDoor } from '../../events/doors';
 import { insist, type Named, type Session } from '../../handlers';
@@ -84,7 +85,7 @@ function plan(
       .filter(Boolean)
       .join(', '),
     ...amounts(items, userAccountId, at),
-    paymentDueTimestamp: dueDate(product, first, at),
+    paymentDueTimestamp: dueDate(product, first, at, session.clubRecord.timezone),
     firstInstalmentInvoiceId: at ? (ids[0] ?? 0) : 0,
     ...receivingAccounts(product, session.clubRecord),
   }));
@@ -148,24 +149,13 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
   };
 }
 
-/** On the days that the club has fixed, else so long after the one before. */
-function dueDate(product: Product, first: number, instalment: number): number {
+/** On the days that the club has fixed, else so long after the one before. A month after the 31st is the last day of the next. */
+function dueDate(product: Product, first: number, instalment: number, zone: string | undefined): number {
   const { instalmentPeriod, instalmentPeriodType, displayOptions } = product;
   const fixed = displayOptions?.fixedInstalmentDates?.[instalment];
   if (fixed) return fixed;
-  const date = new Date(first);
-  const ahead = Math.max(1, instalmentPeriod) * instalment;
-  if (instalmentPeriodType === 'DAYS') date.setDate(date.getDate() + ahead);
-  if (instalmentPeriodType === 'WEEKS') date.setDate(date.getDate() + 7 * ahead);
-  if (instalmentPeriodType === 'MONTHS') addMonths(date, ahead);
-  if (instalmentPeriodType === 'YEARS') addMonths(date, 12 * ahead);
-  return date.getTime();
-}
-
-/** A month after the 31st is the last day of the next, not one of the month after. */
-function addMonths(date: Date, months: number): void {
-  const day = date.getDate();
-  date.setMonth(date.getMonth() + months, 1);
-  const last = new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate();
-  date.setDate(Math.min(day, last));
+  const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
+  const ahead = { [unit]: Math.max(1, instalmentPeriod) * instalment };
+  // The same day where the club is, not where the server is.
+  return DateTime.fromMillis(first, { zone }).plus(ahead).toMillis();
 }
