@@ -946,9 +946,15 @@ it('lets a member write about a match once a manager asked them to, for its team
   await expect(ask(player, 'saveSitesPage', { sitesPage: moved })).rejects.toThrow('webmasters');
 });
 
-it('lets a member mark who trains once a manager asked them to', async () => {
-  const { ask, id, next } = setUp();
-  const { eventFixtureId } = next('Women’s 2nds', 'Training');
+it.each([
+  ['a manager', manager],
+  ['a captain who manages it for once', 'Wren Ito'],
+])('lets a member mark who trains once %s asked them to', async (_, sender) => {
+  const { ask, id, next, world } = setUp();
+  const training = next('Women’s 2nds', 'Training');
+  const { eventFixtureId } = training;
+  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  places.set(id('Wren Ito'), { ...places.get(id('Wren Ito'))!, userType: 'captainManager' });
   const send = (name: string, userAccountId: number) =>
     ask(
       name,
@@ -958,7 +964,7 @@ it('lets a member mark who trains once a manager asked them to', async () => {
   const pick = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
   await send(player, id(manager));
   await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
-  await send(manager, id(player));
+  await send(sender, id(player));
   expect((await ask(player, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
 });
 

@@ -341,13 +341,17 @@ function endPlanning(world: World, club: string, { userAccountId }: Member, team
   }
 }
 
-/** Whether somebody manages it: as who runs the club or its fixtures, as who made it, or with one of its teams. */
+/**
+ * Whether somebody manages it: as who runs the club or its fixtures, as who made it, with one of its teams, or by their
+ * part in it.
+ */
 export function runs({ world, club }: Place, event: KeptEvent, userId: number): boolean {
   const member = world.membership(club, userId);
   return (
     (!!member && keepsFixtures(officeOf(world, member))) ||
     event.creatorId === userId ||
-    event.contactLabelIds.some((teamId) => world.manages(club, userId, teamId))
+    event.contactLabelIds.some((teamId) => world.manages(club, userId, teamId)) ||
+    /manager/i.test(calendarOf(world, club).placesOf(event).get(userId)?.userType ?? '')
   );
 }
 

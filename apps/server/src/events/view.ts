@@ -17,7 +17,7 @@ import { insist, type Named, type Session } from '../handlers';
 import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
 import type { Member } from '../world';
 import { plainEvent } from './demo';
-import { type Calendar, calendarOf, type KeptEvent, told } from './state';
+import { type Calendar, calendarOf, type KeptEvent, runs, told } from './state';
 
 /** What the person who asks may see and do in the club's calendar. */
 export class EventView {
@@ -78,13 +78,13 @@ export class EventView {
 
   /** Somebody who manages the event sent the person this link. */
   private wasSent(event: KeptEvent, link: string): boolean {
-    const { world, club, userId } = this.session;
-    const manages = (id: number) =>
-      event.creatorId === id || event.contactLabelIds.some((teamId) => world.manages(club, id, teamId));
+    const { world, userId } = this.session;
     return [...chatsOf(world).all.values()].some(
       ({ members, messages }) =>
         members.some(({ userAccountId }) => userAccountId === userId) &&
-        messages.some(({ message, userAccountId }) => message.includes(link) && manages(userAccountId)),
+        messages.some(
+          ({ message, userAccountId }) => message.includes(link) && runs(this.session, event, userAccountId),
+        ),
     );
   }
 

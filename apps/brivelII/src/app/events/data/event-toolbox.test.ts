@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { outcomeOf } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -11,6 +12,7 @@ import { everything, filterEvents } from './calendar-filter';
 import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
+import { EventMessagesService } from './event-messages.service';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, summarise } from './invite-summary';
 import { type InviteeRow, sortListData, sortListDataPaidResponse } from './invitee-order';
@@ -159,6 +161,25 @@ it('knows for whom a parent answers', async () => {
   expect(await asked('Social', 'Juniors')).toEqual(['Noor', 'Sami']);
   expect(await asked('Fixture', 'Women’s 2nds', 'umpire')).toEqual(['Noor']);
   expect(await asked('Fixture', 'Women’s 2nds', 'nonPlayer')).toEqual([]);
+});
+
+it('opens the chat of a match also for its coach, who doesn’t play', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Oluwaseun Adébáyò-Fairweather');
+  const events = TestBed.inject(EventFixtureService);
+  const messages = TestBed.inject(EventMessagesService);
+  vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
+  vi.spyOn(messages, 'findAndOpenEventChat').mockResolvedValue(7);
+  const opened = vi.spyOn(messages, 'openChat').mockResolvedValue();
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const { teamId } = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const match = events.events.find(
+    ({ eventType, contactLabelIds, startDate }) =>
+      eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate > Date.now(),
+  );
+  await messages.matchDayChat([], match!);
+  expect(opened).toHaveBeenCalledWith(7);
 });
 
 it('goes on naming what an event sells after another one was opened', async () => {

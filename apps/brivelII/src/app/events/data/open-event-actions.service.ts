@@ -169,15 +169,10 @@ export class OpenEventActionsService {
     await this.batches.updateEventContactLabels();
   }
 
-  /** The chat of those who play. Who manages the team belongs to it. */
+  /** The chat of those who play. */
   async matchDayChat(event: EventFixture): Promise<void> {
     const members = this.view.selectedTeam().map(({ eventUser }) => eventUser);
-    const own = this.view
-      .summary()
-      ?.invited.find(({ userAccountId }) => userAccountId === this.view.currentUser().userAccountId);
-    const role = own?.userType || own?.originalRoleInTeam;
-    const managesTeam = own && role?.toLowerCase() === 'manager' && !members.includes(own);
-    await this.messages.matchDayChat(managesTeam ? [...members, own] : members, event);
+    await this.messages.matchDayChat(members, event);
   }
 
   async message(event: EventFixture): Promise<void> {
