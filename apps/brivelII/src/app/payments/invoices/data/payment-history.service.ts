@@ -65,7 +65,9 @@ export class PaymentHistoryService {
 
   /** Who answers questions about the monthly payments; 0 once they have left, or handed that over. */
   async whoAnswers({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
-    const [member] = autoPayManagerId > 0 ? await this.book.getMissingContact(autoPayManagerId) : [];
+    // Nobody has a chat with themself.
+    const isOther = autoPayManagerId > 0 && autoPayManagerId !== this.account.getCurrentUser().userAccountId;
+    const [member] = isOther ? await this.book.getMissingContact(autoPayManagerId) : [];
     const isOfficer = member?.voucherAdministrator || member?.address.clubAccesses;
     return isOfficer && !isDeletedMember(member) ? autoPayManagerId : 0;
   }

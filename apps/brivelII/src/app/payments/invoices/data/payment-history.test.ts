@@ -4,11 +4,12 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { PaymentHistoryService } from './payment-history.service';
 
 it('leads nobody with a question to who has handed over the club’s money, or has left', async () => {
-  const { enter, world } = await signIn('Wren Ito');
+  const { enter, world, userAccountId } = await signIn('Wren Ito');
   enter('saltmarsh');
   const history = TestBed.inject(PaymentHistoryService);
   const [treasurer, player] = ['Bo Li', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
   const asks = (autoPayManagerId: number) => history.whoAnswers({ autoPayManagerId });
   expect(await asks(treasurer!)).toBe(treasurer);
   expect(await asks(player!)).toBe(0);
+  expect(await asks(userAccountId)).toBe(0);
 });
