@@ -72,6 +72,22 @@ test('the page for missing addresses gets other words, and stays where visitors 
   expect(saved?.url).toBe('/404');
 });
 
+test('a webmaster turns between header and footer, loses nothing, and sees the one that they change', async ({
+  page,
+  isMobile,
+}) => {
+  await page.goto('/app/website/headerFooter');
+  const name = page.getByRole('textbox', { name: 'Name of the site' });
+  await name.fill('Saltmarsh United', late);
+  const site = page.frameLocator('app-site-preview iframe');
+  const turnTo = (part: string) => page.locator('ion-segment-button', { hasText: part }).click();
+  await turnTo('Footer');
+  if (!isMobile) await expect(site.locator('.footer')).toBeInViewport(late);
+  await turnTo('Header');
+  await expect(name).toHaveValue('Saltmarsh United');
+  if (!isMobile) await expect(site.locator('header.menu')).toBeInViewport();
+});
+
 test('a key that is held moves only the entry of the menu on which it was pressed', async ({ page }) => {
   await page.goto('/app/website/pages');
   const grip = page.getByRole('button', { name: /^Move Contact/ });

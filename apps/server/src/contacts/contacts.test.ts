@@ -1,4 +1,4 @@
-import type { Contact, ContactAddress } from '@common/wire/contacts';
+import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
@@ -11,6 +11,7 @@ import { asking } from '../testing/asking';
 import { World } from '../world';
 import { rolesOf } from './roles';
 import { signInChangePaths } from './sign-in-changes';
+import { directoryOf } from './state';
 
 function setUp() {
   const world = new World();
@@ -221,6 +222,24 @@ it('lets only those change a member or a team who may', async () => {
   expect(contacts[0]?.address.city).toBe('The Bay');
   expect(contacts[0]?.address.clubAccesses ?? contacts[0]?.address.autoPayLimit).toBeUndefined();
   expect(world.membership('saltmarsh', noor)?.treasurer).toBe(false);
+});
+
+it('knows to which section a team belongs, also once the group around it was moved or is a section itself', async () => {
+  const { ask, otters, world } = setUp();
+  const juniors = world.teams.get(otters)!.parentId;
+  const seniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Seniors')!.teamId;
+  const save = async (fields: Partial<ContactLabel>) => {
+    const { contactLabel } = await ask(administrator, 'saveUpdateContactLabel', fields);
+    return contactLabel.contactLabelId;
+  };
+  const section = () => directoryOf(world).labels.get(otters)?.parentSectionContactLabelId;
+  const girls = await save({ contactLabelId: -1, name: 'Girls', parentContactLabelId: juniors });
+  await save({ contactLabelId: otters, parentContactLabelId: girls });
+  expect(section()).toBe(juniors);
+  await save({ contactLabelId: girls, parentContactLabelId: seniors });
+  expect(section()).toBe(seniors);
+  await save({ contactLabelId: girls, displayAddressBook: true });
+  expect(section()).toBe(girls);
 });
 
 it('shows the waiting room to those who decide about it, and lets its people in', async () => {

@@ -56,9 +56,8 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       !world.isDemo(club) &&
       !world.teamsOf(club).some(({ kind, teamId }) => kind === 'team' && teamId !== id);
     if (isFirst) fields.displayAddressBook = true;
-    const section = above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId;
     const moved =
-      fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };
+      fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: sectionAt(above) };
     const mailNames = new Set(
       labelsOf(world, club).flatMap((other) =>
         isLive(other) && isCurrent(other) && other.contactLabelId !== id ? (other.emailUserName ?? []) : [],
@@ -71,7 +70,11 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     insist(!isTaken || !isAsked, 'Another team has this email address');
     const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
     const isPlaced = known && fields.parentContactLabelId !== undefined && fields.orderIndex !== undefined;
-    return { contactLabel, ...(isPlaced && { contactLabels: place(session, contactLabel) }) };
+    const others = [
+      ...(isPlaced ? place(session, contactLabel) : []),
+      ...(known ? settleBelow(session, contactLabel) : []),
+    ];
+    return { contactLabel, ...(others.length && { contactLabels: others }) };
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
@@ -121,6 +124,22 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
   let free = name;
   for (let next = 2; taken.has(free); next++) free = `${name}${next}`;
   return free;
+}
+
+/** The section of what stands right below a label. */
+const sectionAt = (above?: ContactLabel): number =>
+  (above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId) ?? 0;
+
+/** What stands below a group goes with it into another section, and belongs to it once it is one itself. */
+function settleBelow(session: Session, above: ContactLabel): ContactLabel[] {
+  const parentSectionContactLabelId = sectionAt(above);
+  return labelsOf(session.world, session.club)
+    .filter((label) => isLive(label) && label.parentContactLabelId === above.contactLabelId)
+    .filter((label) => label.parentSectionContactLabelId !== parentSectionContactLabelId)
+    .flatMap((label) => {
+      const settled = keepLabel(session, { ...label, parentSectionContactLabelId });
+      return [settled, ...settleBelow(session, settled)];
+    });
 }
 
 /** Puts a label in its place among its siblings, which make room. */
