@@ -138,3 +138,16 @@ it('makes of a post what it is by now, also when only somebody else changed it',
   expect(updater.value.playMode).toBe('imagePause');
   expect(layout()).toMatchObject({ headline: 'Final' });
 });
+
+it('saves what this device had kept, beside what was changed elsewhere since', async () => {
+  const base = { ...draft, vimblyPostId: 40 };
+  const updater = new PostUpdater({ ...base, format: 'Reel' });
+  updater.base = base;
+  const saveVimblyPost = vi.fn(async (post: VimblyPost) => ({ vimblyPost: { ...post, modified: 5 } }));
+  const helpers = { posts: { saveVimblyPost }, thumbnail: async () => undefined, backUp: vi.fn() };
+  const saver = new PostSaver(updater, helpers);
+  expect(saver.isSaved).toBe(false);
+  await saver.saveAll();
+  expect(saveVimblyPost).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ format: 'Reel' }), base);
+  expect(saver.isSaved).toBe(true);
+});

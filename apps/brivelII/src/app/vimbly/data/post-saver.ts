@@ -15,8 +15,8 @@ interface Helpers {
   posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
   /** Has the thumbnail of a saved post made, and answers with its new name. */
   thumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
-  /** Keeps what isn't saved yet on the device; nothing when all is. */
-  backUp: (post?: VimblyPost) => void;
+  /** Keeps what isn't saved yet on the device, with the post as the server has it; nothing when all is saved. */
+  backUp: (post?: VimblyPost, base?: VimblyPost) => void;
 }
 
 /**
@@ -39,15 +39,15 @@ export class PostSaver {
     private readonly updater: PostUpdater,
     private readonly helpers: Helpers,
   ) {
-    this.base = sentPost(updater.value);
-    this.hasChange = updater.isUnsaved;
+    this.base = updater.base ?? sentPost(updater.value);
+    this.hasChange = !!updater.base;
   }
 
   /** Call it at each publication of the post. While something is made of it, the server has to know soon. */
   debounceChange(isMade = false): void {
     if (this.isAdopting) return;
     this.hasChange = true;
-    this.helpers.backUp(this.updater.value);
+    this.helpers.backUp(this.updater.value, this.base);
     const isNew = this.updater.value.vimblyPostId < 1;
     if (isNew && this.timer) return;
     clearTimeout(this.timer);

@@ -51,8 +51,8 @@ export function withSection<Type extends VimblySectionType>(
 export class PostUpdater extends BehaviorSubject<VimblyPost> {
   private readonly latest = signal(this.value);
   readonly post: Signal<VimblyPost> = this.latest.asReadonly();
-  /** It comes from this device, and no server has it yet. */
-  isUnsaved = false;
+  /** Of what this device kept, and no server has: the post as it was before. */
+  base?: VimblyPost;
   /** What the person works at in a film that tells one thing after another, such as "Photo2". */
   readonly looksAt = signal<{ element: string } | undefined>(undefined);
 

@@ -35,6 +35,8 @@ export interface OpenBuilder {
 /** What the device keeps of a club's builder. */
 export interface BuilderBackup {
   socialPost?: VimblyPost;
+  /** The same as the server had it: others may have changed it since. */
+  base?: VimblyPost;
 }
 
 const BACKUPS = begun.post;
@@ -74,10 +76,11 @@ export class VimblyBuilderService {
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const club = await this.club();
     const user = this.account.getCurrentUser();
-    const kept = restore ? (await this.getBackedUpFields(club.dravoVoucherId))?.socialPost : undefined;
+    const { socialPost: kept, base = kept } =
+      (restore && (await this.getBackedUpFields(club.dravoVoucherId))) || {};
     const isOwn = kept?.sections && kept.userAccountId === user.userAccountId;
     const post = isOwn ? kept : type && (await this.newPost(type, start));
-    return post && this.openBuilder(inClubColours(post, club), club, false, post === kept);
+    return post && this.openBuilder(inClubColours(post, club), club, false, isOwn ? base : undefined);
   }
 
   /** A post as the builder would begin it. */
@@ -88,18 +91,18 @@ export class VimblyBuilderService {
 
   /**
    * Answers with the post as it was saved, or with nothing. With `thumbnailOnly` nobody sees anything: the post's
-   * picture is made anew.
+   * picture is made anew. What only this device has comes with its `base`.
    */
   async openBuilder(
     post: VimblyPost,
     club?: ClubRecord,
     thumbnailOnly = false,
-    isUnsaved = false,
+    base?: VimblyPost,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
     const inputs = { socialPostUpdater: new PostUpdater(post), currentClub };
-    inputs.socialPostUpdater.isUnsaved = isUnsaved;
+    inputs.socialPostUpdater.base = base;
     this.openPosts.add(inputs.socialPostUpdater);
     try {
       return await this.modals.open(vimblyBuilder, inputs, { cssClass: 'modal-fullscreen' });

@@ -187,7 +187,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       new PostSaver(this.socialPostUpdater(), {
         posts: this.posts,
         thumbnail: (post) => this.renderThumbnail(post),
-        backUp: (post) => this.backUp(post),
+        backUp: (post, base) => this.backUp(post, base),
       }),
   );
   private readonly told = new Set<string>();
@@ -407,9 +407,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   /** Who isn't remembered leaves nothing on the device. */
-  private backUp(post?: VimblyPost): void {
+  private backUp(post?: VimblyPost, base?: VimblyPost): void {
     if (this.account.getCurrentUser().rememberUser === false) return;
-    const fields = post ? { socialPost: sentPost(post) } : {};
+    const fields = post ? { socialPost: sentPost(post), base } : {};
     // A full device keeps none.
     this.builderService.backUpLocalFields(fields, this.currentClub().dravoVoucherId).catch(() => undefined);
   }
