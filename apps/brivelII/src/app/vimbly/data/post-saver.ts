@@ -26,6 +26,8 @@ interface Helpers {
 export class PostSaver {
   /** Why the last save failed. */
   readonly problem = signal('');
+  /** The server won't take it later, either: somebody may have deleted the post. */
+  isRefused = false;
   hasChange = false;
 
   private savesSinceThumb = 0;
@@ -96,6 +98,7 @@ export class PostSaver {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
       this.problem.set(error.message);
+      this.isRefused = error.reason === 'refused';
       this.timer = setTimeout(() => void this.doSave(), PAUSE);
       return false;
     }

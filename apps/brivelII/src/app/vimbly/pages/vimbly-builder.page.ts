@@ -380,12 +380,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         throw error;
       });
     if (isDone) return true;
-    return this.alerts.confirm(
+    const leaves = await this.alerts.confirm(
       'Vimbly.builder.notSaved.header',
       saver.problem() || 'Vimbly.builder.notSaved.message',
       'Vimbly.builder.notSaved.leave',
       'Vimbly.builder.notSaved.stay',
     );
+    if (leaves && saver.isRefused) this.backUp();
+    return leaves;
   }
 
   private change(change: Partial<VimblyPost>): void {
