@@ -8,8 +8,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
@@ -22,7 +22,7 @@ export class DeepLinkService {
   private readonly injector = inject(Injector);
   private readonly links = inject(OpenedLinksService);
   private readonly navigation = inject(NavController);
-  private readonly overlays = inject(ModalController);
+  private readonly modals = inject(ModalService);
   private readonly rewards = inject(OpenRewardsService);
   private readonly router = inject(Router);
   private readonly sharing = inject(ShareToService);
@@ -58,16 +58,14 @@ export class DeepLinkService {
     // The partner's own: the purchase is counted on the server.
     if (address.startsWith('brivelrewardspurchase://')) return;
     if (address.startsWith('brivelrewards://')) {
-      await (await this.overlays.getTop())?.dismiss();
-      return this.openRewards();
+      return (await this.modals.leaveAll()) ? this.openRewards() : undefined;
     }
     if (address.startsWith('brivelshareto://mobileclipper?')) return this.sharing.iOsEntry();
 
-    const { webAppHost } = Environment;
-    if (address.includes(`${webAppHost}/kestrobeta`)) {
-      return this.openPage(inAppPath(`/kestro${address.split('kestrobeta').pop()}`));
-    }
-    const path = linkedPath(address);
+    const isBeta = address.includes(`${Environment.webAppHost}/kestrobeta`);
+    const path = isBeta ? inAppPath(`/kestro${address.split('kestrobeta').pop()}`) : linkedPath(address);
+    // What was left open would lie over the page.
+    if (path && !(await this.modals.leaveAll())) return;
     return path?.startsWith('/t') ? this.openTeam(path.slice(1)) : this.openPage(path);
   }
 

@@ -17,7 +17,7 @@ import { expect, it, vi } from 'vitest';
 import { DeepLinkService } from './deep-link.service';
 import { UniversalLinksService } from './universal-links.service';
 
-function start() {
+function start({ isWriting = false } = {}) {
   vi.spyOn(Environment, 'webDomain', 'get').mockReturnValue('club.example');
   vi.spyOn(Environment, 'webAppHost', 'get').mockReturnValue('app.club.example');
   const opened = { links: new Subject<string>(), dynamicLinks: new Subject<string>() };
@@ -34,8 +34,8 @@ function start() {
       { provide: ToastService, useValue: { presentToast: note('toast') } },
       { provide: TutorialOpenerService, useValue: { openTutorial: note('tutorial') } },
       { provide: ShareToService, useValue: { iOsEntry: note('share') } },
-      { provide: ModalController, useValue: { getTop: async () => ({ dismiss: note('close') }) } },
-      { provide: ModalService, useValue: {} },
+      { provide: ModalController, useValue: {} },
+      { provide: ModalService, useValue: { leaveAll: async () => !isWriting } },
       { provide: UserAccountService, useValue: {} },
       { provide: TeamDataService, useValue: team },
       { provide: AttachmentPickerService, useValue: picker },
@@ -56,7 +56,7 @@ it.each([
   ],
   ['https://www.club.example/t/OTTERS', ['root /app/dashboard']],
   ['brivelshareto://mobileclipper?1', ['share undefined']],
-  ['brivelrewards://start', ['close undefined', 'forward /app/rewards']],
+  ['brivelrewards://start', ['forward /app/rewards']],
   ['brivelrewardspurchase://start', []],
   ['https://club.example', []],
   ['https://club.example//evil.example', []],
@@ -65,6 +65,14 @@ it.each([
   const { opened, seen } = start();
   opened.links.next(link);
   await vi.waitFor(() => expect(seen).toEqual(does));
+});
+
+it('leaves who goes on with a form where they are', async () => {
+  const { opened, seen } = start({ isWriting: true });
+  opened.links.next('https://app.club.example/app/events/open/7');
+  opened.links.next('brivelrewards://start');
+  await new Promise((later) => setTimeout(later, 50));
+  expect(seen).toEqual([]);
 });
 
 it('takes a token for a cloud drive only while somebody chooses files there', async () => {
@@ -83,7 +91,7 @@ it('hands a link to a team to the notifications', async () => {
   const told: string[] = [];
   TestBed.inject(DeepLinkService).deepLink.subscribe((link) => told.push(link));
   opened.links.next('https://club.example/t%2FOTTERS');
-  expect(told).toEqual(['', 't%2FOTTERS']);
+  await vi.waitFor(() => expect(told).toEqual(['', 't%2FOTTERS']));
   await vi.waitFor(() => {
     let slide = 0;
     TestBed.inject(MobileHomeService)
