@@ -468,6 +468,7 @@ export class UserAccountService {
 
   /** Who is in that club no more has no pages there. */
   private keepPages(written: Written): void {
+    if (!written.pages.length) return;
     this.waitsForClub = written;
     const isThere = () => this.clubService.getCurrentClub().club === written.club;
     const isOver = () => this.waitsForClub !== written;

@@ -39,5 +39,5 @@ export function keepMessages(store: StoreWorkerAdapterService, { unsent, chats }
 
 /** Once their club is open. */
 export function keepPages(store: StoreWorkerAdapterService, { pages }: Written): void {
-  if (pages.length) void store.updateStore({ collectionName: UNSAVED_PAGES, row: pages });
+  void store.updateStore({ collectionName: UNSAVED_PAGES, row: pages });
 }
