@@ -696,10 +696,14 @@ it('puts away what nobody wrote in for a year, for who wants that, and remembers
 
   const { chats, list } = await open('Noor Haddad', { world });
   const titles = () => list().map(({ title }) => title);
-  expect(titles()).toContain('Bo Li');
-  chats.lastCleared = 0;
-  void chats.wsSyncConversations();
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(titles()).not.toContain('Bo Li');
+  const tidyUp = async (pendingMessageText: string) => {
+    chats.keepDraft(old?.record.conversationId ?? 0, { pendingMessageText });
+    chats.lastCleared = 0;
+    void chats.wsSyncConversations();
+    await vi.advanceTimersByTimeAsync(3000);
+    return titles();
+  };
+  expect(await tidyUp('Dear Bo')).toContain('Bo Li');
+  expect(await tidyUp('')).not.toContain('Bo Li');
   expect(account.brivelSettings.lastOptimisedChats).toBeGreaterThan(0);
 });

@@ -268,8 +268,10 @@ export abstract class Conversations {
     this.lastCleared = Date.now();
     const idleSince = Date.now() - IDLE;
     return conversations.filter(
-      ({ conversationId, latestMessage, startDateTimestamp, newMessages, messages }) =>
+      ({ conversationId, latestMessage, startDateTimestamp, newMessages, messages, ...draft }) =>
         !!newMessages ||
+        // The server doesn't have what is being written.
+        !!(draft.pendingMessageText || draft.pendingMarkup || draft.pendingDocuments?.length) ||
         conversationId === this.openChatIdSubject.value ||
         (latestMessage?.sentTimestamp ?? startDateTimestamp) > idleSince ||
         messages.some((message) => !message.conversationMessageId),
