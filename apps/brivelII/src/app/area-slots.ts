@@ -193,7 +193,7 @@ export interface AreaSlots {
   guardianPrompt?: Job;
   /** By the name of a tab ("chats"): what brings it up to date when a person turns to it. */
   syncs?: Record<string, Job>;
-  /** By the name of a tab, or "profile" for what the person owes: how many things it counts. */
+  /** How many things it counts: for a tab by its name, as "profile" what the person owes, as "unsent" what waits. */
   badges?: Record<string, Job<Observable<number>>>;
   /** In the strip on top of a wide window, such as the search. */
   tools?: Panel[];

@@ -34,6 +34,7 @@ import {
 } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
 import { partnerIn, type Surroundings } from './conversation-display';
+import { isSent } from './message-merge';
 import { pollIdOf } from './poll-view';
 import { StoredConversationsService } from './stored-conversations.service';
 
@@ -79,6 +80,11 @@ export abstract class Conversations {
   );
   /** How many messages of all clubs the person has not seen. */
   readonly unreadTotal = new BehaviorSubject(0);
+  /** How many of their own have yet to reach the server. */
+  readonly unsentTotal = this.stored.conversations.pipe(
+    map((chats = []) => chats.flatMap(({ messages }) => messages.filter((one) => !isSent(one))).length),
+    distinctUntilChanged(),
+  );
 
   /** True while somebody looks at the chats. */
   private readonly awaited = new BehaviorSubject(false);

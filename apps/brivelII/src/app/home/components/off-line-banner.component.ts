@@ -1,5 +1,5 @@
 import { afterNextRender, Component, computed, DestroyRef, ElementRef, inject, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { QueueBadgesComponent } from '@app/session/components/queue-badges.component';
@@ -8,10 +8,11 @@ import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { BadgesService } from '@app/shared/data/badges.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, of, switchMap } from 'rxjs';
 import { ConnectionBannerService } from '../data/connection-banner.service';
 import { keepPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
@@ -28,6 +29,7 @@ export class OffLineBannerComponent {
   private readonly wss = inject(WebsocketService);
   private readonly basics = inject(ClubBasicsService);
   private readonly banner = inject(ConnectionBannerService);
+  private readonly badges = inject(BadgesService);
 
   private readonly leaving = inject(LogOutService);
   private readonly account = inject(UserAccountService);
@@ -48,6 +50,13 @@ export class OffLineBannerComponent {
   protected readonly lowMemoryWarning = signal(false);
 
   protected readonly lost = computed(() => ['noNet', 'noWs', '501'].includes(this.status()));
+  /** Those that wait in chats. Who isn't signed in has none. */
+  protected readonly messages = toSignal(
+    toObservable(computed(() => this.lost() && this.user().userAccountId > 0)).pipe(
+      switchMap((counts) => (counts ? this.badges.count('unsent') : of(0))),
+    ),
+    { initialValue: 0 },
+  );
   protected readonly outage = computed(() => {
     const warning = this.restartWarning();
     if (this.status() !== 'scheduled' || !warning) return undefined;

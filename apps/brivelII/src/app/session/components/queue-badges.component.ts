@@ -29,6 +29,8 @@ import { WebsocketService } from '../data/websocket.service';
 export class QueueBadgesComponent {
   /** As a part of the line that says that there is no connection. */
   readonly inBar = input(false);
+  /** What waits elsewhere, such as messages. */
+  readonly others = input(0);
 
   private readonly socket = inject(WebsocketService);
   protected readonly persisted = toSignal(this.socket.persistedQueue.pipe(map(byPeople)), {
@@ -40,7 +42,7 @@ export class QueueBadgesComponent {
   protected readonly all = computed(
     () =>
       new Set([...this.persisted(), ...this.written()].map(({ wsSendData }) => wsSendData.metadata.uuid))
-        .size,
+        .size + this.others(),
   );
 }
 
