@@ -5,6 +5,15 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
+const photo = {
+  name: 'mug.png',
+  mimeType: 'image/png',
+  buffer: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+};
+
 test('a member reacts to a post and changes their mind', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
@@ -228,12 +237,7 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await page.reload();
   await start.click();
   await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
-  const buffer = Buffer.from(
-    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-    'base64',
-  );
-  const choose = () =>
-    composer.locator('input[type=file]').setInputFiles({ name: 'mug.png', mimeType: 'image/png', buffer });
+  const choose = () => composer.locator('input[type=file]').setInputFiles(photo);
   await choose();
   server.trouble('createNewsfeedPost', { refuse: 'Not today' });
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
@@ -251,6 +255,44 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await page.reload();
   await start.click();
   await expect(composer.getByPlaceholder('What is new')).toHaveValue('');
+});
+
+test('the photos of a draft go into no post about a match, and are still there after it', async ({
+  pageOf,
+  server,
+}) => {
+  const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 10 Sprats')!;
+  const match = [...eventsOf(server.world)('saltmarsh').values()].find(
+    ({ eventType, startDate, contactLabelIds, homeScore }) =>
+      eventType === 'Fixture' && startDate < Date.now() && contactLabelIds.includes(teamId) && !!homeScore,
+  );
+  const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  const go = (path: string) =>
+    page.evaluate((to) => {
+      history.pushState({}, '', to);
+      dispatchEvent(new PopStateEvent('popstate'));
+    }, path);
+  await page.goto('/app/dashboard');
+  const composer = page.locator('app-new-post');
+  const start = page.getByRole('button', { name: 'New post' });
+  await start.click({ timeout: 60_000 });
+  await composer.locator('input[type=file]').setInputFiles(photo);
+  await expect(composer.getByText('mug.png')).toBeVisible();
+  await composer.getByRole('button', { name: 'Close' }).click();
+  await expect(composer).toHaveCount(0);
+
+  await go(`/app/events/open/${match?.eventFixtureId}`);
+  await page.locator('app-open-event').getByRole('button', { name: 'Share', exact: true }).click();
+  await page.getByText('Result to Newsfeed').click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeEnabled();
+  await expect(composer.getByText('mug.png')).toHaveCount(0);
+  await composer.getByRole('button', { name: 'Close' }).click();
+  await expect(composer).toHaveCount(0);
+
+  await go('/app/dashboard');
+  await start.click();
+  await expect(composer.getByText('mug.png')).toBeVisible();
 });
 
 test('a post written without a network goes out though the app is closed', async ({

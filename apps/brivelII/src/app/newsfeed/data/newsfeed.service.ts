@@ -239,21 +239,20 @@ export class NewsfeedService extends NewsfeedSync {
 
   /**
    * Sends a post with the files that wait for it. False when something didn't arrive, which the person was told.
-   * `uploaded` gets the post as soon as the files have arrived: they need no second upload.
+   * `uploaded` gets the post as soon as the files have arrived: they need no second upload. `place` is where they wait.
    */
   async doPost(
     club: ClubRecord,
     post: NewsfeedPost,
     uploaded: (post: NewsfeedPost) => void,
+    place = club.club,
   ): Promise<'success' | false> {
     void this.toasts.dismiss(postRefusal);
     const sentLocal = Date.now();
-    const chosen = (await firstValueFrom(this.files.getPostFiles(club.club))).filter(
-      (file) => !file.sendIdent,
-    );
+    const chosen = (await firstValueFrom(this.files.getPostFiles(place))).filter((file) => !file.sendIdent);
     try {
       const [files, linkData] = await Promise.all([
-        this.files.newsFeedAttachmentChecker(club, sentLocal),
+        this.files.newsFeedAttachmentChecker({ club: place }, sentLocal),
         this.linkDataOf(post.postItems[0]?.caption ?? ''),
       ]);
       const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));

@@ -72,7 +72,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
         }
         <app-upload-progress
           [showUploadDetail]="true"
-          [currentClubName]="currentClub().club"
+          [currentClubName]="ids().currentClubName"
           (probableResize)="attachmentCount.set($event)"
         />
         @if (posting.running() && isOffline()) {
@@ -174,6 +174,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   );
   /** About something given: it leaves the draft of another post alone. */
   private isApart = false;
+  private readonly own = crypto.randomUUID();
   /** A draft waits for its writer. */
   protected readonly hasChanges = () => {
     const isWritten = this.caption().trim() !== (this.prefilledText() ?? '').trim();
@@ -185,9 +186,12 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
 
   protected readonly posting = new Task(async () => {
     const club = this.currentClub();
-    this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), (post) => this.post.set(post)));
+    const ids = this.ids();
+    const uploaded = (post: NewsfeedPost) => this.post.set(post);
+    this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), uploaded, ids.currentClubName));
     if (!this.isLeft) return this.isPosted ? this.close() : undefined;
-    if (!this.isPosted && !this.isApart) this.newsfeed.setSavedPost(this.written(), club.club);
+    if (this.isApart) this.picker.removeFilesFor(ids);
+    else if (!this.isPosted) this.newsfeed.setSavedPost(this.written(), club.club);
   });
 
   constructor() {
@@ -238,8 +242,9 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     await this.sheet.openActionSheet({ kind: 'Add to Post', ids: this.ids(), fileInput, currentClub, event });
   }
 
-  private ids() {
-    return { currentClubName: this.currentClub().club };
+  /** The files of a draft stay with it, whatever else is posted meanwhile. */
+  protected ids() {
+    return { currentClubName: this.isApart ? this.own : this.currentClub().club };
   }
 
   private written(): NewsfeedPost {
