@@ -71,3 +71,26 @@ test('decides on who waits, takes it back, and reminds somebody of their form', 
   await others.getByRole('button', { name: 'Undo' }).click();
   await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
 });
+
+test('puts a parent back into the waiting room with the child who was let in by a slip', async ({
+  page,
+  server: { world },
+}) => {
+  const wait = (firstName: string, dob: string, guardianIds: number[] = []) => {
+    const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob });
+    const waiting = { since: Date.now(), teamId: 8, message: '' };
+    const member = world.join('saltmarsh', userAccountId, { waiting, guardianIds });
+    world.assign(member, 8, guardianIds.length ? 'Player' : 'Guardian');
+    return member;
+  };
+  const parent = wait('Ana', '02/03/1985');
+  wait('Leo', '02/03/2016', [parent.userAccountId]);
+  await page.goto('/app/notifications/waiting');
+  const leo = page.getByRole('article').filter({ hasText: 'Leo Ruiz' });
+  await leo.getByRole('button', { name: 'Let in' }).click();
+  await expect(leo).toContainText('Leo is in');
+  expect(parent.waiting).toBeUndefined();
+  await leo.getByRole('button', { name: 'Undo' }).click();
+  await expect(leo.getByRole('button', { name: 'Let in' })).toBeVisible();
+  expect(parent.waiting).toBeDefined();
+});

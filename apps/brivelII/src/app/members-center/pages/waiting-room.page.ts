@@ -94,6 +94,8 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly sectionContactLabels = computed(() => this.all().sections);
   /** What was decided since the list came: those cards keep their place, so that no tap meets the next one. */
   protected readonly decided = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
+  /** Who was let in since then: guardians come with a child, and have no card beside the child's. */
+  private readonly letIn = new Map<number, Contact>();
   /** How many have asked to join since the list came. */
   protected readonly newcomers = signal(0);
   private readonly chosenSection = signal(EVERYBODY);
@@ -170,6 +172,7 @@ export class WaitingRoomPage implements OnDestroy {
     if (!this.isKnown()) await Promise.race([told, new Promise((late) => setTimeout(late, PATIENCE))]);
     this.waiting.set(found);
     this.decided.set(new Map());
+    this.letIn.clear();
     this.newcomers.set(0);
     await told;
   });
@@ -248,6 +251,7 @@ export class WaitingRoomPage implements OnDestroy {
     if (wasDeclined) this.waiting.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
     const others = [...this.decided()].filter(([id]) => id !== userAccountId);
     this.decided.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
+    if (decision === 'accept') this.letIn.set(userAccountId, changed);
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   }
 
@@ -274,6 +278,7 @@ export class WaitingRoomPage implements OnDestroy {
       this.decided.update(
         (decided) => new Map([...decided, ...[...family.keys()].map((id) => [id, decision] as const)]),
       );
+      if (decision === 'accept') for (const one of changed) this.letIn.set(one.userAccountId, one);
     }
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
     if (decision === 'accept') await this.teams.ask(changed[0]);
@@ -294,21 +299,29 @@ export class WaitingRoomPage implements OnDestroy {
 
   protected readonly undoing = new Task(async (contact: Contact) => {
     const isIn = this.decided().get(contact.userAccountId) === 'accept';
-    const done = isIn ? await this.takeBack(contact) : await this.decisions.decide(contact, 'return');
-    if (!done) return;
-    const family = [contact.userAccountId, ...relativeIds(contact.guardians, contact.addressBookId)];
-    this.decided.update((decided) => new Map([...decided].filter(([id]) => !family.includes(id))));
+    const back = isIn ? await this.takeBack(contact) : await this.decisions.decide(contact, 'return');
+    if (!back) return;
+    const ids = new Set(back.map(({ userAccountId }) => userAccountId));
+    this.decided.update((decided) => new Map([...decided].filter(([id]) => !ids.has(id))));
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   });
 
-  /** With the guardians who were let in along with a child. */
-  private async takeBack(contact: Contact): Promise<boolean> {
+  /** With the guardians who were let in along with a child, unless another child of theirs is in. */
+  private async takeBack(contact: Contact): Promise<Contact[] | false> {
+    const { userAccountId, addressBookId, guardians } = contact;
     const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));
-    const guardians = relativeIds(contact.guardians, contact.addressBookId);
-    for (const person of [contact, ...guardians.flatMap((id) => waited.get(id) ?? [])]) {
+    const stays = ({ dependants }: Contact) =>
+      relativeIds(dependants, addressBookId).some(
+        (id) => id !== userAccountId && this.decided().get(id) === 'accept',
+      );
+    const parents = relativeIds(guardians, addressBookId)
+      .flatMap((id) => waited.get(id) ?? this.letIn.get(id) ?? [])
+      .filter((parent) => !stays(parent));
+    const family = [contact, ...parents];
+    for (const person of family) {
       if (!(await this.profiles.makeWaiting(person, person.address.waitingData ?? undefined))) return false;
     }
-    return true;
+    return family;
   }
 
   protected async emailApplicant(contact: Contact): Promise<void> {
