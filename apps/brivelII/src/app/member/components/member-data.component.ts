@@ -6,6 +6,7 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { sectionName } from '@app/registration/data/section-name';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
+import { questionTitle } from '@app/shared/data/question-title';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -58,6 +59,9 @@ export class MemberDataComponent {
       questions: shown.filter(({ tag }) => tag === heading),
     }));
   });
+  protected readonly name = computed(() => fullName(this.contact()));
+  protected readonly titleOf = (question: RegistrationOption) =>
+    questionTitle(question, this.currentClub(), this.name());
   protected readonly sectionOf = (heading: string) => sectionName(heading, this.language);
   protected readonly editing = signal(0);
   private readonly over18 = computed(() => {

@@ -192,7 +192,7 @@ export class MemberViewService {
     const club = this.currentClub();
     const sections = sectionsOf(contact, questions, this.currentLabels() ?? []);
     const of = (ageGroup: RegistrationAgeGroup) =>
-      filterQuestions(questions, { ageGroup, live: true, sections, club });
+      filterQuestions(questions, { ageGroup, live: true, sections, club, noStatements: true });
     const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
     if (isMinor(ageOf(contact.dob, club.registrationSettings?.juniorCutOffDate))) return of('JUNIORS');
     if (!roles.some(({ name }) => name === 'Guardian')) return of('ADULTS');

@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { expect, it, vi } from 'vitest';
+import { questionsOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MemberViewService } from './member-view.service';
 
@@ -15,6 +16,8 @@ const passes = async (time: number) => {
 it('asks for a member’s answers again once the club changed its questions, not with all else', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
+  const questions = questionsOf(device.world).questions.get('saltmarsh')!;
+  questions.push({ ...questions[0]!, registrationOptionId: 9001, type: 'STATEMENT', title: 'Shin pads!' });
   TestBed.inject(AddressBookService);
   device.enter('saltmarsh');
   await passes(6000);
@@ -23,6 +26,8 @@ it('asks for a member’s answers again once the club changed its questions, not
   await passes(100);
   await passes(100);
   expect(view.answers()?.length).toBeGreaterThan(0);
+  // Nobody could answer it.
+  expect(view.answers()?.map(({ title }) => title)).not.toContain('Shin pads!');
   const asked = device.asked('clubRegistrationOptions').length;
 
   const club = device.world.clubs.get('saltmarsh')!;

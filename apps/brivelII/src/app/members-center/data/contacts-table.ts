@@ -3,6 +3,7 @@ import { birthdayOf, fullName } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
 import { hasMonthFirst, readBirthday } from './birthday';
+import { withoutTags } from './question-text';
 
 /** Why a cell can't be taken as it is; empty for a good one. */
 export type CellMark = '' | 'badEmail' | 'noName' | 'badTel' | 'missingTel' | 'badDate';
@@ -290,14 +291,14 @@ const noAnswer = {
 
 /** The club's own questions that a text can answer. */
 export function questionChoices(questions: readonly RegistrationOption[]): DataChoice[] {
-  return questions.flatMap(({ title, type, tag, clubOption }) => {
+  return questions.flatMap(({ title, description, type, tag, clubOption }) => {
     if (!clubOption || clubOption.deleted !== -1 || !clubOption.isLive) return [];
     const { ageGroup, clubRegistrationOptionId } = clubOption;
     const fits = ['ALL', 'ADULTS'].includes(ageGroup) && ['TEXT', 'LONG_TEXT'].includes(type);
     if (!fits || tag.includes('Privacy')) return [];
     return {
       field: `clubOption>>${clubRegistrationOptionId}>>${type}`,
-      label: `${title} (${ageGroup})`,
+      label: `${title || withoutTags(description)} (${ageGroup})`,
       clubOption: { type, clubRegistrationOptionId },
     };
   });

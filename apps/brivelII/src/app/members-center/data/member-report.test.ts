@@ -19,10 +19,11 @@ it('offers what is known of a member, with groups and guardians of their own', (
 });
 
 it('keeps what is left of a template, in its order', () => {
-  const question = (registrationOptionId: number, title: string) =>
+  const question = (registrationOptionId: number, title: string, description = '') =>
     ({
       registrationOptionId,
       title,
+      description,
       tag: '',
       type: 'TEXT',
       clubOption: { deleted: -1, isLive: true },
@@ -36,6 +37,8 @@ it('keeps what is left of a template, in its order', () => {
     ['School today', 2],
     ['School today', 1],
   ]);
+  const [rules] = questionFields([question(3, '', '<p>I keep the rules</p>')], 'registration');
+  expect(rules?.label).toBe('I keep the rules');
 });
 
 const invoice = (fields: Partial<Invoice>) =>

@@ -1,5 +1,6 @@
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { RegistrationOption } from '@common/wire/registration';
+import { withoutTags } from './question-text';
 
 /** What is known of a member, what they answered, what those answered who pay for them, and their money. */
 export const columnKinds = ['profile', 'registration', 'registrationPayee', 'payments'] as const;
@@ -52,7 +53,11 @@ export function questionFields(
       ({ clubOption, tag, type: answer }) =>
         clubOption?.deleted === -1 && clubOption.isLive && !tag.includes('Privacy') && answer !== 'STATEMENT',
     )
-    .map(({ title: label, registrationOptionId }) => ({ type, label, data: { registrationOptionId } }));
+    .map(({ title, description, registrationOptionId }) => ({
+      type,
+      label: title || withoutTags(description),
+      data: { registrationOptionId },
+    }));
 }
 
 /** Two questions may read the same. */

@@ -1,6 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
-import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { markupToText } from '@common/markup-text';
@@ -10,6 +9,7 @@ import type { RegistrationAnswer, RegistrationOption } from '@common/wire/regist
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { linkText } from '../data/link-text';
+import { personalise } from '../data/question-title';
 import { LinkTextPipe } from '../pipes/link-text.pipe';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -111,11 +111,7 @@ export class RegQuestionComponent {
   }
 
   private personalise(text: string): string {
-    const { title, websiteDomain = '' } = this.currentClub();
     const { firstName, lastName } = this.account.getCurrentUser();
-    return text
-      .replaceAll('!{fullName}', escapeMarkup(this.fullName() || fullName({ firstName, lastName })))
-      .replaceAll('!{clubName}', escapeMarkup(title))
-      .replaceAll('!{website}', escapeMarkup(websiteDomain));
+    return personalise(text, this.currentClub(), this.fullName() || fullName({ firstName, lastName }));
   }
 }

@@ -2,6 +2,7 @@ import { sanitise } from '@app/platform/data/markup';
 import { expect, it } from 'vitest';
 import { linkText } from './link-text';
 import { phone } from './phone';
+import { questionTitle } from './question-title';
 import { highlightSearch, siteMediaFile, spaceBeforeSecondWord, toAnchorText, truncate } from './texts';
 
 it('turns addresses into links that open outside the app', () => {
@@ -31,6 +32,14 @@ it.each([
   ],
 ])('cleans %s', (markup, clean) => {
   expect(sanitise(markup)).toBe(clean);
+});
+
+it('names a question that addresses the member, or has no title', () => {
+  const club = { title: 'Rovers & Co', websiteDomain: 'rovers.example' };
+  const title = 'May !{clubName} photograph !{fullName}?';
+  expect(questionTitle({ title }, club, 'Jo Li')).toBe('May Rovers & Co photograph Jo Li?');
+  const description = '<p>I have <a href="https://a.example">read</a></p><p>!{website}</p>';
+  expect(questionTitle({ title: '', description }, club, 'Jo Li')).toBe('I have read rovers.example');
 });
 
 it('marks what a search found, in its own letters', () => {
