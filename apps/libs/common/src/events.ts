@@ -14,6 +14,12 @@ export function isCancelled({ cancelledDate }: Pick<EventFixture, 'cancelledDate
   return (cancelledDate ?? -1) > -1;
 }
 
+/** Whether somebody with this part in an event is asked if they come. Umpires and helpers aren't. */
+export function isAskedAs(userType: string): boolean {
+  const isInactive = /nonplayer/i.test(userType) && !/manager|coach|captain/i.test(userType);
+  return !isInactive && /player|manager|captain/i.test(userType);
+}
+
 /** Whether somebody is in the team, or came to what is no match. */
 export function isSelected(eventUser: Pick<EventUser, 'selected'> | null | undefined): boolean {
   return (eventUser?.selected ?? -1) > 0;

@@ -1,4 +1,4 @@
-import { isAhead, isAnnounced, isLiveEvent, isSelected, sellsPlaces } from '@common/events';
+import { isAhead, isAnnounced, isAskedAs, isLiveEvent, isSelected, sellsPlaces } from '@common/events';
 import { isLive } from '@common/members';
 import { keepsFixtures, seesFixtures } from '@common/rights';
 import type { Unseen } from '@common/sight';
@@ -114,11 +114,11 @@ export class Calendar {
     return this.isAsked(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
   }
 
-  /** Not who only brings a child or helps out: the app has no answer for them. To a social everybody is asked. */
+  /** Not who only brings a child or is an umpire: the app has no answer for them. To a social everybody is asked. */
   private isAsked({ eventType, contactLabelIds }: KeptEvent, place: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = place;
     if (eventType === 'Social') return true;
-    if (userType || roleInTeam === 'Guest') return userType !== 'nonPlayer';
+    if (userType || roleInTeam === 'Guest') return !userType || isAskedAs(userType);
     const roles = this.world.membership(this.club, userAccountId)?.roles;
     const here = roles?.filter(({ teamId }) => contactLabelIds.includes(teamId));
     return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);

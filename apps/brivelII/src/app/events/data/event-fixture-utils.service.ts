@@ -17,6 +17,7 @@ import {
   calcEvContactLabels,
   calcSportCode,
   isAnnounced,
+  isAskedAs,
   isDrafted,
   isOver,
   isSelected,
@@ -306,9 +307,7 @@ function isAsked(
   member: Contact | CurrentUser,
 ) {
   if (eventType === 'Social') return true;
-  const part = eventUserStatus?.userType?.toLowerCase();
-  // Without the umpire there is no match either. Only who helps out comes as it suits them.
-  if (part) return !part.includes('nonplayer') || /manager|coach|captain/.test(part);
+  if (eventUserStatus?.userType) return isAskedAs(eventUserStatus.userType);
   return isOnTeam(member, { contactLabelIds });
 }
 

@@ -159,8 +159,8 @@ it('knows for whom a parent answers', async () => {
   expect(await asked('Fixture', 'Women’s 2nds')).toEqual(['Noor']);
   expect(await asked('Fixture', 'Under 12 Otters')).toEqual(['Sami']);
   expect(await asked('Social', 'Juniors')).toEqual(['Noor', 'Sami']);
-  expect(await asked('Fixture', 'Women’s 2nds', 'umpire')).toEqual(['Noor']);
-  expect(await asked('Fixture', 'Women’s 2nds', 'nonPlayer')).toEqual([]);
+  expect(await asked('Fixture', 'Women’s 2nds', 'captain')).toEqual(['Noor']);
+  expect(await asked('Fixture', 'Women’s 2nds', 'umpire')).toEqual([]);
 });
 
 it('opens the chat of a match also for its coach, who doesn’t play', async () => {
