@@ -799,6 +799,9 @@ it('reminds nobody to answer whom the app doesn’t ask, such as a helper', asyn
   expect(isReminded()).toBe(false);
   await become('Coach');
   expect(isReminded()).toBe(true);
+  const parent = calendar.placesOf(training).get(id('Noor Haddad'));
+  const ofSection = { ...training, contactLabelIds: [team('Juniors')] };
+  expect(parent && calendar.owesAnswer(ofSection, parent)).toBe(false);
 });
 
 it('asks a parent who plays from now on to the training that was planned before', async () => {

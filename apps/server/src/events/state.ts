@@ -115,12 +115,14 @@ export class Calendar {
   }
 
   /** Not who only brings a child or is an umpire: the app has no answer for them. To a social everybody is asked. */
-  private isAsked({ eventType, contactLabelIds }: KeptEvent, place: EventUser): boolean {
+  private isAsked(event: KeptEvent, place: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = place;
-    if (eventType === 'Social') return true;
+    if (event.eventType === 'Social') return true;
+    // Their role may be on a team below the section that is asked.
+    if (bringsChild(event, place)) return false;
     if (userType || roleInTeam === 'Guest') return !userType || isAskedAs(userType);
     const roles = this.world.membership(this.club, userAccountId)?.roles;
-    const here = roles?.filter(({ teamId }) => contactLabelIds.includes(teamId));
+    const here = roles?.filter(({ teamId }) => event.contactLabelIds.includes(teamId));
     return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);
   }
 

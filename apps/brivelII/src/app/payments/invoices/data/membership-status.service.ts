@@ -4,7 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
-import { labelsById, managesAny, managesNow, relativeIds, treasurerLabelIds } from '@common/members';
+import { inCareOf, labelsById, managesAny, managesNow, treasurerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -57,9 +57,9 @@ export class MembershipStatusService {
     const { keepsMoney, noPayments } = this.rights.rights();
     if (keepsMoney) return () => true;
     const labels = labelsById(await firstKnown(this.labels.allContactLabels));
-    const { userAccountId, addressLabels, dependants } = this.account.getCurrentUser();
-    const { addressBookId } = this.clubs.getCurrentClub();
-    const family = new Set([userAccountId, ...relativeIds(dependants, addressBookId)]);
+    const user = this.account.getCurrentUser();
+    const { userAccountId, addressLabels } = user;
+    const family = new Set([userAccountId, ...inCareOf(user, this.clubs.getCurrentClub().addressBookId)]);
     const kept = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
     const teams = new Set([...managesNow(addressLabels ?? [], labels), ...kept]);
     return (contact) => {
