@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
-test('a coach writes a mail of the club to the guardian of a child', async ({ page, server }) => {
+test('a coach writes a mail of the club to the guardian of a child', async ({ page, server, announced }) => {
   await page.goto('/app/contacts');
   await page.getByPlaceholder(/^Search \d+ members/).fill('Sami Haddad', { timeout: 60_000 });
   await page.locator('app-contacts app-contact', { hasText: 'Sami Haddad' }).click();
@@ -10,6 +10,7 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   await page.getByText('Email the guardian').click();
   await page.locator('ion-alert').getByRole('button', { name: 'Ok', exact: true }).click();
 
+  announced.push(/kit\.example/);
   const mail = page.locator('app-compose-email');
   const send = mail.getByRole('button', { name: 'Send' });
   await mail.getByLabel('Subject').fill('Boots');
@@ -19,10 +20,12 @@ test('a coach writes a mail of the club to the guardian of a child', async ({ pa
   const text = mail.getByRole('textbox', { name: 'Text', exact: true });
   await text.evaluate((element) => {
     const clipboardData = new DataTransfer();
-    clipboardData.setData('text/html', '<p style="font-family: Algerian">of studs</p>');
+    const markup = '<p style="font-family: Algerian">of studs</p><img src="https://kit.example/studs.png">';
+    clipboardData.setData('text/html', markup);
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   });
   await expect(text).toContainText('of studs');
+  await expect(mail).toContainText('Your readers will see them');
   await expect(text.locator('[style*=Algerian]')).toHaveCount(0);
   server.trouble('cmSmartEmail', { refuse: 'Not today' });
   const refusal = page.locator('ion-toast', { hasText: 'The email was not sent' });

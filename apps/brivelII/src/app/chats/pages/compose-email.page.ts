@@ -193,7 +193,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   /** Asks before a mail is lost that somebody wrote. */
   override async mayLeave(): Promise<boolean> {
     const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
-    const text = this.editor().text();
+    const text = this.editor().markup();
     if (!text && !files.length && this.written() === this.subject()) return true;
     return this.alerts.confirm(
       'sendNotifications.leave.header',

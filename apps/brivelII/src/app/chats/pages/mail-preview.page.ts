@@ -1,5 +1,7 @@
 import { Component, computed, input } from '@angular/core';
+import { hidesPictures } from '@app/platform/data/addresses';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { parsed } from '@app/shared/data/pasted';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -13,6 +15,9 @@ import { TranslatePipe } from '@ngx-translate/core';
     <app-modal-head [title]="'sendNotifications.previewEmail' | translate" />
     <ion-content>
       <h2>{{ subject() }}</h2>
+      @if (hidesPictures()) {
+        <p class="soft">{{ 'richText.hiddenPictures' | translate }}</p>
+      }
       <iframe class="card" sandbox="" [title]="subject()" [srcdoc]="page() | safe: 'frame'"></iframe>
     </ion-content>
     @if (showSend() || showTest()) {
@@ -61,6 +66,10 @@ export class MailPreviewPage extends ModalScreen<'send' | 'test'> {
   readonly showTest = input<boolean>();
   /** Whom it goes to. */
   readonly sendMessage = input<string>();
+
+  protected readonly hidesPictures = computed(() =>
+    hidesPictures(parsed(this.html()).querySelectorAll('img')),
+  );
 
   /** A mail program has a font of its own, too. */
   protected readonly page = computed(

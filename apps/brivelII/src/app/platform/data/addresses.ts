@@ -86,6 +86,11 @@ export function shownPicture(path: string): string {
     : proxyAddress(address);
 }
 
+/** Whether a text has pictures that only its readers will see, as in a mail: the app's own pages don't load them. */
+export function hidesPictures(pictures: Iterable<HTMLImageElement>): boolean {
+  return Array.from(pictures).some(({ src }) => /^https?:/i.test(src) && shownPicture(src) !== src);
+}
+
 /** A picture from elsewhere by way of the product's server, so that the app may draw it on a canvas. */
 export function proxyAddress(address: string): string {
   const escaped = address.replace(/[&#+]/g, encodeURIComponent);

@@ -1,4 +1,14 @@
-import { Component, type ElementRef, inject, input, output, signal, viewChild } from '@angular/core';
+import {
+  afterRenderEffect,
+  Component,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { hidesPictures } from '@app/platform/data/addresses';
 import { sanitise } from '@app/platform/data/markup';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -64,11 +74,14 @@ const tools = [
       aria-multiline="true"
       [attr.aria-label]="label()"
       [innerHTML]="html() | safe: 'html'"
-      (input)="changed.emit()"
+      (input)="lookAtPictures(); changed.emit()"
       (paste)="paste()($event)"
       (keyup)="readFormats()"
       (pointerup)="readFormats()"
     ></div>
+    @if (hidesPictures()) {
+      <p class="soft">{{ 'richText.hiddenPictures' | translate }}</p>
+    }
   `,
   styles: `
     .tools {
@@ -142,13 +155,19 @@ export class RichTextComponent {
   private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
   protected readonly tools = tools;
   protected readonly formats = signal<string[]>([]);
+  protected readonly hidesPictures = signal(false);
 
-  markup(): string {
-    return this.text() ? sanitise(this.editor().nativeElement.innerHTML) : '';
+  constructor() {
+    afterRenderEffect(() => {
+      this.html();
+      this.lookAtPictures();
+    });
   }
 
-  text(): string {
-    return this.editor().nativeElement.textContent.trim();
+  /** Empty without a text or a picture. */
+  markup(): string {
+    const editor = this.editor().nativeElement;
+    return editor.textContent.trim() || editor.querySelector('img') ? sanitise(editor.innerHTML) : '';
   }
 
   protected format(command: (typeof tools)[number]['command']): void {
@@ -163,6 +182,10 @@ export class RichTextComponent {
     type Formats = { queryCommandState: (command: string) => boolean };
     const asked = document as unknown as Formats;
     this.formats.set(tools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])));
+  }
+
+  protected lookAtPictures(): void {
+    this.hidesPictures.set(hidesPictures(this.editor().nativeElement.querySelectorAll('img')));
   }
 
   protected async addLink(): Promise<void> {
