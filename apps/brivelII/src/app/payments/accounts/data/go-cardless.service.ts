@@ -34,6 +34,9 @@ export class GoCardlessService {
   private readonly stripeAccountService = inject(StripeAccountService);
   private readonly toasts = inject(ToastService);
 
+  /** What somebody called their account before the form for it failed to open. */
+  private readonly typedName = this.session.clubService.hold<string>();
+
   /**
    * A member's mandates, without an id one's own; `updateStatus` has the server ask how they stand now.
    * False after a failure, which the person was told. So with all that follow.
@@ -58,12 +61,14 @@ export class GoCardlessService {
   private async beginMandate(goCardlessAccountId: number): Promise<boolean> {
     const name = await this.askName();
     if (name === undefined) return false;
+    this.typedName.next(name);
     const title = name.trim() || this.language.text('payments.goCardlessService.myAccount');
     const { title: clubName } = this.currentClub;
     const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
     try {
       const request = { title, goCardlessAccountId, description, address: this.address() };
       const { mandateUrl } = await this.wss.request('mandateUrl', request);
+      this.typedName.next(undefined);
       await this.pages.openWithTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
       return true;
     } catch (error) {
@@ -175,7 +180,10 @@ export class GoCardlessService {
     return this.alerts.type(
       'payments.goCardlessService.mandateName',
       'payments.goCardlessService.explainMandateName',
-      { placeholder: 'payments.goCardlessService.mandateNameTitlePlaceholder' },
+      {
+        placeholder: 'payments.goCardlessService.mandateNameTitlePlaceholder',
+        value: this.typedName.value,
+      },
       'payments.goCardlessService.continue',
       { backdropDismiss: false },
     );
