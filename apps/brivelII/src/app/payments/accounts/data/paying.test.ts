@@ -272,11 +272,13 @@ it('says of what was put off that it waits, also when the answer got lost', asyn
   expect(ways.opened).toEqual([deferredPayments]);
 });
 
-it('orders once when the answer gets lost', async () => {
+it.each([false, true])('orders once when the answer gets lost', async (isConnected) => {
   const { order, kept, asked } = await person('Noor Haddad');
   const [before] = await order();
-  lose('createInvoices');
-  const made = await order();
+  lose('createInvoices', isConnected);
+  const ordering = order();
+  await vi.advanceTimersByTimeAsync(20_000);
+  const made = await ordering;
   expect(made).toHaveLength(1);
   expect(made[0]?.stripeInvoiceId).not.toBe(before?.stripeInvoiceId);
   expect(kept(made).paidTimestamp).toBe(-1);

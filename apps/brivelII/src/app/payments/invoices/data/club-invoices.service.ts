@@ -24,9 +24,13 @@ import {
   asyncScheduler,
   debounceTime,
   defer,
+  exhaustMap,
+  filter,
+  firstValueFrom,
   ignoreElements,
   merge,
   type Observable,
+  race,
   Subject,
   switchMap,
   tap,
@@ -52,6 +56,8 @@ const SETTLED = 500;
 const CALM = 5000;
 /** What a person owes is counted once the club's first page is there. */
 const COUNT_AFTER = 3000;
+/** After this an answer may have got lost though the connection stands. */
+const DOUBT = 15_000;
 
 /** What members were asked to pay, what they paid, and what treasurers do about it. */
 @Injectable({ providedIn: 'root' })
@@ -416,9 +422,18 @@ export class ClubInvoicesService {
       if (!found) throw error;
       return found;
     });
-    const answer = await this.requests.told(request, words, what);
+    const first = traces ? firstValueFrom(race(request, this.seen(traces))) : request;
+    const answer = await this.requests.told(first, words, what);
     this.forgetInvoices();
     return answer;
+  }
+
+  /** Once it was done, whatever became of the answer. */
+  private seen<M extends Writing>(traces: Traces<M>): Observable<Reply<M>> {
+    return timer(DOUBT, DOUBT).pipe(
+      exhaustMap(() => this.lookUp(traces)),
+      filter((found) => found !== undefined),
+    );
   }
 
   private async lookUp<M extends Writing>({ ask, find }: Traces<M>): Promise<Reply<M> | undefined> {
