@@ -47,10 +47,21 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   );
   const cup = { title: 'Cup', stripeProductTypeId: 1042, cost: 1, instalmentCost: 1 };
   await expect(save({ ...cup, instalmentCount: 3_000_000 })).rejects.toThrow('number of instalments');
+  const eras = { instalmentPeriodType: 'ERAS' as 'DAYS' };
+  await expect(save({ ...cup, ...eras })).rejects.toThrow('valid date');
   for (const cost of [-1, 1.005]) {
     await expect(save({ title: 'Hat', stripeProductTypeId: 1042, cost })).rejects.toThrow('value for Cost');
   }
   expect((await named('Scarf')).cost).toBe(14);
+});
+
+it('names the size that somebody has just taken away', async () => {
+  const { ask, charge, named } = await setUp();
+  const hoodie = await named('Club hoodie');
+  const [small] = hoodie.concessionaryProducts;
+  const stripeProductIds = [small!.stripeProductId];
+  await ask(treasurer, 'markProductsDeletedField', { stripeProductIds, delete: true });
+  await expect(charge({ ...hoodie, ...small! }, 'Wren Ito')).rejects.toThrow('“Club hoodie (Small)” is not');
 });
 
 it('tells a treasurer what the others owe whose app still lists somebody who has left', async () => {

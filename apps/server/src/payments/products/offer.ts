@@ -76,7 +76,8 @@ function lineOf(
 ): Line {
   const found = priceDoor(session, stripeInvoiceProductId, 'see');
   const price = found.concession ?? found.product;
-  insist(isLive(found.product) && isLive(price), 'The club does not sell this at this price');
+  // It may be one of several in a basket.
+  insist(isLive(found.product) && isLive(price), `“${nameOf(found)}” is not on sale now`);
   const userAccountId = isNone(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
   const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
   if (freeAmount.includes(found.product.stripeProductTypeId)) {
@@ -87,6 +88,10 @@ function lineOf(
   const text = String(notes ?? '').slice(0, 2000);
   return { userAccountId, notes: text, stripeInvoiceProduct, product: found.product, price };
 }
+
+/** As buyers know it, with its size. */
+const nameOf = ({ product, concession }: { product: Product; concession?: Concession }) =>
+  product.title + (concession ? ` (${concession.displayName || concession.title})` : '');
 
 /** Members buy what the event sells, and others ask only for what is sold at events. */
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
@@ -122,7 +127,6 @@ function insistMayBuy(
   const isRunning = !isArchived(season) || shop.latest(false) === season;
   const isOpen = season.live && (isRunning || !!event || isForEventAhead(product, session));
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
-  // It may be one of several in a basket.
   insist(isSold, `“${product.title}” is not on sale now`);
   if (userAccountId <= 0 || (bringsGuests(line, event) && !session.speaksFor(userAccountId))) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');

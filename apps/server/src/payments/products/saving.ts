@@ -15,6 +15,8 @@ import { invoicedProduct, isLive, isRequired, type Shop, shopOf } from './shop';
 /** Each is an invoice of its own. */
 const MOST_INSTALMENTS = 60;
 
+const periods: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
+
 /** In the words of the database, by which the app tells the reasons apart. */
 const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
@@ -40,7 +42,8 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   const { availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp = -1 } = product;
   const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
   const days = product.displayOptions?.fixedInstalmentDates ?? [];
-  insist([...times, ...days].every(isTime) && product.instalmentPeriod < 400, 'This isn’t a valid date');
+  const isPeriod = product.instalmentPeriod < 400 && periods.includes(product.instalmentPeriodType);
+  insist([...times, ...days].every(isTime) && isPeriod, 'This isn’t a valid date');
   const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
   // A team that has ended since stays named: without any, the product would be for everybody.
   const teams = new Set([...shop.world.teamsOf(shop.club).map(({ teamId }) => teamId), ...named]);
