@@ -22,20 +22,20 @@ test('ticket sales are booked once, for members only, also when the import is le
   const headers = { authorization: `Bearer ${server.world.userHash(userAccountId)}` };
   const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv', { headers });
   const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };
-  const choose = async () => {
+  const choose = async (...leaveOut: string[]) => {
     await page.goto('/app/manage/fundraising/lottery');
     await page.getByRole('button', { name: 'Import ticket sales' }).click();
     await page.locator('app-lottery-upload input[type=file]').setInputFiles(file);
-    await page.getByRole('button', { name: 'Leave out Perpetua' }).click();
+    for (const name of leaveOut) await page.getByRole('button', { name, exact: true }).click();
     await page.getByRole('button', { name: 'Import 7 tickets' }).click();
     const picker = page.locator('app-select-dates');
     await picker.locator('.week button').first().click();
     await picker.getByRole('button', { name: 'Done', exact: true }).click();
   };
-  await choose();
+  await choose('Leave out Perpetua');
   await page.getByRole('button', { name: 'Continue', exact: true }).click();
   await expect.poll(() => server.received('upsertRewardConversion').length).toBeGreaterThan(1);
-  await choose();
+  await choose('Say who one buyer is', 'Not a member: leave out');
   await page.getByRole('button', { name: /^Only the other/ }).click();
   await expect(page.locator('app-lottery-upload').getByLabel('Booked')).toHaveCount(7);
   expect(server.received('upsertRewardConversion')).toHaveLength(7);

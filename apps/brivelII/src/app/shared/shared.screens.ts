@@ -18,9 +18,9 @@ export const cloudDrive: Modal<object, File[]> = () =>
 export const iframeModal: Modal<{ title: string; url: string }, void> = () =>
   import('./components/iframe-modal.component').then((m) => m.IframeModalComponent);
 
-/** Finds one member among many. With the title "Author" it also offers "none". */
+/** Finds one member among many. With the title "Author", or words for it, it also offers "none". */
 export const selectContact: Modal<
-  { members: Contact[]; title?: string; offersNew?: boolean },
+  { members: Contact[]; title?: string; none?: string; offersNew?: boolean },
   Contact | 'none'
 > = () => import('./components/select-contact-modal.component').then((m) => m.SelectContactModalComponent);
 

@@ -204,12 +204,15 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     for (const sale of [...this.missing()].sort(sortByAttentionFirst)) {
       if (!this.missing().includes(sale)) continue;
       const title = [sale.cells[0], sale.cells[1]].filter(Boolean).join(' ') || sale.email;
-      const chosen = await this.modals.open(selectContact, { members: [...this.members()], title });
-      if (!chosen || chosen === 'none') return;
-      const { userAccountId } = chosen;
-      const isSame = (one: Sale) => one === sale || (!!sale.email && one.email === sale.email);
+      const inputs = { members: [...this.members()], title, none: 'lotteryUpload.noMember' };
+      const chosen = await this.modals.open(selectContact, inputs);
+      if (!chosen) return;
+      const isTheirs = (one: Sale) =>
+        !one.userAccountId && (one === sale || (!!sale.email && one.email === sale.email));
       this.namesList.update((sales) =>
-        sales.map((one) => (isSame(one) && !one.userAccountId ? { ...one, userAccountId } : one)),
+        chosen === 'none'
+          ? sales.filter((one) => !isTheirs(one))
+          : sales.map((one) => (isTheirs(one) ? { ...one, userAccountId: chosen.userAccountId } : one)),
       );
     }
   }

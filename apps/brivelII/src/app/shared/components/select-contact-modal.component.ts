@@ -32,11 +32,16 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly members = input.required<Contact[]>();
   /** "Author" also offers to name nobody. */
   readonly title = input<string>();
+  /** Offers "none" in these words. */
+  readonly none = input<string>();
   /** Who isn't found can be brought into the club. */
   readonly offersNew = input(false);
   readonly userCollection = input('contacts');
 
   private readonly typed = signal('');
+  protected readonly noneText = computed(
+    () => this.none() ?? (this.title() === 'Author' ? 'selectContact.noAuthor' : undefined),
+  );
 
   private readonly byName = computed(() =>
     this.members()
