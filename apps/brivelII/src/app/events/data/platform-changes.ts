@@ -39,7 +39,7 @@ export function changesOf(
 }
 
 /** Clubs write "The Green" for "The Green, Tolver". */
-function isSamePlace(venue: string, ground: string): boolean {
+export function isSamePlace(venue: string, ground: string): boolean {
   const [one, other] = [venue, ground].map((name) => name.toLowerCase().replace(/[^\p{L}\d]/gu, ''));
   return !!one && !!other && (one.includes(other) || other.includes(one));
 }

@@ -70,11 +70,13 @@ import {
   areSwapped,
   fixtureOf,
   type ImportSettings,
+  isElsewhere,
   isOfOthers,
   isReady,
   matchKey,
   movedFields,
   movedTwins,
+  placeOf,
   platformKey,
   teamOf,
 } from '../data/import/imported-fixture';
@@ -273,7 +275,7 @@ export class ImportFixturesPage {
     }),
     loader: ({ params }) => this.calendarIn(params),
   });
-  /** By row: what may be the same match, on another day, at another time or with home and away swapped. */
+  /** By row: what may be the same match, on another day, at another time or place or with home and away swapped. */
   private readonly twins = computed(() => {
     const drafts = this.drafts();
     const events = drafts.map(({ event }) => event);
@@ -284,14 +286,18 @@ export class ImportFixturesPage {
   protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
     return event ? undefined : this.twins().get(key);
   }
-  /** When a match is played, and on which side where the other has it at the opposite one. */
+  /** When a match is played, and where or on which side if the other says something else. */
   protected termsOf(event: EventFixture, other?: EventFixture): string {
-    const { startDate, matchTime, homeFixture } = event;
-    const day = this.dates.toFormat(startDate, 'ccc d LLL');
-    const when = matchTime > 0 ? `${day}, ${this.dates.toFormat(matchTime, 'HH:mm')}` : day;
-    return other && areSwapped(event, other)
-      ? `${when}, ${this.language.text(`event.${homeFixture}`)}`
-      : when;
+    const { startDate, matchTime, homeFixture, eventFixtureId } = event;
+    const [known, listed] = eventFixtureId > 0 ? [event, other] : [other, event];
+    return [
+      this.dates.toFormat(startDate, 'ccc d LLL'),
+      matchTime > 0 && this.dates.toFormat(matchTime, 'HH:mm'),
+      other && areSwapped(event, other) && this.language.text(`event.${homeFixture}`),
+      known && listed && isElsewhere(known, listed) && placeOf(event),
+    ]
+      .filter(Boolean)
+      .join(', ');
   }
   protected readonly twinCount = computed(() => [...this.twins().values()].filter((twin) => !!twin).length);
   protected readonly previewedTwin = computed(() => {

@@ -255,7 +255,13 @@ test('moves a match with its league, unless it was played', () => {
   expect(movedFields(home!, away!, dates)).toEqual({
     ...{ homeFixture: 'Away', locationAddress: away!.locationAddress, matchLocation: '' },
   });
-  expect(movedFields(home!, { ...away!, homeFixture: 'Unknown' }, dates)).toBeUndefined();
+  expect(movedFields(home!, { ...home!, locationAddress: away!.locationAddress }, dates)).toEqual({
+    ...{ locationAddress: away!.locationAddress, matchLocation: '' },
+  });
+  // The calendar may say it in more words, and a list nothing at all.
+  const exact = { ...home!, matchLocation: 'Pitch 2, by the church' };
+  expect(movedFields(exact, { ...home!, matchLocation: 'pitch 2' }, dates)).toBeUndefined();
+  expect(movedFields(exact, { ...home!, locationAddress: null }, dates)).toBeUndefined();
 });
 
 test('finds the match that a list has on another day or at another time, unless another row stands for it or it was played', () => {

@@ -3,7 +3,7 @@ import { hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { noteMarkup } from '../note-text';
-import { atTime, onDay } from '../platform-changes';
+import { atTime, isSamePlace, onDay } from '../platform-changes';
 import { cleanVenue } from '../venue-fields';
 import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-table';
 import { plain, sideOf } from './import-table';
@@ -130,11 +130,13 @@ export function movedFields(
   const isOtherDay = day(known.startDate) !== day(startDate);
   const isOtherTime = matchTime > 0 && time(known.matchTime) !== time(matchTime);
   const isSwapped = areSwapped(known, listed);
-  if (!isOtherDay && !isOtherTime && !isSwapped) return undefined;
+  const isMoved = isElsewhere(known, listed);
+  if (!isOtherDay && !isOtherTime && !isSwapped && !isMoved) return undefined;
   const moved = isOtherDay ? onDay(known, startDate, dates) : {};
   return {
     ...moved,
     ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)),
+    ...(isMoved && { matchLocation, ...(venue && { locationAddress: cleanVenue(venue) }) }),
     // Nobody plays at the ground of before.
     ...(isSwapped && { homeFixture, locationAddress: venue && cleanVenue(venue), matchLocation }),
   };
@@ -145,10 +147,21 @@ export const areSwapped = (one: EventFixture, other: EventFixture): boolean =>
   [one, other].every(({ homeFixture }) => homeFixture === 'Home' || homeFixture === 'Away') &&
   one.homeFixture !== other.homeFixture;
 
+type Placed = Pick<EventFixture, 'locationAddress' | 'matchLocation'>;
+const placesIn = ({ locationAddress, matchLocation }: Placed) =>
+  [locationAddress?.venueName, matchLocation].flatMap((name) => name || []);
+
+/** Where a match is played, in words. */
+export const placeOf = (event: Placed): string => placesIn(event).join(', ');
+
+/** The list names a ground or a pitch that the calendar doesn't. */
+export const isElsewhere = (known: Placed, listed: Placed): boolean =>
+  placesIn(listed).some((name) => !placesIn(known).some((other) => isSamePlace(other, name)));
+
 /**
  * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, but on
- * another day, or on the same one at another time or with home and away swapped. What another row stands for is none of
- * them, nor what has a result.
+ * another day, or on the same one at another time or place, or with home and away swapped. What another row stands for is
+ * none of them, nor what has a result.
  */
 export function movedTwins(
   events: readonly EventFixture[],
