@@ -75,6 +75,45 @@ test.describe('a family', () => {
     await expect(payNow.first()).toBeVisible();
   });
 
+  test('is asked before it gives up a price that the treasurer has just made for it', async ({
+    page,
+    server,
+  }) => {
+    const { world } = server;
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const { products } = shopOf(world)('saltmarsh');
+    const adult = [...products.values()].find(({ title }) => title === 'Adult membership')!;
+    const concessionaryProducts = adult.concessionaryProducts.map((row) => ({
+      ...row,
+      treasurerProduct: true,
+    }));
+    products.set(adult.stripeProductId, { ...adult, concessionaryProducts });
+    const ledger = ledgerOf(world)('saltmarsh');
+    const due = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+    for (const { stripeInvoiceId } of due) ledger.delete(stripeInvoiceId, { userId: 0 });
+
+    await page.goto(`/app/payments/membership/${userAccountId}/${adult.stripeProductId}`);
+    const buy = page.getByRole('button', { name: 'Buy now: Adult membership', exact: true });
+    await expect(buy).toBeVisible();
+    const treasurer = new Session(world, world.personNamed('Bo Li').userAccountId, 'saltmarsh');
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = concessionaryProducts[0]!;
+    const wish = {
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
+    };
+    const invoiceItems = [{ stripeInvoiceProductId, userAccountId, notes: '' }];
+    createInvoices({ ...wish, invoiceItems }, treasurer);
+
+    await buy.click();
+    await expect(page.getByRole('alertdialog')).toContainText('The club asks £90.00 for Noor');
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+    await page.getByRole('button', { name: 'Pay what is due', exact: true }).click();
+    await page.getByRole('button', { name: 'By card', exact: true }).click();
+    await expect(page.getByRole('button', { name: 'Pay £90.00', exact: true })).toBeVisible();
+  });
+
   test('gets the place on a team that comes with a membership which was due', async ({ page, server }) => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');

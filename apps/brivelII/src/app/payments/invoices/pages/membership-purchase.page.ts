@@ -17,6 +17,7 @@ import { RegistrationDeskService } from '@app/home/data/registration-desk.servic
 import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -48,7 +49,7 @@ import { ProductGroupService } from '../../products/data/product-group.service';
 import { productPicture } from '../../products/data/product-picture';
 import { MembershipProductCardComponent } from '../components/membership-product-card.component';
 import { MembershipProductComponent, type TeamChoice } from '../components/membership-product.component';
-import { BuyProductService } from '../data/buy-product.service';
+import { BuyProductService, type HeldMembership } from '../data/buy-product.service';
 import { isOffered, type MembershipOption, optionsOf } from '../data/membership-options';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import { SetMembershipService } from '../data/set-membership.service';
@@ -88,6 +89,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly desk = inject(RegistrationDeskService);
   private readonly groups = inject(ProductGroupService);
   private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
   private readonly router = inject(Router);
@@ -263,7 +265,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
     );
     // Nobody can join, or has to choose, a team that is gone.
-    const options = optionsOf(product, this.isAdminView()).map((option) => ({
+    const given = optionsOf(product, true).filter(
+      (option) => this.isAdminView() || !option.treasurerProduct || this.heldAs(option),
+    );
+    const options = given.map((option) => ({
       ...option,
       boughtContactLabelIds: option.boughtContactLabelIds.filter((id) => teams.has(id)),
     }));
@@ -448,6 +453,18 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   /** One membership a season is enough for most. */
   private async wantsAnother(option: MembershipOption, { firstName }: Contact): Promise<boolean> {
+    const own = this.held().find((one) => this.isMadeForThem(one));
+    if (own?.due && option.stripeProductTypeId === ProductType.Membership) {
+      const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
+      return this.alerts.confirm(
+        'payments.memberships.instead',
+        this.language.text('payments.memberships.insteadText', {
+          ...{ name: firstName, held: own.title, due: format(own.due.amount) },
+          ...{ title: option.title, price: format(option.cost) },
+        }),
+        'payments.memberships.buyNow',
+      );
+    }
     const paid = this.held().find(({ due }) => !due);
     if (!paid || option.stripeProductTypeId !== ProductType.Membership) return true;
     return this.alerts.confirm(
@@ -457,6 +474,13 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       }),
       'payments.memberships.buyNow',
     );
+  }
+
+  /** Once another membership has taken its place, only a treasurer could bring this price back. */
+  private isMadeForThem({ due, stripeProductId: id }: HeldMembership): boolean {
+    const prices = this.known()?.products.flatMap((product) => optionsOf(product, true)) ?? [];
+    const isAssigned = prices.some((one) => one.treasurerProduct && one.stripeProductId === id);
+    return !!due && (isAssigned || (due.amendedAmountTimestamp ?? -1) > 0);
   }
 
   /** Some clubs want to know their members before these pay. */
