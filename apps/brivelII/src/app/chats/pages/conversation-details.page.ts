@@ -33,7 +33,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { isArchived, isInConversation, isMuted } from '@common/conversations';
-import { relativeIds } from '@common/members';
+import { inCareOf } from '@common/members';
 import { ChatStatusMessage, ChatType, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -395,7 +395,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   /** A guardian stays as long as the child does. */
   private mayBeRemoved({ userAccountId }: ConversationUser): boolean {
     const contact = this.book.getContactSync(userAccountId, true);
-    const children = relativeIds(contact?.dependants, this.conversation()?.addressBookId ?? 0);
+    const children = contact ? inCareOf(contact, this.conversation()?.addressBookId ?? 0) : [];
     return !!contact && !this.users().some((user) => children.includes(user.userAccountId));
   }
 

@@ -7,6 +7,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { asking } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import type { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
@@ -185,6 +186,22 @@ it('brings and takes what a member may see along with their rights', async () =>
   await change('Player');
   expect(book.getContactSync(jo)?.email).toBe('');
   expect(await device.store.getCollectionRowPk(StoreCollection.CONTACTS, jo)).toMatchObject({ email: '' });
+});
+
+it('takes a child’s details off the device of a parent who no longer answers for them', async () => {
+  const device = await signIn('Harriet Fitzgerald');
+  const book = await open(device);
+  const child = member(device.world, 'Umar Fitzgerald').account.userAccountId;
+  expect(book.getContactSync(child)?.address.postCode).toBeTruthy();
+
+  const link = { guardianUserId: device.userAccountId, dependantUserId: child };
+  await vi.advanceTimersByTimeAsync(3000);
+  await asking(device.world)('Gwenllian Prys-Abercrombie', 'addUserRelation', {
+    ...{ ...link, guardian: false, relationshipType: 'Mother' },
+  });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(book.getContactSync(child)).toMatchObject({ firstName: 'Umar', dob: null });
+  expect(book.getContactSync(child)?.address.postCode).toBeUndefined();
 });
 
 it('gives who waited the whole club once they are let in', async () => {

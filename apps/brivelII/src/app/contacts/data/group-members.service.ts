@@ -6,7 +6,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { ageGroupOf, fullName, isCurrent, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
+import { ageGroupOf, fullName, inCareOf, isCurrent, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
@@ -54,9 +54,9 @@ export class GroupMembersService {
   }
 
   /** Who coached their child's team goes on being there for the child. */
-  private staysAsParent({ dependants, addressBookId }: Contact, here: AddressLabel[]): boolean {
+  private staysAsParent(contact: Contact, here: AddressLabel[]): boolean {
     if (here.some(({ clubRole }) => clubRole.name === 'Guardian')) return false;
-    const children = relativeIds(dependants, addressBookId).flatMap(
+    const children = inCareOf(contact, contact.addressBookId).flatMap(
       (id) => this.book.getContactSync(id) ?? [],
     );
     return children.some(

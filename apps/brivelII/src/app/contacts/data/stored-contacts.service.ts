@@ -9,6 +9,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import {
   fullName,
+  guardiansOf,
+  inCareOf,
   isCurrent,
   isDeletedMember,
   isLive,
@@ -302,12 +304,8 @@ function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
 
 /** The person and those whom they answer for, or who answer for them. */
 function family(viewer: Contact | CurrentUser): Set<number> {
-  const { userAccountId, addressBookId = 0, dependants, guardians } = viewer;
-  return new Set([
-    userAccountId,
-    ...relativeIds(dependants, addressBookId),
-    ...relativeIds(guardians, addressBookId),
-  ]);
+  const { userAccountId, addressBookId = 0 } = viewer;
+  return new Set([userAccountId, ...inCareOf(viewer, addressBookId), ...guardiansOf(viewer, addressBookId)]);
 }
 
 function rightsOf(viewer: Contact | CurrentUser): string {

@@ -1,5 +1,5 @@
 import { answerNow, isDrafted, isSelected } from '@common/events';
-import { ageOf, isLive, isWaiting, relativeIds, withLabelsBelow } from '@common/members';
+import { ageOf, guardiansOf, inCareOf, isLive, isWaiting, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 
@@ -67,7 +67,7 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
     const contact = how.find(user.userAccountId);
     if (!contact) return user;
     if (isWaiting(contact)) return { ...user, isWaiting: true };
-    const guardians = relativeIds(contact.guardians, how.addressBookId);
+    const guardians = guardiansOf(contact, how.addressBookId);
     const lastViewedDate = Math.max(
       user.lastViewedDate ?? -1,
       ...guardians.map((id) => viewed.get(id) ?? -1),
@@ -98,7 +98,7 @@ function listing(
   if (left > -1 && (left < startDate || (matchTime > 0 && left < matchTime))) {
     return { deleted: true, actuallyDeleted: true };
   }
-  const isParent = relativeIds(contact.dependants, addressBookId).length > 0;
+  const isParent = inCareOf(contact, addressBookId).length > 0;
   const takesPart = contact.addressLabels.some(
     (place) => isLive(place) && teams.has(place.contactLabelId) && isActive(place),
   );

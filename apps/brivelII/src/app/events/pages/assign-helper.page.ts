@@ -20,7 +20,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fullName, isDeletedMember, isOfAge, relativeIds } from '@common/members';
+import { fullName, guardiansOf, isDeletedMember, isOfAge } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -77,7 +77,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
     const people = (this.book() ?? []).filter(({ userAccountId }) => invited.has(userAccountId));
     const { addressBookId } = this.club();
     return new Set(
-      people.flatMap((one) => (isOfAge(one) ? one.userAccountId : relativeIds(one.guardians, addressBookId))),
+      people.flatMap((one) => (isOfAge(one) ? one.userAccountId : guardiansOf(one, addressBookId))),
     );
   });
   protected readonly filteredContactList = computed(() => {

@@ -40,7 +40,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
-import { fullName } from '@common/members';
+import { fullName, inCareOf } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -427,8 +427,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private hasInvitedChild(userAccountId: number): boolean {
     const invited = this.view.event()?.eventUsersData?.data ?? [];
     const row = this.view.summary()?.invited.find((user) => user.userAccountId === userAccountId);
-    const children = row?.contact?.dependants?.[this.view.currentClub().addressBookId] ?? {};
-    return invited.some((user) => Object.hasOwn(children, user.userAccountId));
+    const children = row?.contact ? inCareOf(row.contact, this.view.currentClub().addressBookId) : [];
+    return invited.some((user) => children.includes(user.userAccountId));
   }
 
   protected async options(tap: Event): Promise<void> {

@@ -12,6 +12,7 @@ import {
   ageGroupOf,
   ageOf,
   fullName,
+  inCareOf,
   isDeletedMember,
   isLive,
   isOfAge,
@@ -82,7 +83,9 @@ export class MemberViewService {
   private readonly asked = computed(() => {
     const contact = this.contact();
     const user = this.me();
-    return { user, members: contact && user ? [contact, ...this.dependants()] : [] };
+    const children = new Set(contact ? inCareOf(contact, this.currentClub().addressBookId) : []);
+    const cared = this.dependants().filter(({ userAccountId }) => children.has(userAccountId));
+    return { user, members: contact && user ? [contact, ...cared] : [] };
   });
   private readonly manages = toSignal(
     toObservable(this.asked).pipe(

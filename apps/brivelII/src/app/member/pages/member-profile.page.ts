@@ -15,7 +15,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { isLive } from '@common/members';
+import { guardiansOf, isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -108,11 +108,18 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   });
   protected readonly guardianDetails = computed(() => {
     const { userAccountId, addressBookId } = this.member();
+    const answering = guardiansOf(this.member(), addressBookId);
     return this.view.guardians().map((guardian) => ({
       guardian,
+      hasNoRights: !answering.includes(guardian.userAccountId),
       relationshipType: guardian.dependants?.[addressBookId]?.[userAccountId]?.relationshipType ?? '',
     }));
   });
+
+  /** Who gets the club's letters to a child. */
+  protected readonly reader = computed(
+    () => this.guardianDetails().find(({ hasNoRights }) => !hasNoRights)?.guardian,
+  );
 
   constructor() {
     super();

@@ -37,6 +37,8 @@ import {
   ageOf,
   fullName,
   givenBirthday,
+  guardiansOf,
+  inCareOf,
   isAdult,
   isDeletedMember,
   isLive,
@@ -435,8 +437,16 @@ export class MembersTableComponent implements OnInit {
   /** Of a junior who answers for them, of an adult for whom they do. */
   private family(member: Contact): string {
     const { guardiansList, dependantsList } = this.table.fieldsOf()(member);
-    const guardians = guardiansList.map(this.nameOf).join(', ');
-    const dependants = dependantsList.map(({ contact }) => this.nameOf(contact)).join(', ');
+    const namesOf = (relatives: Contact[], ids: number[]) =>
+      relatives
+        .filter(({ userAccountId }) => ids.includes(userAccountId))
+        .map(this.nameOf)
+        .join(', ');
+    const guardians = namesOf(guardiansList, guardiansOf(member, member.addressBookId));
+    const dependants = namesOf(
+      dependantsList.map(({ contact }) => contact),
+      inCareOf(member, member.addressBookId),
+    );
     const say = (key: string, names: string) =>
       names && this.language.text(`membersCenter.family.${key}`, { names });
     const both = [say('guardians', guardians), say('dependants', dependants)];

@@ -3,10 +3,10 @@ import {
   ageGroupOf,
   birthdayOf,
   fullName,
+  guardiansOf,
   isDeletedMember,
   isLive,
   isWaiting,
-  relativeIds,
 } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -45,7 +45,7 @@ export function familyOf(
   { address, addressBookId, guardians }: Contact,
   find: (userAccountId: number) => Contact | undefined,
 ): { guardians: string; message: string } {
-  const found = relativeIds(guardians, addressBookId).flatMap((id) => find(id) ?? []);
+  const found = guardiansOf({ guardians }, addressBookId).flatMap((id) => find(id) ?? []);
   const words = found.flatMap(({ firstName, address: own }) =>
     own?.waitingData?.message ? `${firstName}: ${own.waitingData.message}` : [],
   );
@@ -64,8 +64,8 @@ export function sameChild(
   members: readonly Contact[],
   applicants: readonly Contact[] = [],
 ): Contact | undefined {
-  const { userAccountId, addressBookId, dob, guardians } = applicant;
-  const isBrought = ageGroupOf(applicant) === 'under18' && relativeIds(guardians, addressBookId).length > 0;
+  const { userAccountId, addressBookId, dob } = applicant;
+  const isBrought = ageGroupOf(applicant) === 'under18' && guardiansOf(applicant, addressBookId).length > 0;
   const birthday = birthdayOf(dob);
   if (!birthday || !isBrought) return undefined;
   const name = foldText(fullName(applicant));

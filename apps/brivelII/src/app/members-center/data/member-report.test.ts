@@ -1,11 +1,12 @@
 import { membersCenterColumns } from '@app/payments/invoices/data/centre-columns';
+import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
 import { appVersions } from './app-versions';
 import { fieldsOfTemplate, type OrderedField, profileFields, questionFields } from './report-columns';
-import { labelNames, membershipData, overdueAmount, printedAnswer } from './report-values';
+import { labelNames, membershipData, overdueAmount, printedAnswer, profileValue } from './report-values';
 
 const day = (time: number) => `day ${time}`;
 
@@ -75,6 +76,22 @@ it('names who declared something for a child', () => {
   expect(declared(1, { userValue: 1, answered: 3 })).toBe('Noor Haddad, day 3');
   expect(declared(2, { userValue: 9 })).toBe('');
   expect(declared(2, { booleanValue: false, userValue: 0, answered: 3 })).toBe('');
+});
+
+it('lists as guardians only those who answer for a child', () => {
+  const relative = (userAccountId: number, firstName: string) => ({
+    userAccountId,
+    firstName,
+    lastName: 'Vega',
+  });
+  const child = {
+    ...{ userAccountId: 3, addressBookId: 7, dependantsList: [] },
+    guardians: { 7: { 1: { guardian: false }, 2: { guardian: true } } },
+    guardiansList: [relative(1, 'Pablo'), relative(2, 'Ana')],
+  } as unknown as CentreMember;
+  const tools = { yesOrNo: String, labels: new Map(), seasonId: 0, day };
+  const names = ['guardian1Name', 'guardian2Name', 'family'].map((key) => profileValue(key, child, tools));
+  expect(names).toEqual(['Ana Vega', '', 'Pablo Vega, Ana Vega']);
 });
 
 it('tells teams, training groups and sections apart', () => {

@@ -1,6 +1,6 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { amountAsked, isPaid, isReceived, isWaived } from '@common/invoices';
-import { fullName, givenBirthday, isLive } from '@common/members';
+import { fullName, givenBirthday, guardiansOf, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -132,7 +132,10 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
   const { address, guardiansList, dependantsList, position } = member;
   const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
   if (guardian) {
-    const one = guardiansList[Number(guardian[1]) - 1];
+    // The club writes to who answers for a child, not to an aunt or a parent without rights.
+    const ids = guardiansOf(member, member.addressBookId);
+    const answering = guardiansList.filter(({ userAccountId }) => ids.includes(userAccountId));
+    const one = answering[Number(guardian[1]) - 1];
     if (!one) return '';
     return guardian[2] === 'Name' ? fullName(one) : guardian[2] === 'Number' ? numberOf(one) : one.email;
   }

@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { fullName, isLive, relativeIds, withLabelsBelow } from '@common/members';
+import { fullName, inCareOf, isLive, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { MembersTableService } from './members-table.service';
 
@@ -27,7 +27,7 @@ const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: Pick<Contact
 
 /** Who is on a child's team only for the child follows it to the next one, and plays there as little. */
 function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
-  const childIds = new Set(relativeIds(parent.dependants, parent.addressBookId));
+  const childIds = new Set(inCareOf(parent, parent.addressBookId));
   return ticked.some(
     ({ userAccountId, addressLabels }) =>
       childIds.has(userAccountId) &&

@@ -4,7 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ageGroupOf, isDeletedMember, isLive, isWaiting, relativeIds } from '@common/members';
+import { ageGroupOf, guardiansOf, inCareOf, isDeletedMember, isLive, isWaiting } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 import { sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
@@ -32,7 +32,7 @@ export class WaitingDecisionService {
     const first = await this.save(applicant, applicant, decision);
     if (!first) return false;
     const decided: [Contact, ...Contact[]] = [first];
-    for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
+    for (const id of guardiansOf(applicant, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
       if (decision === 'decline' && (wantsToPlay(guardian) || this.bringsOthers(guardian, applicant)))
@@ -51,7 +51,7 @@ export class WaitingDecisionService {
    */
   async join(applicant: Contact, member: Contact): Promise<Contact[] | false> {
     const { addressBookId, guardians, userAccountId } = applicant;
-    const ids = relativeIds(guardians, addressBookId);
+    const ids = guardiansOf(applicant, addressBookId);
     for (const guardianUserId of ids) {
       const { relationshipType } = guardians[addressBookId]?.[guardianUserId] ?? {};
       const link = { guardianUserId, dependantUserId: member.userAccountId, guardian: true };
@@ -79,8 +79,8 @@ export class WaitingDecisionService {
   }
 
   /** Another child may still come in, and the parent along. */
-  private bringsOthers({ dependants, addressBookId }: Contact, { userAccountId }: Contact): boolean {
-    return relativeIds(dependants, addressBookId).some((id) => {
+  private bringsOthers(guardian: Contact, { userAccountId }: Contact): boolean {
+    return inCareOf(guardian, guardian.addressBookId).some((id) => {
       const child = id === userAccountId ? undefined : this.book.getContactSync(id, true);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });

@@ -26,7 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isWaiting, labelsById, relativeIds } from '@common/members';
+import { guardiansOf, inCareOf, isWaiting, labelsById } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -162,7 +162,7 @@ export class WaitingRoomPage implements OnDestroy {
     this.hasFailed.set(!isTold);
     // Who was there before stays in sight.
     if (!isTold) return;
-    const guardians = found.flatMap((one) => relativeIds(one.guardians, one.addressBookId));
+    const guardians = found.flatMap((one) => guardiansOf(one, one.addressBookId));
     const told = Promise.allSettled([
       // They may have written since they came.
       this.book.getMissingContactList([...new Set(guardians)]),
@@ -308,13 +308,13 @@ export class WaitingRoomPage implements OnDestroy {
 
   /** With the guardians who were let in along with a child, unless another child of theirs is in. */
   private async takeBack(contact: Contact): Promise<Contact[] | false> {
-    const { userAccountId, addressBookId, guardians } = contact;
+    const { userAccountId, addressBookId } = contact;
     const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));
-    const stays = ({ dependants }: Contact) =>
-      relativeIds(dependants, addressBookId).some(
+    const stays = (parent: Contact) =>
+      inCareOf(parent, addressBookId).some(
         (id) => id !== userAccountId && this.decided().get(id) === 'accept',
       );
-    const parents = relativeIds(guardians, addressBookId)
+    const parents = guardiansOf(contact, addressBookId)
       .flatMap((id) => waited.get(id) ?? this.letIn.get(id) ?? [])
       .filter((parent) => !stays(parent));
     const family = [contact, ...parents];

@@ -4,6 +4,7 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { guardiansOf } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Person, personColour, personInitials } from '../data/person';
 import { ModalService } from '../modal.service';
@@ -86,8 +87,8 @@ export class UserImageComponent {
   });
   protected readonly guarded = computed(() => {
     const contact = this.contact();
-    const inClub = contact?.guardians?.[this.showGuardianAddressBookId() ?? ''];
-    return !!contact && (this.showGuardianIcon() || Object.values(inClub ?? {}).some(Boolean));
+    const inClub = this.showGuardianAddressBookId() ?? 0;
+    return !!contact && (this.showGuardianIcon() || guardiansOf(contact, inClub).length > 0);
   });
 
   protected zoom(event: Event): void {

@@ -21,7 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
-import { fullName, relativeIds } from '@common/members';
+import { fullName, guardiansOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -210,8 +210,7 @@ export class StrivoBoxComponent {
       ({ userAccountId }) => userAccountId !== me.userAccountId,
     );
     const phoneless = members.filter(
-      ({ brivelSettings, guardians, addressBookId }) =>
-        !brivelSettings && relativeIds(guardians, addressBookId).length > 0,
+      (member) => !member.brivelSettings && guardiansOf(member, member.addressBookId).length > 0,
     ).length;
     if (phoneless > 1 && !(await this.goesOnWithout(phoneless))) return;
     const { contactLabelId, name } = label;

@@ -23,7 +23,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
 import { amountAsked, collectorOf, instalmentNumber, isCollected } from '@common/invoices';
-import { fullName, labelsById } from '@common/members';
+import { fullName, guardiansOf, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -478,10 +478,9 @@ export class PaymentCentreReportsPage {
   private memberText(key: string, { contact }: ReportInvoice): string {
     if (!contact) return '';
     if (key === 'guardians') {
-      const relations = contact.guardians?.[this.club().addressBookId] ?? {};
-      return Object.keys(relations)
+      return guardiansOf(contact, this.club().addressBookId)
         .flatMap((id) => {
-          const guardian = this.byId().get(Number(id));
+          const guardian = this.byId().get(id);
           return guardian ? fullName(guardian) : [];
         })
         .join(', ');
