@@ -75,6 +75,11 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   await page.goto('/app/vimbly');
   await page.locator('app-post-tile .open').click();
   await expect(preview.getByText('Something that this shows has changed since')).toBeVisible();
+
+  // It turns out that nobody may play there.
+  const eventFixture = { ...match, cancelledDate: Date.now(), editedDate: Date.now() };
+  server.push('saveEvent', 'saltmarsh', { eventFixture });
+  await expect(preview.getByText('The match is cancelled')).toBeVisible();
 });
 
 test('leaves a photo out of a new post that was deleted again', async ({ page, server }) => {

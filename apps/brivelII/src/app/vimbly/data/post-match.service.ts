@@ -1,9 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { Environment } from '@common/environment';
+import { isCancelled } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
+import { map, type Observable, of } from 'rxjs';
 import { sectionOf } from './sections';
 
 /** Milliseconds that a post waits for a match which the device doesn't know. */
@@ -20,6 +22,12 @@ export class PostMatchService {
     if (eventFixture || eventFixtureId < 1) return eventFixture;
     const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
     return (await Promise.race([firstKnown(this.events.getEvent(eventFixtureId)), late])) || undefined;
+  }
+
+  /** Nobody should be sent to a match that doesn't take place. */
+  isCalledOff(eventFixtureId = -1): Observable<boolean> {
+    if (eventFixtureId < 1) return of(false);
+    return this.events.getEvent(eventFixtureId).pipe(map((match) => !!match && isCancelled(match)));
   }
 
   /** The address of its public page, which is brought online. Nothing while its managers still plan it. */

@@ -19,7 +19,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -32,7 +31,6 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isCancelled } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
 import { sentPost } from '@common/posts/merge-posts';
@@ -44,6 +42,7 @@ import { BehaviorSubject, merge, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
 import { LatestMatchesService } from '../data/latest-matches.service';
+import { PostMatchService } from '../data/post-match.service';
 import { PostSaver } from '../data/post-saver';
 import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
@@ -93,7 +92,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly utils = inject(GeneralUtilsService);
   private readonly errors = inject(ErrorHandler);
   private readonly latest = inject(LatestMatchesService);
-  private readonly events = inject(EventFixtureService);
+  private readonly matches = inject(PostMatchService);
 
   /** The post that is open. */
   readonly socialPostUpdater = input.required<PostUpdater>();
@@ -118,15 +117,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const { status, generatedClubMediaId } = this.post();
     return status === 'Draft' && generatedClubMediaId > 0 && !this.processing();
   });
-  private readonly matchId = computed(() => sectionOf(this.post(), 'EventInfo')?.data.eventFixtureId ?? -1);
-  private readonly match = toSignal(
-    toObservable(this.matchId).pipe(switchMap((id) => (id > 0 ? this.events.getEvent(id) : [undefined]))),
+  private readonly matchId = computed(() => sectionOf(this.post(), 'EventInfo')?.data.eventFixtureId);
+  protected readonly isCalledOff = toSignal(
+    toObservable(this.matchId).pipe(switchMap((id) => this.matches.isCalledOff(id))),
   );
-  /** Nobody should be sent to a match that doesn't take place. */
-  protected readonly isCalledOff = computed(() => {
-    const match = this.match();
-    return !!match && isCancelled(match);
-  });
   private readonly formerSponsors = signal<readonly VimblySponsor[]>([]);
   /** Nobody should go on thanking them unawares. */
   protected readonly partedFrom = computed(() => {

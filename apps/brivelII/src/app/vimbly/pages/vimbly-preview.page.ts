@@ -113,6 +113,13 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const latest = this.recent()?.find((post) => post.vimblyPostId === vimblyPostId);
     return this.isCorrected() || latest?.status === 'Draft' ? 'corrected' : '';
   });
+  private readonly matchId = computed(() => {
+    const post = this.vimblyPost();
+    return post && sectionOf(post, 'EventInfo')?.data.eventFixtureId;
+  });
+  protected readonly isCalledOff = toSignal(
+    toObservable(this.matchId).pipe(switchMap((id) => this.matches.isCalledOff(id))),
+  );
   protected readonly isVideo = computed(() => {
     const item = this.media();
     return item ? isVideoItem(item) : !!this.videoData();
