@@ -50,3 +50,14 @@ export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding'
   ].filter(Boolean);
   return { first, rule: values.length ? `:root { ${values.join('; ')} }` : '' };
 }
+
+/** What each page of a site shows of its club. */
+export function siteLook({
+  title,
+  groupIcon,
+  bannerImage,
+  branding,
+}: Pick<ClubRecord, 'title' | 'groupIcon' | 'bannerImage' | 'branding'>): string {
+  const { bgColor, textColor, highlight, logo } = branding;
+  return JSON.stringify([title, groupIcon, bannerImage, bgColor, textColor, highlight, logo]);
+}

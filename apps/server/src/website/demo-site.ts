@@ -1,3 +1,4 @@
+import { siteLook } from '@common/site-pages';
 import type {
   ContentBlock,
   MenuItem,
@@ -80,7 +81,7 @@ export function buildSite(world: World, site: Site): void {
     };
   }
   feature(world, site, dravoVoucherId);
-  site.files.set('menu.json', JSON.stringify(menu(teamIds)));
+  site.files.set('menu.json', JSON.stringify({ ...menu(teamIds), publishedLook: siteLook(club) }));
   const moved = [{ from: '/fixtures.php', to: '/matches', status: 301 }];
   site.files.set('redirects.json', JSON.stringify({ saltmarsh: moved }));
   site.files.set('site-settings.json', JSON.stringify(settings));

@@ -16,9 +16,17 @@ export function readClubRecord(sent: Partial<ClubRecord>): ClubRecord {
 
 /** A newer record in place of a known one, with what only the app counts. */
 export function renewClubRecord(known: ClubRecord | undefined, sent: Partial<ClubRecord>): ClubRecord {
-  const { unreadChatCount, unreadNotificationCount, unreadTotal } = known ?? {};
-  return { ...readClubRecord({ ...known, ...sent }), unreadChatCount, unreadNotificationCount, unreadTotal };
+  const { unreadChatCount, unreadNotificationCount, unreadTotal, localGroupIcon } = known ?? {};
+  const renewed = readClubRecord({ ...known, ...sent });
+  return {
+    ...renewed,
+    ...{ unreadChatCount, unreadNotificationCount, unreadTotal },
+    // The device's copy is one of the logo that the club had.
+    localGroupIcon: known && logoOf(known) === logoOf(renewed) ? localGroupIcon : undefined,
+  };
 }
+
+const logoOf = ({ branding, groupIcon }: ClubRecord) => branding?.logo || groupIcon;
 
 function parse(text: string): unknown {
   try {

@@ -43,6 +43,15 @@ it('saves some fields of a club and keeps the others, and what is unread', async
   expect(await records.updateClubWS({ currency: 'eur' }, 'tern')).toBe('Wrong club');
 });
 
+it('forgets the device’s copy of a logo that the club changed', async () => {
+  const { records, clubs } = await setUp();
+  const old = { branding: { logo: 'old.png' }, localGroupIcon: 'resources/old' };
+  enterClub('saltmarsh', old);
+  expect(records.updateClub({ club: 'saltmarsh', title: 'Salt' }, 'saltmarsh')).toMatchObject(old);
+  records.updateClub({ club: 'saltmarsh', branding: { logo: 'new.png' } }, 'saltmarsh');
+  expect(clubs.getCurrentClub().localGroupIcon).toBeUndefined();
+});
+
 it('fetches another club once for all who ask, and stays in the current one', async () => {
   const { records, clubs, server } = await setUp();
   const answers = Promise.all([records.getLatestDravoVoucher('tern'), records.getLatestDravoVoucher('tern')]);

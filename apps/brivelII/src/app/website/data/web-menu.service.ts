@@ -5,7 +5,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { NetworkService } from '@app/platform/data/network.service';
 import { firstKnown } from '@common/first-known';
-import { languageOf } from '@common/site-pages';
+import { languageOf, siteLook } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
@@ -134,7 +134,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
    * so has who changed the look of all pages, unless it was published `withPages`.
    */
   setPublished(built: number | undefined, withPages: boolean): Promise<boolean> {
-    const publishedLook = lookOf(this.clubs.getCurrentClub());
+    const publishedLook = siteLook(this.clubs.getCurrentClub());
     return this.write(undefined, (menu) => {
       const { editedTimestamp, lookEditedTimestamp = 0, lastPublishedTimestamp: last = 0 } = menu;
       const isLate = !!built && built > 0 && editedTimestamp !== built;
@@ -207,7 +207,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   /** The club has another name, badge or colours since its site was published: each page shows them. */
   private async followClub(club: ClubRecord, menu: SiteMenu): Promise<void> {
     const { publishedLook, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
-    const isOther = !!publishedLook && publishedLook !== lookOf(club);
+    const isOther = !!publishedLook && publishedLook !== siteLook(club);
     if (isOther && lookEditedTimestamp <= lastPublishedTimestamp && this.writer.mayEdit(club)) {
       await this.lookChanged();
     }
@@ -297,11 +297,6 @@ export class WebMenuService extends SiteData<SiteMenu> {
     if (isMoved) await this.write(undefined, move);
   }
 }
-
-const lookOf = ({ title, groupIcon, bannerImage, branding }: ClubRecord): string => {
-  const { bgColor, textColor, highlight, logo } = branding;
-  return JSON.stringify([title, groupIcon, bannerImage, bgColor, textColor, highlight, logo]);
-};
 
 /** Older files lack some of the parts, and default ones the names of their entries. */
 function whole(menu: SiteMenu): SiteMenu {
