@@ -199,6 +199,22 @@ test('a member answers a comment under a post, and complains about another', asy
   await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
 });
 
+test('a comment that is refused while its writer goes on comes back', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+  const detail = page.locator('app-feed-post-detail');
+  const box = detail.getByPlaceholder('Write a comment');
+  server.trouble('postComment', { delay: 1500, refuse: 'Not today' });
+  await box.fill('I bring the tea');
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await box.fill('And a cake');
+  await expect(page.getByText('Not today')).toBeVisible();
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await expect(box).toHaveValue('I bring the tea');
+  await expect(detail.locator('.comment', { hasText: 'And a cake' })).toBeVisible();
+});
+
 test('an answer is not lost with the comment that somebody deletes meanwhile', async ({
   page,
   colleague,

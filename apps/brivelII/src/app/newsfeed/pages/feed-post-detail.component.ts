@@ -110,7 +110,9 @@ export class FeedPostDetailComponent extends FormScreen<void> {
   private readonly writes = inject(WaitingWritesService);
   private readonly section = viewChild<ElementRef<HTMLElement>>('comments');
   protected readonly box = viewChild(CommentInputBoxComponent);
-  protected readonly hasChanges = () => !!this.box()?.commentText().trim();
+  /** Refused while the person wrote the next one: it comes back once that is on its way. */
+  private refused: (() => void)[] = [];
+  protected readonly hasChanges = () => !!this.box()?.commentText().trim() || this.refused.length > 0;
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.book.viewAddressBook);
@@ -230,6 +232,7 @@ export class FeedPostDetailComponent extends FormScreen<void> {
     this.target.set(undefined);
     this.taggedUserList.set([]);
     this.chosenSegment.set(isPrivate(among) ? 'DISCUSSIONS' : 'COMMENTS');
+    this.refused.shift()?.();
     const answer = await this.newsfeed.postComment(
       { ...about, ...among, comment },
       this.post().newsfeedPostId,
@@ -241,10 +244,13 @@ export class FeedPostDetailComponent extends FormScreen<void> {
       return;
     }
     // It can be sent once more.
-    if (box?.commentText()) return;
-    box?.commentText.set(comment);
-    this.target.set(target);
-    this.taggedUserList.set(tagged);
+    const bringBack = () => {
+      box?.commentText.set(comment);
+      this.target.set(target);
+      this.taggedUserList.set(tagged);
+    };
+    if (box?.commentText()) this.refused.push(bringBack);
+    else bringBack();
   }
 
   protected setSelectedIndex(index: number): void {
