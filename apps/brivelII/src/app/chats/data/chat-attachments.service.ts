@@ -5,6 +5,7 @@ import { CameraService } from '@app/platform/data/camera.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { unsentFiles } from '@app/session/data/written-here';
 import {
   AttachmentPickerService,
   type PendingFile,
@@ -17,7 +18,9 @@ import type {
   ConversationMessage,
   PendingAttachment,
 } from '@common/wire/chats';
+import { signedOutWords } from '@common/wire/connection';
 import { ChatService } from './chat.service';
+import { FilesFirstService } from './files-first.service';
 
 interface Extras {
   bot?: BotOptions;
@@ -29,8 +32,6 @@ interface Extras {
   shown?: () => void;
 }
 
-/** The folder of files whose messages are on their way. */
-const UNSENT = 'unsent';
 const fileRefusal = 'file-refused';
 
 /** Messages with files: they show at once, and leave when their files have arrived. */
@@ -42,6 +43,9 @@ export class ChatAttachmentsService {
   private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraService);
   private readonly files = inject(DeviceFilesService);
+  private readonly filesFirst = inject(FilesFirstService);
+  /** By the time of their message. */
+  private readonly uploading = new Map<number, Promise<void>>();
 
   /** Sends a text with the files that wait for the chat. Without either, nothing happens. */
   async sendMessage(
@@ -87,9 +91,10 @@ export class ChatAttachmentsService {
     await this.askForFiles(message, chat);
   }
 
-  /** Goes on after a restart with a message whose files were on their way. */
+  /** Goes on after a restart, or when the person is in again, with a message whose files were on their way. */
   async goOn(message: ConversationMessage): Promise<void> {
     const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
+    if (chat && this.picker.taken(message.sentLocal).length) return this.upload(message, chat);
     const files = chat ? await this.kept(message) : [];
     if (chat && files.length) await this.uploadAgain(message, chat, files);
     else await this.chats.messageFailed(message);
@@ -133,7 +138,11 @@ export class ChatAttachmentsService {
   private async keep(sentLocal: number, files: readonly PendingFile[]): Promise<void> {
     try {
       for (const { brivelAttachment, data } of files) {
-        await this.files.write('data', `${UNSENT}/${sentLocal}/${brivelAttachment.attachmentLocalId}`, data);
+        await this.files.write(
+          'data',
+          `${unsentFiles}/${sentLocal}/${brivelAttachment.attachmentLocalId}`,
+          data,
+        );
       }
       // They may have arrived sooner.
       if (!this.picker.taken(sentLocal).length) await this.forget(sentLocal);
@@ -145,7 +154,7 @@ export class ChatAttachmentsService {
   private async kept({ sentLocal, pendingAttachments = [] }: ConversationMessage): Promise<File[]> {
     const found = await Promise.all(
       pendingAttachments.map(async ({ attachmentLocalId, name, type }) => {
-        const path = `${UNSENT}/${sentLocal}/${attachmentLocalId}`;
+        const path = `${unsentFiles}/${sentLocal}/${attachmentLocalId}`;
         const content = await this.files.read('data', path).catch(() => undefined);
         return content && new File([content], name, { type });
       }),
@@ -155,15 +164,31 @@ export class ChatAttachmentsService {
   }
 
   private async forget(sentLocal: number): Promise<void> {
-    await this.files.remove('data', `${UNSENT}/${sentLocal}`).catch(() => undefined);
+    await this.files.remove('data', `${unsentFiles}/${sentLocal}`).catch(() => undefined);
   }
 
-  private async upload(message: ConversationMessage, chat: Conversation, bot?: BotOptions): Promise<void> {
+  private upload(message: ConversationMessage, chat: Conversation, bot?: BotOptions): Promise<void> {
+    const { sentLocal } = message;
+    const known = this.uploading.get(sentLocal);
+    if (known) return known;
+    const upload = this.uploadAndSend(message, chat, bot).finally(() => this.uploading.delete(sentLocal));
+    this.uploading.set(sentLocal, upload);
+    return this.filesFirst.hold(message, upload);
+  }
+
+  private async uploadAndSend(
+    message: ConversationMessage,
+    chat: Conversation,
+    bot?: BotOptions,
+  ): Promise<void> {
     let uploaded: Attachment[];
     try {
       uploaded = await this.picker.uploadAttachments(message.sentLocal);
     } catch (error) {
       if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
+      // Signed out elsewhere, or "Refresh": it goes on once the person is in again.
+      if (error instanceof RequestError && (error.reason === 'signedOut' || error.said === signedOutWords))
+        return;
       await this.chats.messageFailed(message);
       void this.toasts.presentRefusal(fileRefusal, 'chat.fileFailed', 'chat.cantSendTitle');
       return;

@@ -1,5 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { signedOutWords } from '@common/wire/connection';
 import { firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -28,4 +30,47 @@ it('sends files to the club of their chat, also from within another one', async 
   await vi.waitFor(() =>
     expect(request).toHaveBeenCalledWith('setUpAwsSketch', expect.anything(), { club: 'saltmarsh' }),
   );
+});
+
+it.each([
+  ['photos', 5000, ['Look', 'Which one?', 'Hurry']],
+  ['a long video', 60_000, ['Which one?', 'Hurry', 'Look']],
+])('has what is written after files wait for them a while: %s', async (_what, duration, order) => {
+  const device = await signIn('Noor Haddad');
+  const chats = TestBed.inject(ChatService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  const [chat] = (await firstValueFrom(chats.getViewConversations())) ?? [];
+  const sending = TestBed.inject(ChatAttachmentsService);
+  vi.spyOn(TestBed.inject(AttachmentPickerService), 'uploadAttachments').mockImplementation(async () => {
+    await new Promise((later) => setTimeout(later, duration));
+    return [];
+  });
+
+  const files = [new File(['photo'], 'photo.jpg', { type: 'image/jpeg' })];
+  void sending.sendMessage(chat!, 'Look', { files });
+  await vi.advanceTimersByTimeAsync(1000);
+  void sending.sendMessage(chat!, 'Which one?');
+  await vi.advanceTimersByTimeAsync(24_000);
+  void sending.sendMessage(chat!, 'Hurry');
+  await vi.advanceTimersByTimeAsync(1000);
+  const said = () => device.asked('sendMessageMkII').map(({ fields }) => fields['message']);
+  expect(said()).toContain('Hurry');
+  await vi.advanceTimersByTimeAsync(duration);
+  expect(said()).toEqual(order);
+});
+
+it('lets photos wait, and not fail, when their sender was signed out elsewhere', async () => {
+  const device = await signIn('Noor Haddad');
+  const chats = TestBed.inject(ChatService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  const [chat] = (await firstValueFrom(chats.getViewConversations())) ?? [];
+  device.trouble('setUpAwsSketch', { refuse: signedOutWords });
+  const files = [new File(['photo'], 'photo.jpg', { type: 'image/jpeg' })];
+  await TestBed.inject(ChatAttachmentsService).sendMessage(chat!, 'Look', { files });
+  const { chat: held } = await chats.getConversation(chat!.conversationId);
+  const waiting = held?.messages.at(-1);
+  expect([waiting?.message, waiting?.sendFailed]).toEqual(['Look', undefined]);
+  expect(device.toasts).not.toHaveBeenCalled();
 });

@@ -23,6 +23,7 @@ import { signedOutWords } from '@common/wire/connection';
 import { BehaviorSubject, merge, Subject } from 'rxjs';
 import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
+import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
 import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
 import { addressee, personalised } from './message-view';
@@ -47,6 +48,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 export abstract class Sending extends Messages {
   protected readonly actions = inject(UserActionService);
   private readonly dates = inject(DateTimeService);
+  private readonly filesFirst = inject(FilesFirstService);
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
 
@@ -381,7 +383,8 @@ export abstract class Sending extends Messages {
     for (const { conversationId, messages } of this.stored.list) {
       for (const message of messages) {
         if (isSent(message) || message.sendFailed) continue;
-        if (message.pendingAttachments?.length) this.quietly(this.sendFiles(message));
+        if (message.pendingAttachments?.length)
+          this.quietly(this.filesFirst.hold(message, this.sendFiles(message)));
         else
           this.quietly(
             this.leave(conversationId, { ...message, attachments: message.attachments.map(toSend) }),
@@ -437,9 +440,12 @@ export abstract class Sending extends Messages {
     bot?: BotOptions,
   ): Promise<SentMessage | undefined> {
     try {
+      const files = this.filesFirst.before(message);
+      if (files) await files;
       const sent = await this.inTurn(conversationId, () => {
         const conversation = this.stored.get(conversationId);
-        if (!conversation) throw new RequestError('The conversation is gone', 'signedOut');
+        const isMine = Number(message.userAccountId) === Number(this.user.getCurrentUser().userAccountId);
+        if (!conversation || !isMine) throw new RequestError('The conversation is gone', 'signedOut');
         const request = { ...outgoing(message, conversation.conversationHash), ...this.extras(bot) };
         return this.untilAnswered(() =>
           this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),

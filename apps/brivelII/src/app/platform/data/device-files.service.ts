@@ -76,11 +76,17 @@ export class DeviceFilesService {
     return this.look(`${folder}/${path}`).address;
   }
 
-  /** Deletes everything, as when somebody signs out. */
-  async clear(): Promise<void> {
+  /** Deletes everything, as when somebody signs out, but for what is `needed` in the folder for good. */
+  async clear(needed?: string): Promise<void> {
     this.forgetAddresses();
-    for (const folder of ['data', 'cache']) await this.kept.remove(folder).catch(() => undefined);
-    await this.memory.remove('');
+    for (const disk of [this.kept, this.memory]) {
+      for (const folder of ['data', 'cache']) {
+        for (const { name } of await disk.list(folder).catch(() => [])) {
+          const isNeeded = folder === 'data' && name === needed;
+          if (!isNeeded) await disk.remove(`${folder}/${name}`).catch(() => undefined);
+        }
+      }
+    }
   }
 
   private look(path: string): Found {

@@ -1,11 +1,12 @@
 import { inject, Injectable } from '@angular/core';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { isOpenedAnew } from '@app/platform/data/opened-anew';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
 import type { PersistedRequest } from './request-queue';
-import type { Written } from './written-here';
+import { unsentFiles, type Written } from './written-here';
 
 /** What somebody wrote, and who. */
 export interface Unsent {
@@ -50,6 +51,7 @@ const isPreview = window.name === 'preview' && window.self !== window.top;
 @Injectable({ providedIn: 'root' })
 export class StoredLoginService {
   private readonly storage = inject(KeyValueStorage);
+  private readonly files = inject(DeviceFilesService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly known = new BehaviorSubject<LoginDetails | null | undefined>(undefined);
 
@@ -143,9 +145,11 @@ export class StoredLoginService {
     this.unsent = undefined;
     const requests = (await this.take<PersistedRequest[]>(unsent)) ?? here?.requests ?? [];
     const rest = (await this.take<Omit<Unsent, 'requests'>>(written)) ?? here;
+    const isTheirs = rest?.userAccountId === userAccountId;
+    if (rest && !isTheirs) await attempt(this.files.remove('data', unsentFiles));
     return {
       requests: requests.filter((row) => row.userAccountId === userAccountId),
-      written: rest?.userAccountId === userAccountId ? rest.written : undefined,
+      written: isTheirs ? rest.written : undefined,
     };
   }
 

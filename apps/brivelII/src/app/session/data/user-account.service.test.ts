@@ -2,6 +2,7 @@ import { provideHttpClientTesting } from '@angular/common/http/testing';
 import { TestBed } from '@angular/core/testing';
 import { provideRouter, Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
@@ -410,9 +411,11 @@ it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere,
   void store.updateStore({ collectionName: UNSAVED_PAGES, row: { uuid: 'about', before: '[]' } as never });
   await wait(100);
   isOut = true;
-  void account.reinit();
+  const isOver = vi.fn();
+  void account.reinit().then(isOver);
   await wait(5000);
   expect(account.getCurrentUser().userAccountId).toBe(0);
+  expect(isOver).toHaveBeenCalled();
 
   const { account: next } = await start('/welcome');
   await next.login(login(7, 'saltmarsh'), true);
@@ -423,6 +426,34 @@ it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere,
   const kept = Promise.all([after.getCollectionData(CONVERSATIONS), after.getCollectionData(UNSAVED_PAGES)]);
   await wait(100);
   expect(await kept).toMatchObject([[{ pendingMessageText: 'Dear' }], [{ uuid: 'about' }]]);
+});
+
+it.each([
+  [7, 'photo'],
+  [8, undefined],
+])('keeps the photos of a message over a sign-out elsewhere for its writer only: %s', async (id, kept) => {
+  let isOut = false;
+  const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
+  await account.login(login(7), true);
+  await wait(100);
+  const files = TestBed.inject(DeviceFilesService);
+  for (const path of ['unsent/1/1', 'portraits/1']) await files.write('data', path, new Blob(['photo']));
+  const message = { conversationId: 3, message: 'Look' } as ConversationMessage;
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  void store.updateStore({ collectionName: StoreCollection.UNSENT_MESSAGES, row: { uuid: '3.1', message } });
+  void store.updateStore({
+    collectionName: StoreCollection.CONVERSATIONS,
+    row: { conversationId: 3 } as never,
+  });
+  await wait(100);
+  isOut = true;
+  void account.reinit();
+  await wait(5000);
+  isOut = false;
+  void account.login(login(id), true);
+  await wait(3000);
+  expect(await (await files.read('data', 'unsent/1/1'))?.text()).toBe(kept);
+  expect(await files.read('data', 'portraits/1')).toBeUndefined();
 });
 
 it('only tells a framing web shop who signed in, and only the real one', async () => {

@@ -32,6 +32,7 @@ import {
   of,
   race,
   ReplaySubject,
+  Subject,
   throttleTime,
   timer,
 } from 'rxjs';
@@ -47,7 +48,7 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { RequestError, WebsocketService } from './websocket.service';
-import { keepMessages, keepPages, takeWritten, type Written } from './written-here';
+import { keepMessages, keepPages, takeWritten, unsentFiles, type Written } from './written-here';
 
 /** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
 export const noUser: CurrentUser = {
@@ -115,6 +116,8 @@ export class UserAccountService {
 
   private readonly user = new BehaviorSubject<Stored<CurrentUser>>(noUser);
   private readonly authenticated = new BehaviorSubject(false);
+  /** The server doesn't know the login details that the device has. */
+  private readonly isRefused = new Subject<false>();
   private readonly knowsLogin = new BehaviorSubject(false);
   private readonly pushRegistration = new BehaviorSubject(false);
   private readonly developer = new BehaviorSubject(false);
@@ -282,7 +285,7 @@ export class UserAccountService {
   }
 
   /** Signs out and deletes what the device keeps of the person, the login details only if `clearStored`. */
-  async logout(clearStored: boolean, toast = true): Promise<void> {
+  async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
     this.turn++;
     const { firstName } = this.user.value;
     if (clearStored && !this.loggedInUsingAssume) this.socket.endCredential();
@@ -294,7 +297,7 @@ export class UserAccountService {
       await this.store.closeDatabases();
     } else {
       await this.store.remove(this.clubService.getClubs());
-      if (clearStored) await this.files.clear();
+      if (clearStored) await this.files.clear(neededFiles);
       if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
     }
     if (firstName && toast) {
@@ -322,11 +325,11 @@ export class UserAccountService {
     // Otherwise the device's copy would go, and nothing could take its place.
     if ((await this.offlineCheck.checkNow()).offline) return;
     try {
-      await this.loader.withLoader(() => this.reload(), 10_000, {
+      const isIn = await this.loader.withLoader(() => this.reload(), 10_000, {
         offline: true,
         message: 'session.reloading',
       });
-      await this.navigation.navigateRoot('/app/dashboard');
+      if (isIn) await this.navigation.navigateRoot('/app/dashboard');
     } catch (error) {
       console.error('reinit', error);
     }
@@ -447,7 +450,8 @@ export class UserAccountService {
     if (!this.rememberMe) this.stored.keepInTab(this.details);
   }
 
-  private async reload(): Promise<void> {
+  /** False when they were signed out elsewhere. */
+  private async reload(): Promise<boolean> {
     this.fromReinit = true;
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens = true } = this.stored.current ?? {};
@@ -457,13 +461,14 @@ export class UserAccountService {
     const written = await takeWritten(this.store, lastClubCode);
     this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
+    const isIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.isRefused));
     const login = this.login(details, this.rememberMe, false);
     // Once the new database is open, and before anybody reads it.
     keepMessages(this.store, written);
     await login;
     void this.persistedQueue.restore(unanswered);
     this.keepPages(written);
-    await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
+    return isIn;
   }
 
   /** Who is in that club no more has no pages there. */
@@ -625,6 +630,7 @@ export class UserAccountService {
   /** The server doesn't take the login details, or not any more. Who is in already loses nothing unasked. */
   private async refused({ message, reason }: RequestError, isIn: boolean): Promise<void> {
     if (!isIn) {
+      this.isRefused.next(false);
       void this.toast.presentToastWithOptions(message, 'session.signInRefused');
       // They may have asked for everything afresh without knowing that they were signed out elsewhere.
       await this.signOutForNow(this.details.userAccountId);
@@ -662,7 +668,7 @@ export class UserAccountService {
     const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
     const isRemembered = this.keepsLogin;
     const posts = await this.stored.begunPosts(userAccountId);
-    await this.signOut();
+    await this.signOut(written?.unsent.length ? unsentFiles : undefined);
     if (isRemembered) await posts.keep();
     await this.stored.keepUnsent({ userAccountId, requests, written }, isRemembered);
   }
@@ -672,8 +678,8 @@ export class UserAccountService {
     return this.injector.get(ModalService).leaveAll();
   }
 
-  private async signOut(): Promise<void> {
-    await this.logout(true, false);
+  private async signOut(neededFiles?: string): Promise<void> {
+    await this.logout(true, false, neededFiles);
     // Visitors check in at a venue as well.
     if (location.pathname.startsWith('/kestro')) return;
     const page = signedOutPage(this.platform);

@@ -3,6 +3,9 @@ import type { StoreWorkerAdapterService } from './store/store-worker-adapter.ser
 
 const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 
+/** The folder of photos and other files whose messages are on their way. */
+export const unsentFiles = 'unsent';
+
 /** What somebody wrote and only the device has. All else comes from the server. */
 export interface Written {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];

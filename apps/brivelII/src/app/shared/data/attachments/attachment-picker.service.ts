@@ -17,7 +17,16 @@ import { Environment } from '@common/environment';
 import { faultKey, uploadFault, uploadKind } from '@common/uploads';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
-import { BehaviorSubject, distinctUntilChanged, firstValueFrom, map, type Observable, Subject } from 'rxjs';
+import {
+  BehaviorSubject,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  map,
+  type Observable,
+  skip,
+  Subject,
+} from 'rxjs';
 import { ImageCompressionService } from '../images/image-compression.service';
 import { type PickedFile, UploaderService } from './uploader.service';
 
@@ -68,6 +77,17 @@ export class AttachmentPickerService {
   private readonly transfers = new Map<string, Transfer>();
 
   constructor() {
+    this.account.currentUser
+      .pipe(
+        map(({ userAccountId }) => userAccountId),
+        filter((id) => id > 0),
+        distinctUntilChanged(),
+        skip(1),
+      )
+      .subscribe(() => {
+        // They are of who was signed in before.
+        for (const { id } of this.pendingFiles.value) this.removeFile(id);
+      });
     guardScreen(() => this.pendingFiles.value.some(isOnlyHere));
   }
 

@@ -100,7 +100,8 @@ export class UploaderService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Error setting up this attachment.', error.message);
-      throw new RequestError(this.language.text('attachments.setUpFailed'), error.reason);
+      const text = this.language.text('attachments.setUpFailed');
+      throw new RequestError(text, error.reason, undefined, error.said);
     }
   }
 
