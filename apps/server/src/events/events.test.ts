@@ -9,11 +9,12 @@ import { clockOf } from '../clock';
 import { rolesOf } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import type { File, PathRequest } from '../handlers';
+import { spacesTaken } from '../payments/invoices/places';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
-import { calendarOf, type KeptEvent } from './state';
+import { calendarOf, eventsOf, type KeptEvent } from './state';
 
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
@@ -479,6 +480,19 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     return letters.some(({ to }) => to === world.accounts.get(id(player))?.email);
   };
   expect([reminded(2), reminded(1)]).toEqual([true, false]);
+
+  const remindedOfBall = (left: number) => {
+    const { id, change, world } = setUp();
+    const at = { world, club: 'saltmarsh' };
+    const ball = [...eventsOf(world)('saltmarsh').values()].find(({ title }) => title === 'Winter ball')!;
+    const finalPrompt = Date.now() + 86_400_000;
+    const spacesAvailable = spacesTaken(ball.eventFixtureId, at) + left;
+    change(ball, { firstPrompt: -1, finalPrompt, spacesAvailable });
+    clockOf(world).goTo(finalPrompt + 86_400_000);
+    const { email } = world.accounts.get(id('Emeka Williams'))!;
+    return world.outbox.letters.some(({ to, subject }) => to === email && subject.includes(ball.title));
+  };
+  expect([remindedOfBall(1), remindedOfBall(0)]).toEqual([true, false]);
 });
 
 it('reminds people while they can still answer, and later only their managers', async () => {

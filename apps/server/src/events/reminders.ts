@@ -12,6 +12,7 @@ import { DateTime } from 'luxon';
 import { Session } from '../handlers';
 import { asName, readersOf, Wording } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
+import { spacesTaken } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { goneWords } from './letters';
 import { type Calendar, type KeptEvent, knownCalendars } from './state';
@@ -69,7 +70,7 @@ function ask(
   const { world, club } = calendar;
   const places = [...calendar.placesOf(event).values()];
   // Who never answered can't any more once it is full.
-  if (freePlacesLeft(event, places) === 0) return;
+  if (freePlacesLeft(event, places) === 0 || isSoldOut(calendar, event)) return;
   const silent = calendar.silentAbout(event);
   const [manager] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
@@ -80,6 +81,9 @@ function ask(
     tell(new EventView(session), session, event, news, { userIds, isDue: true });
   tellManagers(calendar, event, `${name}Manager`);
 }
+
+const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: KeptEvent) =>
+  eventType !== 'Fixture' && spacesAvailable > 0 && spacesTaken(eventFixtureId, calendar) >= spacesAvailable;
 
 /** Who left a team, or the club, had been picked for a match: its team is one short. */
 export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
