@@ -119,7 +119,7 @@ it('shows marks that a closed app left waiting, and asks once what became of the
   expect(device.asked('eventFixtureUsers')).toHaveLength(asked + 1);
 });
 
-it('sees who checks in at the venue while the register is open', async () => {
+it('sees who checks in at the venue while the register is open, also without a network', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   const { world } = device;
   const calendar = calendarOf(world, 'saltmarsh');
@@ -138,8 +138,21 @@ it('sees who checks in at the venue while the register is open', async () => {
   await register.getCheckInData();
   expect(register.checkedIn().has(player)).toBe(false);
 
-  const checkInData = { userAccountId: player, eventFixtureId: training.eventFixtureId, name: 'Noor' };
-  await asking(world)('Noor Haddad', 'kestroCheckIn', { checkInData } as Request<'kestroCheckIn'>);
+  const { eventFixtureId } = training;
+  const checkIn = (userAccountId: number, name: string) => {
+    const checkInData = { userAccountId, eventFixtureId, name };
+    return asking(world)(name, 'kestroCheckIn', { checkInData } as Request<'kestroCheckIn'>);
+  };
+  await checkIn(player, 'Noor Haddad');
   await vi.advanceTimersByTimeAsync(100);
   expect(register.checkedIn().has(player)).toBe(true);
+
+  const other = world.personNamed('Wren Ito').userAccountId;
+  device.setOnline(false);
+  await checkIn(other, 'Wren Ito');
+  await vi.advanceTimersByTimeAsync(100);
+  expect(register.checkedIn().has(other)).toBe(false);
+  device.setOnline(true);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(register.checkedIn().has(other)).toBe(true);
 });
