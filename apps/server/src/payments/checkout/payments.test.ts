@@ -77,8 +77,8 @@ it('knows what a bank has agreed to before somebody takes it as cash, though no 
   expect(kept(invoices[0]!)).toMatchObject({ paymentType: 'STRIPE', clubIncome: 6.2 });
 });
 
-it('sells the last place once, and keeps it for who still answers their bank', async () => {
-  const { world, ask, id, named, card, pay, agree, confirm } = await shoppers();
+it('sells the last place once, also while a bank still asks, and again when its money went elsewhere', async () => {
+  const { world, ask, id, named, card, pay, agree, confirm, charge } = await shoppers();
   const { events } = calendarOf(world, 'saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
   const { eventFixtureId } = ball;
@@ -102,6 +102,12 @@ it('sells the last place once, and keeps it for who still answers their bank', a
   agree(asked);
   await confirm('Wren Ito', asked);
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+
+  const [membership] = await charge(await named('Adult membership'), 'Wren Ito');
+  const from = { existingStripeInvoiceId: first[0]!.stripeInvoiceId, amount: -1, clubIncome: -1 };
+  const to = { stripeInvoiceId: membership!.stripeInvoiceId, notes: 'Can’t come' };
+  await ask(treasurer, 'recordPartPayment', { ...from, ...to });
+  expect((await pay('Tomasz Quill', second)).paymentsMade).toHaveLength(1);
 });
 
 it('takes the later parts of a ticket for the place that it has already', async () => {

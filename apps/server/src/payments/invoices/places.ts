@@ -29,6 +29,8 @@ export const spacesTaken = (eventFixtureId: number, at: Place): number =>
   placesIn(invoicesOf(eventFixtureId, at), at);
 
 function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
+  // Its money went back, or pays for something else.
+  if (invoice.refundedTimestamp > -1) return false;
   if (isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED') return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
@@ -110,6 +112,7 @@ export function takePlaces(invoices: readonly KeptInvoice[], at: Place): void {
     const others = invoicesOf(id, at).filter(({ stripeInvoiceId }) => !paying.has(stripeInvoiceId));
     const taken = others.filter((invoice) => isTaken(invoice, at));
     insist(ticketsIn(taken) + wanted <= spacesAvailable, 'There are not so many places left');
-    for (const invoice of others) if (!taken.includes(invoice)) ledgerOf(world)(club).endPayment(invoice);
+    const late = others.filter((one) => !taken.includes(one) && one.paidTimestamp === -1);
+    for (const invoice of late) ledgerOf(world)(club).endPayment(invoice);
   }
 }
