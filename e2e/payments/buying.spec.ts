@@ -123,8 +123,14 @@ test.describe('a family', () => {
     for (const { userAccountId: payer, invoiceProducts } of ledgerOf(world)('saltmarsh').live())
       if (payer === userAccountId) Object.assign(invoiceProducts[0]!, { boughtContactLabelIds: [teamId] });
 
+    // What was asked before stays, whatever it costs by now.
+    const { products } = shopOf(world)('saltmarsh');
+    const adult = [...products.values()].find(({ title }) => title === 'Adult membership')!;
+    products.set(adult.stripeProductId, { ...adult, cost: 200 });
+
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: /Adult membership.*To be paid/s }).click();
+    await expect(page.locator('app-membership-product-option').first()).toContainText('£180');
     await page.getByRole('button', { name: 'Pay what is due', exact: true }).click();
     await page.getByRole('button', { name: 'By card', exact: true }).click();
     await page.getByRole('button', { name: 'Pay £180.00', exact: true }).click();

@@ -20,7 +20,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { isPaidHere } from '@common/invoices';
+import { amountDue, isPaidHere } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -80,6 +80,12 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   protected readonly isDueHere = computed(() => {
     const due = this.held()?.due;
     return !!due && isPaidHere(due, this.currentClub());
+  });
+
+  /** What was asked before the club changed the price stays, and a part of it may be paid. */
+  protected readonly price = computed(() => {
+    const due = this.held()?.due;
+    return due ? amountDue(due) : this.product().cost;
   });
 
   readonly payNow = output<MembershipOption>();
