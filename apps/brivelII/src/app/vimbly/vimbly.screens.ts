@@ -75,7 +75,7 @@ export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Typ
 
 /** What a person chose to make, or to go on with. "restore" is what was begun on this device and never saved. */
 export type TemplateChoice =
-  | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture }
+  | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture; inCalendar?: EventFixture }
   | { open: VimblyPost }
   | 'restore'
   | 'useOld';

@@ -56,11 +56,12 @@ export class EventModificationsService {
     };
   }
 
-  /** The section's data for a match. */
-  async chosen(event: EventFixture): Promise<VimblyEventInfoData> {
+  /** The section's data for a match, which may have a result that only somebody's post tells. */
+  async chosen(event: EventFixture, inCalendar = event): Promise<VimblyEventInfoData> {
     const modifications = await this.getEventModifications(event);
+    const fromCalendar = inCalendar === event ? modifications : await this.getEventModifications(inCalendar);
     const { eventFixtureId } = event;
-    return { eventFixtureId, eventFixture: event, modifications, fromCalendar: modifications };
+    return { eventFixtureId, eventFixture: event, modifications, fromCalendar };
   }
 
   /**

@@ -59,6 +59,11 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   const last = (await opened(withSection(own, 'EventInfo', later))).post;
   expect(sectionOf(last, 'EventInfo')!.data.modifications?.opponent).toBe('The old rivals');
 
+  // Who doesn't keep the team's results can tell one in a post of their own.
+  const told = { ...event, homeScore: '3', awayScore: '0' };
+  const { post: ofPlayer } = await opened(await draft('teamsheet', { event: told, inCalendar: event }));
+  expect(sectionOf(ofPlayer, 'EventInfo')!.data.modifications).toMatchObject({ homeScore: '3', matchTime });
+
   // It was saved before posts kept what the calendar had said.
   const old = (await opened(withSection(own, 'EventInfo', { fromCalendar: undefined }))).post;
   const shown = { opponent: 'The old rivals', matchTime, location: 'Pitch 9' };

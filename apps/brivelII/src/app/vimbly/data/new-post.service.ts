@@ -38,6 +38,8 @@ const NAMES = 10_000;
 export interface StartData {
   clubMedia?: ClubMedia;
   event?: EventFixture;
+  /** The same match without the result that somebody entered for their post alone. */
+  inCalendar?: EventFixture;
   team?: Pick<ContactLabel, 'contactLabelId' | 'name'>;
   format?: VimblyFormat;
   theme?: Theme;
@@ -130,7 +132,7 @@ export class NewPostService {
       type: 'EventInfo',
       data: {
         nameFormat: 'surnames',
-        ...(start.event && (await this.matches.chosen(start.event))),
+        ...(start.event && (await this.matches.chosen(start.event, start.inCalendar))),
       },
     });
     const players = async (): Promise<VimblySection> => ({

@@ -139,7 +139,9 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   }
 
   protected startGraphic(type: VimblyPostType): void {
-    void this.close({ type, clubMedia: this.media(), event: this.match() });
+    const event = this.match();
+    const inCalendar = event && this.eventRights.manages(event) ? event : this.event();
+    void this.close({ type, clubMedia: this.media(), event, inCalendar });
   }
 
   protected open(post: VimblyPost): void {
