@@ -262,6 +262,16 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await composer.getByRole('button', { name: 'Leave it out' }).click();
   await expect(composer.getByText('1 file is uploaded')).toBeHidden();
   await choose();
+  // A phone drops the page while a slow network takes the picture.
+  const uploads = '**/storage/uploads/**';
+  await page.route(uploads, () => undefined);
+  await composer.getByRole('button', { name: 'Post', exact: true }).click();
+  await expect(composer.getByText('Uploading Files')).toBeVisible();
+  await page.reload();
+  await page.unroute(uploads);
+  await start.click();
+  await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
+  await choose();
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer).toHaveCount(0);
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });

@@ -182,13 +182,20 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     return this.isApart && !this.posting.running() && (isWritten || hasPhotos);
   };
   private isPosted = false;
+  /** Its files are there, and the device sends it, also after a restart. */
+  private isSent = false;
   private isLeft = false;
 
   protected readonly posting = new Task(async () => {
     const club = this.currentClub();
     const ids = this.ids();
-    const uploaded = (post: NewsfeedPost) => this.post.set(post);
+    const uploaded = (post: NewsfeedPost) => {
+      this.post.set(post);
+      this.isSent = true;
+      if (!this.isApart && !this.isLeft) this.newsfeed.setSavedPost(undefined, club.club);
+    };
     this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), uploaded, ids.currentClubName));
+    this.isSent = this.isPosted;
     if (!this.isLeft) return this.isPosted ? this.close() : undefined;
     if (this.isApart) this.picker.removeFilesFor(ids);
     else if (!this.isPosted) this.newsfeed.setSavedPost(this.written(), club.club);
@@ -224,7 +231,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   }
 
   protected keepDraft(): void {
-    if (this.isApart || this.posting.running()) return;
+    if (this.isApart || this.isSent) return;
     this.newsfeed.setSavedPost(mayNotStay() ? undefined : this.written());
   }
 
