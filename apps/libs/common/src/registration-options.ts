@@ -36,8 +36,19 @@ export function choicesOf({ options, optionValues = '' }: RegistrationOption): s
     .filter(Boolean);
 }
 
-/** Which choices an answer names. They may hold commas, so the longest are looked for first. */
+/** Which choices an answer names. */
 export function chosenIn(textValue: string, choices: readonly string[]): string[] {
+  return partsOf(textValue, choices).chosen;
+}
+
+/** All that an answer names, also what the club has taken off the choices since, or put into other words. */
+export function namedIn(textValue: string, choices: readonly string[]): string[] {
+  const { chosen, left } = partsOf(textValue, choices);
+  return [...chosen, ...left];
+}
+
+/** Choices may hold commas, so the longest are looked for first. */
+function partsOf(textValue: string, choices: readonly string[]): { chosen: string[]; left: string[] } {
   let left = `,${textValue.replace(/\s*,\s*/g, ',')},`;
   const found = [...choices]
     .sort((a, b) => b.length - a.length)
@@ -47,7 +58,13 @@ export function chosenIn(textValue: string, choices: readonly string[]): string[
       left = left.replace(piece, ',,');
       return true;
     });
-  return choices.filter((choice) => found.includes(choice));
+  return {
+    chosen: choices.filter((choice) => found.includes(choice)),
+    left: left
+      .split(',')
+      .map((choice) => choice.trim())
+      .filter(Boolean),
+  };
 }
 
 /** The headings under which a question can stand. */

@@ -1,4 +1,4 @@
-import { checkForWelcomeLabels, chosenIn } from '@common/registration-options';
+import { checkForWelcomeLabels, chosenIn, namedIn } from '@common/registration-options';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
@@ -44,6 +44,9 @@ it.each<[string, Partial<RegistrationAnswer> | null, boolean, boolean]>([
   ['TEXT', { textValue: 'Jo' }, true, false],
   ['BOOLEAN', { booleanValue: false }, true, false],
   ['STATEMENT', null, true, false],
+  // The club asked for a yes or no before, and the other way round.
+  ['TEXT', { booleanValue: true }, false, true],
+  ['DECLARATION', { textValue: 'Jo' }, false, true],
 ])('%s with %o, required %s, is still open: %s', (type, value, required, open) => {
   expect(isOpen(question({ type, value }, { required }))).toBe(open);
 });
@@ -52,6 +55,14 @@ it('finds whole choices only, those with commas too', () => {
   const offered = ['Yes', 'Yes, sometimes', 'Tea, cake'];
   expect(chosenIn('Yes, sometimes', offered)).toEqual(['Yes, sometimes']);
   expect(chosenIn('Tea, cake,Yes', offered)).toEqual(['Yes', 'Tea, cake']);
+});
+
+it('forgets no condition that the club has put into other words since', () => {
+  const type = 'MULTInMULTIANSWER';
+  const asked = question({ type, options: ['Asthma', 'Epilepsy or seizures', 'None'] });
+  expect(namedIn('Asthma,Epilepsy', asked.options!)).toEqual(['Asthma', 'Epilepsy']);
+  expect(isMedical(asked, { textValue: 'Epilepsy' } as RegistrationAnswer)).toBe(true);
+  expect(isMedical(asked, { textValue: 'None' } as RegistrationAnswer)).toBe(false);
 });
 
 it('asks whom a question concerns', () => {

@@ -1,5 +1,5 @@
 import { ageOf, isLive, labelsById } from './members';
-import { choicesOf, chosenIn } from './registration-options';
+import { choicesOf, namedIn } from './registration-options';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RegistrationAgeGroup, RegistrationAnswer, RegistrationOption } from './wire/registration';
 import type { ClubRecord } from './wire/session';
@@ -104,7 +104,14 @@ export function questionsFor(
  */
 export const isOpen = (question: RegistrationOption) =>
   question.type !== 'STATEMENT' &&
-  (!question.value || (!!question.clubOption?.required && !isAnswered(question)));
+  (!question.value || isOutdated(question) || (!!question.clubOption?.required && !isAnswered(question)));
+
+/** Somebody answered before the club asked for another kind of answer, such as words in place of a yes. */
+export function isOutdated({ type, value }: RegistrationOption): boolean {
+  if (!value) return false;
+  const [isYesOrNo, isText] = [value.booleanValue !== undefined, value.textValue !== undefined];
+  return isYesOrNo !== isText && isText === ['BOOLEAN', 'DECLARATION'].includes(type);
+}
 
 /** Whether what somebody answered is enough where the club insists on an answer. */
 export function isAnswered({ type, value }: RegistrationOption): boolean {
@@ -151,7 +158,7 @@ export function isMedical(question: RegistrationOption, answer: RegistrationAnsw
     case 'MULTInSINGLEANSWER':
       return !!textValue && (choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1));
     case 'MULTInMULTIANSWER':
-      return chosenIn(textValue, choices).some((choice) => !isNothing(choice) && choice !== choices.at(-1));
+      return namedIn(textValue, choices).some((choice) => !isNothing(choice) && choice !== choices.at(-1));
     default:
       return false;
   }

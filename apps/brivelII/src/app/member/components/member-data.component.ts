@@ -11,7 +11,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf, fullName } from '@common/members';
-import { choicesOf, chosenIn, MEDICAL } from '@common/registration-options';
+import { choicesOf, MEDICAL, namedIn } from '@common/registration-options';
+import { isOutdated } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -98,11 +99,13 @@ export class MemberDataComponent {
     return (!this.editing() && isPhone && value?.textValue) || '';
   }
 
+  protected readonly isOutdated = isOutdated;
+
   /** Plain text: people wrote it. */
   protected printedAnswer(question: RegistrationOption): string {
     const { type, value } = question;
     const text = (key: string, names = {}) => this.language.text(key, names);
-    if (!value) return text('memberData.unanswered');
+    if (!value || isOutdated(question)) return text('memberData.unanswered');
     if (type === 'BOOLEAN') return text(value.booleanValue ? 'regForms.yes' : 'regForms.no');
     if (type === 'DECLARATION') {
       if (!value.booleanValue) return text('memberData.unconfirmed');
@@ -111,7 +114,7 @@ export class MemberDataComponent {
       return text('memberData.confirmed', { name: by ? fullName(by) : '', date });
     }
     const answer = value.textValue ?? '';
-    const listed = type === 'MULTInMULTIANSWER' && chosenIn(answer, choicesOf(question)).join(', ');
+    const listed = type === 'MULTInMULTIANSWER' && namedIn(answer, choicesOf(question)).join(', ');
     return listed || answer || text('memberData.unanswered');
   }
 

@@ -2,7 +2,8 @@ import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { amountAsked, isPaid, isReceived, isWaived } from '@common/invoices';
 import { fullName, givenBirthday, guardiansOf, isLive } from '@common/members';
 import { sumOf } from '@common/money';
-import { choicesOf, chosenIn } from '@common/registration-options';
+import { choicesOf, namedIn } from '@common/registration-options';
+import { isOutdated } from '@common/registration-questions';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
@@ -67,7 +68,7 @@ export function printedAnswer(
   { userAccountId }: Pick<Contact, 'userAccountId'>,
   { addressBookId, find, day, yesOrNo }: AnswerTools,
 ): string {
-  if (!answer) return '';
+  if (!answer || isOutdated({ ...question, value: answer })) return '';
   if (question.type === 'BOOLEAN') return yesOrNo(!!answer.booleanValue);
   if (question.type === 'DECLARATION') {
     // Who left it open in a form that was sent has agreed to nothing.
@@ -80,9 +81,7 @@ export function printedAnswer(
     return [name, when].filter(Boolean).join(', ');
   }
   const text = answer.textValue ?? '';
-  return question.type === 'MULTInMULTIANSWER'
-    ? chosenIn(text, choicesOf(question)).join(', ') || text
-    : text;
+  return question.type === 'MULTInMULTIANSWER' ? namedIn(text, choicesOf(question)).join(', ') : text;
 }
 
 export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam' | 'teams';

@@ -1,6 +1,6 @@
 import { Component, computed, ElementRef, inject, input, linkedSignal, signal } from '@angular/core';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
-import { checkPhoto, isAnswered } from '@common/registration-questions';
+import { checkPhoto, isAnswered, isOutdated } from '@common/registration-questions';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
@@ -145,9 +145,11 @@ export class QuestionnaireSlidesComponent {
     if (this.preview()) return true;
     const [sent, questions] = [this.answers(), this.questions()];
     for (const question of questions) {
-      const value = question.value ?? { userAccountId: this.targetUserAccountId() };
+      // Who leaves open what the club asks in another way now has seen that, too.
+      const isAnew = isOutdated(question);
+      const value = (!isAnew && question.value) || { userAccountId: this.targetUserAccountId() };
       const answered = { ...question, value };
-      const isUnchanged = !this.changed().has(question.registrationOptionId);
+      const isUnchanged = !isAnew && !this.changed().has(question.registrationOptionId);
       if (!(await this.ros.saveRegAnswer(answered, isUnchanged))) return false;
       if (question.medicalData && !(await this.ros.checkAndUpdateMedical(answered))) return false;
       const isSaid = value.booleanValue !== undefined || (!!value.textValue && checkPhoto(answered));

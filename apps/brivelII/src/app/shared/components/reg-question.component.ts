@@ -4,7 +4,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
-import { choicesOf, chosenIn } from '@common/registration-options';
+import { choicesOf, chosenIn, namedIn } from '@common/registration-options';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -49,7 +49,19 @@ export class RegQuestionComponent {
   protected readonly personalisedDes = computed(() => this.personalise(this.question().description ?? ''));
   /** For who hears the field's name. */
   protected readonly label = computed(() => markupToText(this.personalisedTitle() || this.personalisedDes()));
-  protected readonly choices = computed(() => choicesOf(this.question()));
+  /** What was ticked here: also what the club has changed since can be taken away, and ticked again after a slip. */
+  private readonly ticked = linkedSignal<RegistrationOption, string[]>({
+    source: this.question,
+    computation: (question, before) => {
+      const isSame = before?.source.registrationOptionId === question.registrationOptionId;
+      const answer = this.isOfSeveral() ? this.given()?.textValue : '';
+      return [...(isSame ? before.value : []), ...namedIn(answer ?? '', choicesOf(question))];
+    },
+  });
+  protected readonly choices = computed(() => [
+    ...new Set([...choicesOf(this.question()), ...this.ticked()]),
+  ]);
+  private readonly isOfSeveral = computed(() => this.question().type === 'MULTInMULTIANSWER');
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
   /** A tap anywhere on the row confirms, unless there is a link in it to be opened. */
@@ -107,7 +119,7 @@ export class RegQuestionComponent {
       const userValue = this.yes() ? this.authorizingUserAccountId() : 0;
       return { ...base, booleanValue: !!this.yes(), userValue };
     }
-    return { ...base, textValue: type === 'MULTInMULTIANSWER' ? this.chosen().join(',') : this.text() };
+    return { ...base, textValue: this.isOfSeveral() ? this.chosen().join(',') : this.text() };
   }
 
   private personalise(text: string): string {
