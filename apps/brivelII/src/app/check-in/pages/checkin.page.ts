@@ -37,7 +37,7 @@ const HOCKEY = 1001;
   imports: [ionic, CheckinEventComponent, PersonFormComponent, TranslatePipe, UserImageComponent],
   templateUrl: './checkin.page.html',
   styleUrl: './checkin.page.css',
-  host: { '(window:pagehide)': 'keep()' },
+  host: { '(window:pagehide)': 'keep()', '(document:visibilitychange)': 'keep()' },
 })
 export class CheckinPage implements OnInit {
   private readonly injector = inject(Injector);

@@ -50,7 +50,7 @@ const CLIP = 12;
   imports: [ionic, ModalHeadComponent, ResourceTagComponent, TranslatePipe],
   templateUrl: './media-tools.page.html',
   styleUrl: './media-tools.page.css',
-  host: { '(window:pagehide)': 'saveAtEnd()' },
+  host: { '(window:pagehide)': 'saveAtEnd()', '(document:visibilitychange)': 'saveAtEnd()' },
 })
 export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnInit, OnDestroy {
   private readonly destroyed = inject(DestroyRef);
