@@ -233,7 +233,7 @@ it('lets only managers change an event or pick its team, and of those with a lim
 });
 
 it('tells the invited people what has changed, and reminds only those who have not answered', async () => {
-  const { ask, id, next, world } = setUp();
+  const { ask, change, id, next, world } = setUp();
   const { eventFixtureId, matchTime } = next('Women’s 2nds', 'Training');
   await ask(manager, 'respondToEvent', answer({ eventFixtureId }, id(player)));
   const mails = async (fields: Partial<Request<'saveEvent'>>) => {
@@ -254,6 +254,16 @@ it('tells the invited people what has changed, and reminds only those who have n
     text: expect.stringContaining('Can you come') as string,
     toPlayer: false,
   });
+
+  // Of a draft they hear for the first time, whatever its managers changed with that.
+  const match = next('Women’s 2nds');
+  const later = match.matchTime + 14 * 86_400_000;
+  change(match, { startDate: later, matchTime: later, publishOptions: { draftEvent: true } });
+  const published = await mails({
+    eventFixtureId: match.eventFixtureId,
+    updateFields: { matchTime: later + 1_800_000, publishOptions: { draftEvent: false } },
+  });
+  expect(published.text).toMatch(/^Can you play vs /);
 });
 
 it('tells once that a match is off, or on again, though two managers say so', async () => {

@@ -112,6 +112,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
     if (isNew) event.batchId = batchOf(view, event) ?? event.eventFixtureId;
 
     const places = new Map(isNew ? [] : view.calendar.placesOf(known));
+    // Of a draft nobody was told yet, so nothing of it has changed for them.
+    const wasTold = !isNew && view.calendar.isAnnounced(known);
     const invited = membersOn({ world, club }, event.contactLabelIds, event.eventType === 'Social');
     if (isNew || teams) {
       const isAsked = new Set(invited.map(({ userAccountId }) => userAccountId));
@@ -126,11 +128,11 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const nowInvited = view.calendar.placesOf(event);
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
     if (sendPrompts) {
-      const isMoved = !isNew && whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
+      const isMoved = whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
       const asked = onlyNonResponders ? view.calendar.silentAbout(event) : [...nowInvited.values()];
       const userIds = asked.map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
-      const hasNews = isMoved || isCancelled(event);
+      const hasNews = wasTold && (isMoved || isCancelled(event));
       // Who comes in with another team never heard what it was before.
       const knew = userIds.filter((id) => !hasNews || places.has(id));
       const others = userIds.filter((id) => hasNews && !places.has(id));

@@ -219,6 +219,11 @@ export class EditEventComponent extends ModalScreen<void> {
   private readonly lastQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
   protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
   protected readonly notificationText = signal('');
+  /** People hear of the event for the first time. */
+  protected readonly isNews = computed(() => {
+    const base = this.base();
+    return this.isNew() || (!!base && !isAnnounced(base, base.eventUsersData?.data ?? []));
+  });
   /** Who is invited and won't hear of it, having never opened the app. */
   protected readonly unheard = computed(() => {
     const [event, members] = [this.event(), this.rights.members()];
