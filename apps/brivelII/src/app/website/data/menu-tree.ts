@@ -86,6 +86,15 @@ export function changeList(
 
 const stampOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
 
+/** All of an entry but its place, which others change with each move. */
+const wordsOf = (item: MenuItem): string =>
+  JSON.stringify(item, (name, value: unknown) =>
+    ['orderIndex', 'lastEditedTimestamp'].includes(name) ? undefined : value,
+  );
+
+const isEdited = (item: MenuItem, known: MenuItem): boolean =>
+  stampOf(item) > stampOf(known) && wordsOf(item) !== wordsOf(known);
+
 /** What two people made of the same entry; where both changed the same of it, the later one counts. */
 function mergeItem(mine: MenuItem, theirs: MenuItem, known: MenuItem | undefined): MenuItem {
   const [later, earlier] = stampOf(theirs) > stampOf(mine) ? [theirs, mine] : [mine, theirs];
@@ -105,7 +114,7 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
   const find = (items: MenuItem[], { uuid }: MenuItem) => items.find((item) => item.uuid === uuid);
   const kept = mine.flatMap((item) => {
     const [other, old] = [find(theirs, item), find(known, item)];
-    if (!other) return old && stampOf(item) <= stampOf(old) ? [] : [item];
+    if (!other) return old && !isEdited(item, old) ? [] : [item];
     const winner = mergeItem(item, other, old);
     if (!winner.subMenuItems) return [winner];
     // Two people may have worked on different entries below it.
@@ -114,7 +123,7 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
   });
   const added = theirs.filter((item) => {
     const old = find(known, item);
-    return !find(mine, item) && (!old || stampOf(item) > stampOf(old));
+    return !find(mine, item) && (!old || isEdited(item, old));
   });
   const place = (item: MenuItem, at: number) => item.orderIndex ?? at;
   return [...kept, ...added]
@@ -137,11 +146,20 @@ const placesOf = (items: MenuItem[] = [], parent = ''): Place[] =>
  * where it went, as it is now.
  */
 export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
-  const merged = mergeTree(mine, theirs, known);
+  // Moved to another level it seems new there, though somebody else deleted it.
+  const isGone = (item: MenuItem): boolean => {
+    const old = find(known, item.uuid)?.item;
+    return !!old && !isEdited(item, old) && [mine, theirs].some((tree) => !find(tree, item.uuid));
+  };
+  const without = (items: MenuItem[]): MenuItem[] =>
+    items
+      .filter((item) => !isGone(item))
+      .map((item) => (item.subMenuItems ? { ...item, subMenuItems: without(item.subMenuItems) } : item));
+  const find = (tree: MenuItem[], uuid: string) => placesOf(tree).find(({ item }) => item.uuid === uuid);
+  const merged = without(mergeTree(mine, theirs, known));
   const places = placesOf(merged);
   const uuids = new Set(places.map(({ item }) => item.uuid));
   if (uuids.size === places.length) return merged;
-  const find = (tree: MenuItem[], uuid: string) => placesOf(tree).find(({ item }) => item.uuid === uuid);
   const parents = new Map<string, string>();
   for (const { item, parent } of places) {
     const last = parents.get(item.uuid);

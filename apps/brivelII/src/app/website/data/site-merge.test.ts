@@ -42,6 +42,12 @@ it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuI
     'home club(about join) News!',
   ],
   [
+    'deletes also what somebody else moved, or moved others past',
+    (a) => changeList(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
+    (a) => changeList(a, [], (all) => all.slice(1), 8),
+    'news club(about join)',
+  ],
+  [
     'keeps edits of different entries below the same one',
     (a) => changeList(a, ['club'], (below) => below.filter(({ uuid }) => uuid !== 'join'), 8),
     (a) => changeList(a, ['club'], (below) => [...below, item('ground', 2, 7)], 7),
@@ -67,6 +73,9 @@ it('has an entry once that somebody moves to another level while somebody else r
   ] as const) {
     expect(names(mergeMainMenu(mine, theirs, known))).toBe('home club(about join News!)');
   }
+  // Its page was deleted meanwhile.
+  expect(names(mergeMainMenu(moved, [home, club], known))).toBe('home club(about join)');
+  expect(names(mergeMainMenu([home, club], moved, known))).toBe('home club(about join)');
 });
 
 it('leads links to where a page is now, and takes them out with the page', () => {

@@ -269,12 +269,15 @@ export class WebMenuService extends SiteData<SiteMenu> {
       const isNew = this.held.value?.editedTimestamp === -1;
       if (!this.isCurrent(club) || latest === false || (!latest && !isNew)) return refused();
       if (latest) this.take(latest);
-      const menu = edit(this.held.value);
+      const before = this.held.value;
+      const menu = edit(before);
       const saved = { ...menu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
       if (!(await this.writer.write(club, 'menu.json', saved, latest))) return refused();
       if (!this.isCurrent(club)) return true;
+      // The person may have changed more while it was on its way.
+      const now = this.held.value;
       this.known = saved;
-      this.held.next(saved);
+      this.held.next(now === before ? saved : mergeMenu(now, saved, before));
       this.isUnsaved.set(false);
       if (part) this.menuChangesSubject.next(part);
       return true;

@@ -7,19 +7,21 @@ import { enterClub } from '@app/session/testing';
 import { firstKnown } from '@common/first-known';
 import type { SiteMenu } from '@common/wire/website';
 import { of } from 'rxjs';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { SiteFilesReader } from './site-files';
 import { SiteWriter } from './site-writer';
 import { WebMenuService } from './web-menu.service';
 
-it('has two webmasters begin a site with the same entries', async () => {
+function setUp() {
   let file: SiteMenu | undefined;
+  const line = { isFree: Promise.resolve() };
   const readText = async () => {
     if (file) return JSON.stringify(file);
     throw new Error('HTTP ERROR 404');
   };
   const write = async (_club: object, _name: string, menu: SiteMenu) => {
     file = menu;
+    await line.isFree;
     return true;
   };
   const beginning = { mainMenu: ['/', 'news', 'contact'].map((page) => ({ page, anchorText: page })) };
@@ -34,17 +36,38 @@ it('has two webmasters begin a site with the same entries', async () => {
     ],
   });
   enterClub('tern');
-  const rename = async (menus: WebMenuService, page: string, anchorText: string) => {
-    const { mainMenu } = await firstKnown(menus.getViewMenu());
-    const lastEditedTimestamp = Date.now();
-    menus.change(
-      mainMenu.map((item) => (item.page === page ? { ...item, anchorText, lastEditedTimestamp } : item)),
-    );
-  };
-  const [ann, ben] = [0, 1].map(() => TestBed.runInInjectionContext(() => new WebMenuService()));
-  await rename(ann!, 'news', 'What is on');
-  await rename(ben!, 'contact', 'Find us');
-  await ann!.save();
-  await ben!.save();
-  expect(file?.mainMenu.map(({ anchorText }) => anchorText)).toEqual(['/', 'What is on', 'Find us']);
+  const make = () => TestBed.runInInjectionContext(() => new WebMenuService());
+  return { make, line, saved: () => file?.mainMenu.map(({ anchorText }) => anchorText) };
+}
+
+async function rename(menus: WebMenuService, page: string, anchorText: string) {
+  const { mainMenu } = await firstKnown(menus.getViewMenu());
+  const lastEditedTimestamp = Date.now();
+  menus.change(
+    mainMenu.map((item) => (item.page === page ? { ...item, anchorText, lastEditedTimestamp } : item)),
+  );
+}
+
+it('has two webmasters begin a site with the same entries', async () => {
+  const { make, saved } = setUp();
+  const [ann, ben] = [make(), make()];
+  await rename(ann, 'news', 'What is on');
+  await rename(ben, 'contact', 'Find us');
+  await ann.save();
+  await ben.save();
+  expect(saved()).toEqual(['/', 'What is on', 'Find us']);
+});
+
+it('keeps what is changed while the change before is on its way', async () => {
+  const { make, saved, line } = setUp();
+  const menus = make();
+  await rename(menus, 'news', 'What is on');
+  let free = () => {};
+  line.isFree = new Promise((resolve) => (free = resolve));
+  const first = menus.save();
+  await vi.waitFor(() => expect(saved()).toEqual(['/', 'What is on', 'contact']));
+  await rename(menus, 'contact', 'Find us');
+  free();
+  await Promise.all([first, menus.save()]);
+  expect(saved()).toEqual(['/', 'What is on', 'Find us']);
 });
