@@ -716,7 +716,7 @@ it('tells once that somebody is in the team, and nothing of what was taken back 
   }
 });
 
-it('tells nobody that they are in the team for a match that they can’t see yet', async () => {
+it('tells nobody that they are in the team for a match that they can’t see yet, or that was played', async () => {
   const { ask, id, next, world, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
@@ -737,6 +737,14 @@ it('tells nobody that they are in the team for a match that they can’t see yet
     change(match, { publishOptions: { draftEvent: false } });
     await ask(manager, 'teamConfirmed', { eventFixtureId });
     expect(heard()).toBe(1);
+
+    const before = Date.now() - 3_600_000;
+    change(match, { startDate: before, matchTime: before });
+    const sent = world.outbox.letters.length;
+    await ask(manager, 'selectForEvent', { ...who, targetUserAccountId: id('Wren Ito') });
+    vi.advanceTimersByTime(10_000);
+    await ask(manager, 'teamConfirmed', { eventFixtureId });
+    expect(world.outbox.letters).toHaveLength(sent);
   } finally {
     vi.useRealTimers();
   }

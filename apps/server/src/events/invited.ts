@@ -98,9 +98,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const guest = member(session, targetUserAccountId, 'see');
     insist(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
-    // Who is added at the pitch, or by a phone that had no network there, needs no invitation any more.
-    const isAsked = sendPrompts && isAhead(event);
-    if (isAsked) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+    if (sendPrompts) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
     return put(view, event, known ?? { ...placeOf(event, guest), player: true });
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {

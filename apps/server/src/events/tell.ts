@@ -1,4 +1,4 @@
-import { deadlinePassed, isCancelled, isLiveEvent, isSelected } from '@common/events';
+import { deadlinePassed, isAhead, isCancelled, isLiveEvent, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { directoryOf } from '../contacts/state';
 import { isNone } from '../doors';
@@ -63,6 +63,8 @@ export function tell(
   if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return;
   // Nobody is asked to come to what is called off.
   if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return;
+  // Managers also write down afterwards who played, and a phone may have had no network at the pitch.
+  if (!isAhead(event) && ['invited', 'selected', 'dropped'].includes(news)) return;
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = new Set([...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id)));
