@@ -128,6 +128,18 @@ it('hears of what changes though the clock of the device is ahead', async () => 
   expect(await book.wsSyncAddressBook(true)).toMatchObject([{ lastName: 'Ito-Marsh' }]);
 });
 
+it('hears of what changed while the device had no connection', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device);
+  device.setOnline(false);
+  const { account } = member(device.world, 'Wren Ito');
+  await vi.advanceTimersByTimeAsync(3000);
+  Object.assign(account, { lastName: 'Ito-Marsh', edited: Date.now() });
+  device.setOnline(true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(book.getContactSync(account.userAccountId)?.lastName).toBe('Ito-Marsh');
+});
+
 it('finds out in any language that the person was taken out of the club', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);

@@ -27,6 +27,7 @@ import {
   map,
   merge,
   type Observable,
+  pairwise,
   race,
   Subject,
   switchMap,
@@ -142,9 +143,14 @@ export abstract class AddressBook {
       .subscribe(() => this.quietly(this.sync(-1)));
     // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
-    merge(this.appState.resumed, isRefused)
+    // The start has a sync of its own.
+    const isBack = this.wss.socketConnected.pipe(
+      pairwise(),
+      filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
+    );
+    merge(this.appState.resumed, isRefused, isBack)
       .pipe(
-        throttleTime(LOOK_AGAIN),
+        throttleTime(LOOK_AGAIN, asyncScheduler, { leading: true, trailing: true }),
         // The sync of the start may have been answered just before.
         switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
       )

@@ -32,7 +32,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, pairwise } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import { type Applicant, applicantsOf, familyOf, isIn, sameChild } from '../data/applicants';
@@ -190,6 +190,10 @@ export class WaitingRoomPage implements OnDestroy {
       .pushes('registration')
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.isKnown() && void this.lookForNewcomers());
+    // Nobody told this device what others decided while it had no network.
+    socket.socketConnected.pipe(pairwise(), takeUntilDestroyed()).subscribe(([, now]) => {
+      if (now === 'isOpenWs' && this.isKnown()) void this.catchUp();
+    });
   }
 
   async ionViewWillEnter(): Promise<void> {
@@ -256,11 +260,23 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   /** Those who came meanwhile push no card away from under a thumb. */
-  private async lookForNewcomers(): Promise<void> {
+  private async lookForNewcomers(): Promise<Contact[]> {
     const known = new Set(this.waiting()?.map(({ userAccountId }) => userAccountId));
     const user = this.account.getCurrentUser();
     const waiting = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
     this.newcomers.set(waiting.filter(({ userAccountId }) => !known.has(userAccountId)).length);
+    return waiting;
+  }
+
+  private async catchUp(): Promise<void> {
+    this.labelService.forgetWaiting();
+    const waiting = new Map((await this.lookForNewcomers()).map((one) => [one.userAccountId, one]));
+    if (!(await this.labelService.knowsWaiting())) return;
+    for (const { userAccountId: id } of this.waiting() ?? []) {
+      if (this.decided().has(id)) continue;
+      const found = waiting.get(id) ?? (await this.book.getMissingContact(id, true))[0];
+      if (found && (!isWaiting(found) || found.address.waitingData?.declinedById)) this.updateContact(found);
+    }
   }
 
   private async decide(contact: Contact, decision: 'accept' | 'decline' | 'return'): Promise<void> {
