@@ -934,28 +934,31 @@ it('asks parents whether their children can come, by name, in the club’s langu
   ]);
 });
 
-it('invites to a series of trainings in one letter', async () => {
+it.each([
+  ['a series of trainings', 'Training', ['Night training', 'Night training'], 'Night training'],
+  ['the matches of a season', 'Fixture', ['vs Oxley', 'vs Tolver'], 'New in the calendar'],
+] as const)('invites to %s in one letter', async (_, eventType, titles, subject) => {
   const { ask, id, team, next, world } = setUp();
   const { startDate, matchTime } = next('Women’s 2nds', 'Training');
   const to = world.accounts.get(id(player))?.email;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
-    for (const week of [0, 1, 2]) {
+    for (const [week, title] of titles.entries()) {
       const later = week * 7 * 86_400_000;
-      const updateFields = {
-        ...{ title: 'Night training', eventType: 'Training' as const },
-        ...{ startDate: startDate + later, matchTime: matchTime + later },
-      };
+      const times = { startDate: startDate + later, matchTime: matchTime + later };
       const how = { contactLabelIds: [team('Women’s 2nds')], sendPrompts: true, localId: week };
-      await ask(manager, 'saveEvent', { eventFixtureId: -1, updateFields, ...how });
+      await ask(manager, 'saveEvent', {
+        ...{ eventFixtureId: -1, updateFields: { title, eventType, ...times }, ...how },
+      });
     }
     vi.advanceTimersByTime(10_000);
   } finally {
     vi.useRealTimers();
   }
   const letters = world.outbox.letters.filter((letter) => letter.to === to);
-  expect(letters.map(({ subject }) => subject)).toEqual(['Night training']);
-  expect(letters[0]?.text.match(/events\/goto/g)).toHaveLength(3);
+  expect(letters.map((letter) => letter.subject)).toEqual([subject]);
+  expect(letters[0]?.text.match(/events\/goto/g)).toHaveLength(2);
+  for (const title of titles) expect(letters[0]?.text).toContain(title);
 });
 
 const messageTo = (userAccountId: number, link: string) =>

@@ -33,7 +33,10 @@ const tooLate: Record<Language, string> = {
 /** The line that begins it, and what somebody added. */
 type Lines = string | [string, string | undefined];
 
-function saying(lines: Record<Language, (about: About) => Lines>): Letter<About> {
+function saying(
+  lines: Record<Language, (about: About) => Lines>,
+  subjects?: Record<Language, string>,
+): Letter<About> {
   const write = (language: Language) => (about: About) => {
     const { title, events, paid, isAskedAnew, isTooLate } = about;
     const [first, added] = [lines[language](about)].flat();
@@ -45,7 +48,7 @@ function saying(lines: Record<Language, (about: About) => Lines>): Letter<About>
       isAskedAnew && askedAnew[language],
       isTooLate && tooLate[language],
     ];
-    return { subject: title, text: text.filter(Boolean).join('\n\n') };
+    return { subject: subjects?.[language] ?? title, text: text.filter(Boolean).join('\n\n') };
   };
   return { en: write('en'), es: write('es') };
 }
@@ -144,6 +147,15 @@ export const eventLetters = {
     es: (about) => `${capital(spanish(about, está, 'ya no '))} en el equipo: ${eventNames.es(about.title)}`,
   }),
 };
+
+/** To several at once, such as the matches of a season. */
+export const invitedToSeveral = saying(
+  {
+    en: (about) => [`Can ${english(about)} come to these events?`, about.reason],
+    es: (about) => [`¿${capital(spanish(about, puede))} venir a estos eventos?`, about.reason],
+  },
+  { en: 'New in the calendar', es: 'Novedades en el calendario' },
+);
 
 export const meetAt: Record<Language, (time: string) => string> = {
   en: (time) => `meet ${time}`,

@@ -7,7 +7,15 @@ import { type Reader, readersOf, type Sender, Wording } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { event } from './doors';
-import { calledOff, changedWords, eventLetters, meetAt, reinstatedWords, withdrawnWords } from './letters';
+import {
+  calledOff,
+  changedWords,
+  eventLetters,
+  invitedToSeveral,
+  meetAt,
+  reinstatedWords,
+  withdrawnWords,
+} from './letters';
 import { bringsChild, type KeptEvent } from './state';
 import type { EventView } from './view';
 
@@ -18,11 +26,17 @@ const names = {
   ...{ selected: 'selected', dropped: 'dropped', lastCall: 'finalPrompt' },
 } satisfies Record<keyof typeof eventLetters, string>;
 
-/** How long the invitation to a new event waits for others of its series, which go into the same letter. */
+/** How long the invitation to a new event waits for others, such as those of a season, which go into the same letter. */
 const SERIES_PAUSE = 3000;
 
+interface Planned {
+  title: string;
+  /** When and where. */
+  about: string;
+}
+
 interface Waiting {
-  events: string[];
+  events: Planned[];
   timer?: ReturnType<typeof setTimeout>;
 }
 const waitingOf = areaState(() => new Map<string, Waiting>());
@@ -93,13 +107,17 @@ export function tell(
         // Who is in the team can only ask a manager.
         return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
       });
-    const write = (events: string[]) =>
-      reader.write(eventLetters[news], {
+    const write = (planned: Planned[]) => {
+      const isSeries = planned.every(({ title }) => title === event.title);
+      const events = planned.map((one) => (isSeries ? one.about : `${one.title}: ${one.about}`));
+      return reader.write(isSeries ? eventLetters[news] : invitedToSeveral, {
         ...{ title: event.title, events, reason, paid: paid?.(people), isAskedAnew, isTooLate },
       });
-    const series = [club, userId, reader.id, event.title, news, reason].join('\n');
-    if (isNew) inSeries(waitingOf(world), series, about, write);
-    else if (!isDue || !reader.wantsFewer) write([about]);
+    };
+    const planned = { title: event.title, about };
+    const letter = [club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
+    if (isNew) inSeries(waitingOf(world), letter, planned, write);
+    else if (!isDue || !reader.wantsFewer) write([planned]);
     const notificationText = ownWords(session, event, news, reason);
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
@@ -201,11 +219,11 @@ function lines({ labels }: EventView, { world, club, clubRecord }: Session, even
 function inSeries(
   waiting: Map<string, Waiting>,
   series: string,
-  about: string,
-  write: (events: string[]) => void,
+  planned: Planned,
+  write: (events: Planned[]) => void,
 ): void {
   const letter = waiting.get(series) ?? { events: [] };
-  letter.events.push(about);
+  letter.events.push(planned);
   clearTimeout(letter.timer);
   letter.timer = setTimeout(() => {
     waiting.delete(series);
