@@ -189,3 +189,24 @@ test('makes no graphic of a photo that a colleague has deleted since', async ({
   await expect(page.getByText('This was deleted from the library meanwhile')).toBeVisible();
   await expect(page.locator('app-vimbly-template-chooser .chosen')).toBeHidden();
 });
+
+test('takes somebody off a photo on which two colleagues had named them', async ({ page, server }) => {
+  const item = [...mediaOf(server.world).values()].find(
+    ({ mimeType, resourceTags: [tag] }) => mimeType.startsWith('image/') && tag?.firstName,
+  )!;
+  const [tag] = item.resourceTags;
+  item.resourceTags = [tag!, { ...tag!, resourceTagId: server.world.nextId('resourceTag') }];
+  item.originalFileName = 'twice.jpg';
+  item.caption = '';
+  await page.goto('/app/media');
+  await page.getByRole('button', { name: 'More about twice.jpg' }).click();
+  await page.locator('app-media-menu').getByText('Edit', { exact: true }).click();
+  const names = page.locator('app-media-tools app-resource-tag');
+  await expect(names).toHaveCount(2);
+  await names
+    .first()
+    .getByRole('button', { name: /^Remove/ })
+    .click();
+  await expect(names).toHaveCount(0);
+  expect(item.resourceTags).toEqual([]);
+});

@@ -97,7 +97,9 @@ it('lets the copy of a picture show who has left the club since, and nobody else
     const tags = [{ resourceType: 'CLUB_MEDIA', resourceId, targetType: 'USER_ACCOUNT', targetId }];
     return ask(name, 'addResourceTags', { tags });
   };
-  await tag(admin, picture!.clubMediaId);
+  const [first] = (await tag(admin, picture!.clubMediaId)).tags;
+  // Somebody else says the same of it.
+  expect((await tag('Maëlle Kowalczyk', picture!.clubMediaId)).tags).toEqual([first]);
   world.leave('saltmarsh', targetId);
   const { tags } = await tag(admin, copy!.clubMediaId);
   expect(tags).toMatchObject([{ resourceId: copy!.clubMediaId, targetId, firstName: 'Sami' }]);

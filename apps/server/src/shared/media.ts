@@ -114,8 +114,17 @@ export const mediaHandlers: Handlers<MediaMethods> = {
       const { place, resourceId } = taggable(session, tag);
       return { place, saved: { ...(tagOfFormer(session, tag) ?? tagFor(session, tag)), resourceId } };
     });
-    for (const { place, saved } of added) place.resourceTags = [...(place.resourceTags ?? []), saved];
-    return { tags: added.map(({ saved }) => saved) };
+    return {
+      tags: added.map(({ place, saved }) => {
+        const { resourceTags = [] } = place;
+        // A colleague may have said so since the person opened it.
+        const known = resourceTags.find(
+          ({ targetType, targetId }) => targetType === saved.targetType && targetId === saved.targetId,
+        );
+        if (!known) place.resourceTags = [...resourceTags, saved];
+        return known ?? saved;
+      }),
+    };
   },
   removeResourceTags: ({ resourceTagIds }, session) => {
     const isAsked = anyOf(resourceTagIds);

@@ -143,7 +143,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   });
 
   protected readonly untagging = new Task((tag: PickedTag) =>
-    this.saveTags(this.displayTags().filter((other) => other !== tag)),
+    this.saveTags(this.displayTags().filter((other) => !isSameTarget(other, tag))),
   );
 
   /** A walk-on shows one person: whom it names first. */
