@@ -111,15 +111,18 @@ test('a file that is refused says so in its corner, and is tried again while the
   server.trouble('folderAttachments', { refuse: 'The cupboard is full' });
   server.trouble('folderAttachments', { delay: 2000 });
   const buffer = pdf('Rain', ['We play on.']);
-  const dropped = await page.evaluateHandle(
-    (bytes) => {
-      const transfer = new DataTransfer();
-      transfer.items.add(new File([new Uint8Array(bytes)], 'Rain.pdf', { type: 'application/pdf' }));
-      return transfer;
-    },
-    [...buffer],
-  );
-  await page.locator('.folder-i-content:visible').last().dispatchEvent('drop', { dataTransfer: dropped });
+  const drop = async () => {
+    const dropped = await page.evaluateHandle(
+      (bytes) => {
+        const transfer = new DataTransfer();
+        transfer.items.add(new File([new Uint8Array(bytes)], 'Rain.pdf', { type: 'application/pdf' }));
+        return transfer;
+      },
+      [...buffer],
+    );
+    await page.locator('.folder-i-content:visible').last().dispatchEvent('drop', { dataTransfer: dropped });
+  };
+  await drop();
 
   const panel = page.locator('app-upload-panel');
   await expect(panel).toContainText('The cupboard is full');
@@ -129,4 +132,10 @@ test('a file that is refused says so in its corner, and is tried again while the
   await expect(panel).toBeHidden();
   await open(page, 'Old forms');
   await expect(entry(page, 'Rain')).toBeVisible();
+
+  // A colleague has deleted the folder since.
+  const { folders } = foldersOf(server.world);
+  for (const [id, { folderName }] of folders) if (folderName === 'Old forms') folders.delete(id);
+  await drop();
+  await expect(page.getByText('This folder doesn’t exist')).toBeVisible();
 });

@@ -312,7 +312,10 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected async createFolder(): Promise<void> {
     this.popover.set(undefined);
     const folder = this.currentFolder();
-    if (folder) await this.editing.createFolder(folder);
+    if (!folder) return;
+    await this.editing.createFolder(folder);
+    // Somebody else may have deleted this one.
+    void this.search.runAnew();
   }
 
   /** Those of the file input, or those that were dropped. They are uploaded while the person goes on. */
@@ -321,7 +324,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const folder = this.currentFolder();
     if (!folder || !this.canAdd() || !this.folders.fileSelected(folder.sessionFolderId, picked).length)
       return;
-    void this.folders.upload(folder.sessionFolderId);
+    void this.folders.upload(folder.sessionFolderId).then(() => this.search.runAnew());
     void this.showUploads.run(folder.sessionFolderId);
   }
 
