@@ -241,12 +241,18 @@ it('tells the invited people what has changed, and reminds only those who have n
     await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, ...fields });
     const sent = world.outbox.letters.slice(before);
     return {
-      text: sent[0]?.text,
+      text: sent.at(-1)?.text,
       toPlayer: sent.some(({ to }) => to === world.accounts.get(id(player))?.email),
+      sent,
     };
   };
   const own = await mails({ updateFields: { notificationText: 'Bring a torch' } });
   expect(own.text).toMatch(/^Can you come to Training\?[^]*Bring a torch$/);
+  // She has answered that.
+  const toPlayer = own.sent.filter(({ to }) => to === world.accounts.get(id(player))?.email);
+  expect(toPlayer.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Training has changed[^]*Bring a torch$/),
+  ]);
   const moved = await mails({ updateFields: { matchTime: matchTime + 1_800_000 } });
   expect(moved).toMatchObject({ text: expect.stringContaining('has changed') as string, toPlayer: true });
   const reminder = await mails({ onlyNonResponders: true });
@@ -297,7 +303,10 @@ it('tells once that a match is off, or on again, though two managers say so', as
 
 it('spares who switched off prompts, or all news of a team they look after', async () => {
   const { ask, id, next, team, world } = setUp();
-  const { eventFixtureId } = next('Women’s 2nds', 'Training');
+  const training = next('Women’s 2nds', 'Training');
+  const { eventFixtureId } = training;
+  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  places.set(id(player), { ...places.get(id(player))!, responseType: null });
   const told = async (fields: Partial<Request<'saveEvent'>>) => {
     const before = world.outbox.letters.length;
     await ask('Gwenllian Prys-Abercrombie', 'saveEvent', {

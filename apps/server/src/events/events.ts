@@ -132,13 +132,14 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const asked = onlyNonResponders ? view.calendar.silentAbout(event) : [...nowInvited.values()];
       const userIds = asked.map(({ userAccountId }) => userAccountId);
       const reason = updateFields.notificationText;
-      const hasNews = wasTold && (isMoved || isCancelled(event));
-      // Who comes in with another team never heard what it was before.
-      const knew = userIds.filter((id) => !hasNews || places.has(id));
-      const others = userIds.filter((id) => hasNews && !places.has(id));
-      if (knew.length)
-        tell(view, session, event, hasNews ? 'changed' : 'invited', { userIds: knew, isNew, reason });
-      if (others.length) tell(view, session, event, 'invited', { userIds: others, reason });
+      const hasNews = isMoved || isCancelled(event);
+      const silent = new Set(view.calendar.silentAbout(event).map(({ userAccountId }) => userAccountId));
+      // Who has answered isn't asked again because of a note. Who comes in with another team never heard what it was before.
+      const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
+      const knew = userIds.filter(hearsNews);
+      const others = userIds.filter((id) => !hearsNews(id));
+      if (knew.length) tell(view, session, event, 'changed', { userIds: knew, reason });
+      if (others.length) tell(view, session, event, 'invited', { userIds: others, isNew, reason });
       if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
     }
     announce(view, session, event, isNew ? undefined : known, left);
