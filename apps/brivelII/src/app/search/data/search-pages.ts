@@ -52,7 +52,7 @@ export const appPages: readonly PageRecord[] = [
     'tabs.calendar',
     '/app/events',
     'calendar-outline',
-    'events fixtures training matches partidos entrenamientos eventos',
+    'events fixtures training matches availability partidos entrenamientos eventos disponibilidad',
   ),
   page('tabs.contacts', '/app/contacts', 'people-outline', 'address book members people miembros agenda', {
     managerOnly: true,
@@ -74,7 +74,7 @@ export const appPages: readonly PageRecord[] = [
     'tabs.funds',
     '/app/fundraising',
     'gift-outline',
-    'fundraising lottery rewards gift aid recaudar lotería',
+    'fundraising lottery rewards gift aid donate tickets recaudar lotería donar',
   ),
   page(
     'rewards.title',
@@ -102,7 +102,7 @@ export const appPages: readonly PageRecord[] = [
     'search.payments',
     '/app/payments',
     'card-outline',
-    'pay owe invoice fees card pagar deber factura cuotas carné',
+    'pay owe invoice fees card membership subs kit shop pagar deber factura cuotas carné socio ropa tienda',
   ),
   page(
     'search.teamPayments',
@@ -117,7 +117,7 @@ export const appPages: readonly PageRecord[] = [
     'search.settings',
     '/app/settings',
     'settings-outline',
-    'preferences notifications email preferencias avisos correo',
+    'preferences notifications email leave close account preferencias avisos correo dejar cerrar cuenta',
   ),
   page(
     'search.desktopLogin',
@@ -128,9 +128,15 @@ export const appPages: readonly PageRecord[] = [
   page('search.changeClub', '', 'swap-horizontal-outline', 'switch other clubs otro', {
     funcName: 'switchClub',
   }),
-  page('search.myProfile', '', 'person-outline', 'me photo address details yo foto dirección datos', {
-    funcName: 'myProfile',
-  }),
+  page(
+    'search.myProfile',
+    '',
+    'person-outline',
+    'me photo address details birthday family children yo foto dirección datos cumpleaños familia hijos',
+    {
+      funcName: 'myProfile',
+    },
+  ),
   page('achievements.title', '', 'trophy-outline', 'badges done insignias', {
     funcName: 'achievements',
     managerOnly: true,
