@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { signedOutWords } from '@common/wire/connection';
 import { firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -33,8 +34,8 @@ it('sends files to the club of their chat, also from within another one', async 
 });
 
 it.each([
-  ['photos', 5000, ['Look', 'Which one?', 'Hurry']],
-  ['a long video', 60_000, ['Which one?', 'Hurry', 'Look']],
+  ['photos', 5000, ['Look', 'Which one?', POLL_TIME_MESSAGE, 'Hurry']],
+  ['a long video', 60_000, ['Which one?', POLL_TIME_MESSAGE, 'Hurry', 'Look']],
 ])('has what is written after files wait for them a while: %s', async (_what, duration, order) => {
   const device = await signIn('Noor Haddad');
   const chats = TestBed.inject(ChatService);
@@ -51,10 +52,14 @@ it.each([
   void sending.sendMessage(chat!, 'Look', { files });
   await vi.advanceTimersByTimeAsync(1000);
   void sending.sendMessage(chat!, 'Which one?');
+  void chats.sendPollMessage(chat!.conversationId);
   await vi.advanceTimersByTimeAsync(24_000);
   void sending.sendMessage(chat!, 'Hurry');
   await vi.advanceTimersByTimeAsync(1000);
-  const said = () => device.asked('sendMessageMkII').map(({ fields }) => fields['message']);
+  const said = () =>
+    device
+      .asked()
+      .flatMap(({ method, fields }) => (method.startsWith('sendMessage') ? [fields['message']] : []));
   expect(said()).toContain('Hurry');
   await vi.advanceTimersByTimeAsync(duration);
   expect(said()).toEqual(order);

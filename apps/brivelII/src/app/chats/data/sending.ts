@@ -231,6 +231,8 @@ export abstract class Sending extends Messages {
       this.unansweredPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
     this.unansweredPolls.set(conversationId, message);
     const poll = { ...message, quotedMessageId: -1 };
+    // It may ask about them.
+    await this.filesFirst.before(message);
     const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_PATIENCE });
     if (sent) this.unansweredPolls.delete(conversationId);
     return sent;
