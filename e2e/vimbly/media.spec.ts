@@ -153,6 +153,7 @@ test('what was made with a photo says so once that photo is deleted', async ({ p
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const [clubMedia] = mediaOf(world).values();
   const post = keepPost(new Session(world, userAccountId, 'saltmarsh'), {
+    type: 'polaroidReel',
     sections: [{ type: 'Media', data: { clubMedia, mediaPlacement: 'Background' } }],
   });
   const made = { generatedClubMediaId: clubMedia!.clubMediaId, generatedClubMedia: clubMedia };
@@ -160,7 +161,7 @@ test('what was made with a photo says so once that photo is deleted', async ({ p
 
   await page.goto('/app/vimbly');
   const [tile, shelf] = [page.locator('app-post-tile'), page.locator('app-media-shelf')];
-  await expect(tile.locator('.open')).toBeVisible();
+  await expect(tile.getByRole('button', { name: 'Photo reel', exact: true })).toBeVisible();
   await expect(tile.getByText('Changed since')).toBeHidden();
   await shelf
     .getByRole('button', { name: /^More about/ })

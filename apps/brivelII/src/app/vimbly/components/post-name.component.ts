@@ -2,7 +2,6 @@ import { Component, computed, inject, input } from '@angular/core';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { sectionOf } from '../data/sections';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 
 /** Whom or what a post is about, or else its kind. */
@@ -38,10 +37,5 @@ export class PostNameComponent {
   readonly post = input.required<VimblyPost>();
 
   protected readonly title = computed(() => this.posts.buildTitle(this.post(), true).trim());
-  /** Tells it from others of its kind: its days, its title or its team. */
-  protected readonly about = computed(() => {
-    const post = this.post();
-    const days = sectionOf(post, 'Events')?.data.subHeading;
-    return days || sectionOf(post, 'VideoTitle')?.data.title || sectionOf(post, 'Layout')?.data.title || '';
-  });
+  protected readonly about = computed(() => this.posts.aboutOf(this.post()));
 }

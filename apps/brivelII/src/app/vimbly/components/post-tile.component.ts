@@ -69,9 +69,7 @@ export class PostTileComponent {
     const address = this.posts.thumbnail(this.post());
     return address === this.missing() ? '' : address;
   });
-  protected readonly name = computed(
-    () => this.posts.buildTitle(this.post(), false).trim() || this.post().type,
-  );
+  protected readonly name = computed(() => this.posts.nameOf(this.post()));
   protected readonly icon = computed(() => {
     const template = VimblyTemplateTypes.find(({ type }) => type === this.post().type);
     return template && templateIcon(template, this.club().sportCodeId);

@@ -198,6 +198,18 @@ export class VimblyPostsService {
     return title;
   }
 
+  /** Tells a post without such a title from others of its kind: its days, its title or its team. */
+  aboutOf(post: VimblyPost): string {
+    const days = sectionOf(post, 'Events')?.data.subHeading;
+    return days || sectionOf(post, 'VideoTitle')?.data.title || sectionOf(post, 'Layout')?.data.title || '';
+  }
+
+  /** For who can't see it. */
+  nameOf(post: VimblyPost): string {
+    const kind = this.language.text(`Vimbly.builder.title.${post.type}`);
+    return this.buildTitle(post, false).trim() || `${kind} ${this.aboutOf(post)}`.trim();
+  }
+
   /** Where a post's picture lies; nothing while it has none. */
   thumbnail({ directory, thumbnailFileName }: VimblyPost): string {
     return directory && thumbnailFileName

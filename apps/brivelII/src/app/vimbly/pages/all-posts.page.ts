@@ -69,7 +69,7 @@ import { VimblyService } from '../data/vimbly.service';
             </button>
             <ion-button
               fill="clear"
-              [attr.aria-label]="'Vimbly.home.options' | translate: { name: service.buildTitle(post, false) }"
+              [attr.aria-label]="'Vimbly.home.options' | translate: { name: service.nameOf(post) }"
               (click)="postOptions($event, post)"
             >
               <ion-icon slot="icon-only" name="ellipsis-horizontal" />
