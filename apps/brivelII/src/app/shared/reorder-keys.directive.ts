@@ -1,4 +1,4 @@
-import { afterEveryRender, Directive, ElementRef, inject } from '@angular/core';
+import { afterEveryRender, Directive, ElementRef, inject, input } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { stayWith, steps } from './move-by-key';
 
@@ -11,6 +11,9 @@ export class ReorderKeysDirective {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly language = inject(LanguageService);
 
+  /** Of an entry whose name isn't what stands first in it. */
+  readonly named = input('');
+
   constructor() {
     afterEveryRender({ read: () => this.name() });
   }
@@ -18,7 +21,7 @@ export class ReorderKeysDirective {
   private name(): void {
     const { entry } = this.place();
     const field = entry?.querySelector<HTMLInputElement>('input, textarea');
-    const text = field ? field.value || field.ariaLabel : entry?.textContent;
+    const text = this.named() || (field ? field.value || field.ariaLabel : entry?.textContent);
     const name = (text ?? '').replace(/\s+/g, ' ').trim();
     const label = this.language.text('shared.moveNamed', { name });
     if (this.host.ariaLabel !== label) this.host.ariaLabel = label;
