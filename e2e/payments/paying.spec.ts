@@ -197,6 +197,30 @@ test('a payment whose answer gets lost is never made twice', async ({ page, serv
   expect(server.received('makePayments')).toHaveLength(1);
 });
 
+test('a parent reads after a while without a network what was paid meanwhile', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  const { world } = server;
+  clear(world);
+  const [fee] = ask(world, 'Match fee', ['Noor Haddad']);
+  await page.goto('/app/payments');
+  await expect(page.locator('app-payments-due app-contact-invoice')).toHaveCount(1);
+
+  announced.push(/WebSocket|Failed to load|ERR_INTERNET|without their worker/);
+  await context.setOffline(true);
+  server.cut();
+  const ledger = ledgerOf(world)('saltmarsh');
+  const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
+  ledger.change(fee!.stripeInvoiceId, paid, { userId: 0 });
+  // Whoever is connected hears of it now.
+  ledger.news();
+  await context.setOffline(false);
+  await expect(page.getByText('You have nothing to pay')).toBeVisible();
+});
+
 test('who reloads the page at the till orders nothing twice, and sets up a direct debit on the way', async ({
   page,
   server,

@@ -30,6 +30,7 @@ import {
   ignoreElements,
   merge,
   type Observable,
+  pairwise,
   race,
   Subject,
   switchMap,
@@ -83,8 +84,12 @@ export class ClubInvoicesService {
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
 
   constructor() {
-    this.wss
-      .pushes('invoicesChanged')
+    // Nobody told this device what was paid while it had no connection.
+    const isBack = this.wss.socketConnected.pipe(
+      pairwise(),
+      filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
+    );
+    merge(this.wss.pushes('invoicesChanged'), isBack)
       .pipe(throttleTime(CALM, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.invoicesChanged());
   }

@@ -41,10 +41,11 @@ function setUp(answers: Record<string, unknown> = {}) {
   };
   const alert = async (header: string) => void alerts.push(header);
   const use = (provide: unknown, useValue: object) => ({ provide, useValue });
+  const socket = { request, superConnectCheck: () => of(true), socketConnected: EMPTY, pushes: () => EMPTY };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
-      use(WebsocketService, { request, superConnectCheck: () => of(true), pushes: () => EMPTY }),
+      use(WebsocketService, socket),
       use(ToastService, {
         presentToast: async (text: string) => void toasts.push(text),
         dismiss: async () => undefined,
