@@ -44,6 +44,9 @@ interface NearColumn {
 const STEP = 300;
 const ROW = 48;
 const HEAD = 40;
+/** Of a sum at the foot, and what is around it. */
+const DIGIT = 8;
+const AROUND = 16;
 
 /** Thousands of members or invoices, one in a row. A column named "action" holds the boxes to tick. */
 @Component({
@@ -205,10 +208,12 @@ export class CentreTableComponent<Row> {
   readonly allChosen = output<number[]>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
-  /** Wider for who reads larger letters, so that dates and sums stay whole. */
-  protected readonly sized = computed(() =>
-    this.columns().map(({ key, width }) => ({ key, width: inLetters(width) })),
-  );
+  /** Wider for who reads larger letters, and for the sums of a large club, so that dates and sums stay whole. */
+  protected readonly sized = computed(() => {
+    const sumOf = this.footer() ?? (() => '');
+    const least = (key: string) => AROUND + sumOf(key).length * DIGIT;
+    return this.columns().map(({ key, width }) => ({ key, width: inLetters(Math.max(width, least(key))) }));
+  });
   protected readonly starts = computed(() => {
     let start = 0;
     return this.sized().map(({ width }) => (start += width) - width);
