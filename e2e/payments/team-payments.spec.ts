@@ -1,4 +1,7 @@
+import { Session } from '../../apps/server/src/handlers';
+import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
@@ -70,6 +73,34 @@ test('nobody seems to be reminded who has left the club', async ({ pageOf, serve
   await page.getByRole('checkbox', { name: /Dai Delacroix/ }).click();
   await page.getByRole('button', { name: 'Remind 1 member', exact: true }).click();
   await expect(page.getByText('gets neither mails nor notifications: Dai Delacroix')).toBeVisible();
+});
+
+test('who pays monthly isn’t reminded of what will be taken', async ({ pageOf, server }) => {
+  const { world } = server;
+  // The demo's past comes first.
+  statementsOf(world);
+  const { products } = shopOf(world)('tern');
+  const bottle = [...products.values()].find(({ title }) => title === 'Water bottle')!;
+  const { userAccountId } = world.personNamed('Hamza Kovács');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = bottle;
+  const item = { stripeInvoiceProductId, userAccountId, notes: '' };
+  const wish = {
+    eventFixtureId: -1,
+    description: '',
+    paymentDueDate: Date.now() - 1000,
+    invoiceItems: [item],
+  };
+  const administrator = new Session(world, world.personNamed('Wren Ito').userAccountId, 'tern');
+  createInvoices({ ...wish, targetUserAccountId: userAccountId }, administrator);
+
+  const page = await pageOf('Wren Ito', 'tern');
+  await page.goto('/app/teamPayments/individuals/-1');
+  await expect(page.getByText('AutoPay: £6.50')).toBeVisible();
+  await page.getByRole('button', { name: 'Remind', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'Choose all' }).click();
+  await expect(page.getByRole('checkbox', { name: 'Tamsin Wąsik' })).toBeChecked();
+  await expect(page.getByRole('checkbox', { name: 'Hamza Kovács' })).toBeDisabled();
+  await expect(page.getByRole('checkbox', { name: 'Hamza Kovács' })).not.toBeChecked();
 });
 
 test('an order that couldn’t be marked as handed out stays ticked', async ({ pageOf, server }) => {

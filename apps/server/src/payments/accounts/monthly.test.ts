@@ -1,11 +1,13 @@
+import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
-import { Session } from '../../handlers';
+import { type Named, Session } from '../../handlers';
 import { notificationsOf } from '../../newsfeed/notifications';
 import { World } from '../../world';
 import { ledgerOf } from '../invoices/ledger';
+import { sendTemplate } from '../invoices/mails';
 import { createInvoices } from '../invoices/making';
 import { shopOf } from '../products/shop';
 import { statementsOf } from './statements';
@@ -35,6 +37,12 @@ it('takes what members owe on the fifth, and tells them before and after', () =>
     .members(club)
     .find(({ userAccountId: id, guardianIds }) => id !== noor && id % 5 && !guardianIds.length)!;
   const [paid, failed] = [ask(noor), ask(other)];
+  // Nobody is reminded of what will be taken.
+  const mail = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
+  sendTemplate({ ...mail, targetUserAccountId: noor as unknown as Named }, session);
+  const { text } = world.outbox.letters.at(-1)!;
+  expect([text.includes('Adult membership'), text.includes('Water bottle')]).toEqual([true, false]);
+
   const before = told(noor).length;
   const first = DateTime.now().setZone(zone).startOf('month').plus({ months: 1 });
 

@@ -8,6 +8,7 @@ import type { TemplateMail } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
 import { type Fields, insist, type Session } from '../../handlers';
 import { type Reader, readersOf, Wording } from '../../letters';
+import { monthlyPayment } from '../accounts/monthly-payment';
 import { isForMember, isOpen, type KeptInvoice, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
 import { mayAsk, maySee } from './rights';
@@ -46,8 +47,12 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
   [Environment.paymentOverdueTemplate]: (_, member, session) => {
     const { world, club, clubRecord } = session;
     insist(maySee(session, member), 'Only those who collect the club’s money can do this');
+    const monthly = monthlyPayment(world, club);
+    const isOwed = (one: KeptInvoice) =>
+      isOpen(one) && !isCredit(one) && !deferral(one, clubRecord, false).isDeferred;
     const owed = ledgerOf(world)(club)
-      .live((one) => isOpen(one) && !isCredit(one) && !deferral(one, clubRecord, false).isDeferred)
+      // Nobody has to do anything about what is taken by itself.
+      .live((one) => isOwed(one) && !monthly?.takes(one))
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
     const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
     const isOfChild = ({ userAccountId: id }: KeptInvoice) =>

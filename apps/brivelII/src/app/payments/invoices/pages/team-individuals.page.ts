@@ -226,14 +226,18 @@ export class TeamPaymentsIndividualsPage {
     source: this.list,
     computation: () => undefined,
   });
+  /** Nobody is reminded of what the monthly payment takes. */
+  protected readonly choosable = computed(() =>
+    this.rows().filter(({ order, amount }) => order || amount > 0),
+  );
   protected readonly canChoose = computed(
     () =>
-      this.rows().length > 0 &&
+      this.choosable().length > 0 &&
       (this.feeType() === 'fixed'
         ? this.currentSection() === 'Settled'
         : this.currentSection() === 'Outstanding'),
   );
-  private readonly chosenRows = computed(() => this.rows().filter(({ key }) => this.ticked()?.has(key)));
+  private readonly chosenRows = computed(() => this.choosable().filter(({ key }) => this.ticked()?.has(key)));
   /** Who is ticked, to be reminded or given their order; undefined while rows open. */
   protected readonly chosen = computed<ReadonlySet<number> | undefined>(
     () =>
@@ -316,7 +320,7 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected chooseAll(isChosen: boolean): void {
-    this.ticked.set(new Set(isChosen ? this.rows().map(({ key }) => key) : []));
+    this.ticked.set(new Set(isChosen ? this.choosable().map(({ key }) => key) : []));
   }
 
   protected async finish(): Promise<void> {
