@@ -83,6 +83,7 @@ it('shows a new event in a calendar that was filtered, and leaves a filter that 
   const event = {
     ...{ eventFixtureId: -1, eventType: 'Training', title: 'Corner kicks', startDate: Date.now() },
     ...{ contactLabelIds: [team?.teamId], matchTime: -1, meetTime: -1, endDate: -1 },
+    notificationText: 'Bring a torch',
   } as EventFixture;
   const filterAfter = async (eventType: 'Training' | 'Social') => {
     filterEventsSubject.next({ ...everything, eventTypesExcluded: [eventType] });
@@ -91,4 +92,7 @@ it('shows a new event in a calendar that was filtered, and leaves a filter that 
     return filterEventsSubject.value?.eventTypesExcluded;
   };
   expect([await filterAfter('Social'), await filterAfter('Training')]).toEqual([['Social'], undefined]);
+  // A copy doesn't repeat what was said with the first.
+  const [asked] = device.asked('saveEvent');
+  expect(asked?.fields).toMatchObject({ updateFields: { title: event.title, notificationText: '' } });
 });

@@ -44,19 +44,20 @@ export class EventChangesService {
     { notificationText, ...telling }: Telling,
     left?: (dates: number[]) => void,
   ): Promise<boolean | 'settings'> {
-    const news = notificationText && { notificationText };
     const { eventFixtureId, dates = [] } = event;
     if (eventFixtureId <= 0) {
+      // A copy has the words that people read about the first.
+      const planned = { ...event, notificationText };
       const made =
         dates.length < 2
-          ? await this.batches.create({ ...event, ...news }, telling)
-          : await this.batches.createMultiple({ ...event, ...news }, telling.sendPrompts, left);
+          ? await this.batches.create(planned, telling)
+          : await this.batches.createMultiple(planned, telling.sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
       this.utils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
       return true;
     }
     const change = this.changeOf(event, names);
-    const updateFields = { ...change.updateFields, ...news };
+    const updateFields = { ...change.updateFields, ...(notificationText && { notificationText }) };
     return !!(await this.batches.save({ ...change, updateFields, ...telling }, { timeLimit: PATIENCE }));
   }
 
