@@ -17,7 +17,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { wasThere } from '@common/conversations';
 import { firstKnown } from '@common/first-known';
-import { isDeletedMember, isLive } from '@common/members';
+import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -97,6 +97,10 @@ export class ChatUtilsService {
       case ChatType.GROUP:
         return this.chooseGroup();
       case ChatType.TEAM:
+        if (isWaiting(user)) {
+          void this.toasts.presentToast('memberPicker.waitingText', 'memberPicker.waiting');
+          return undefined;
+        }
         return (await this.teams.chooseTeam(user, 'chat'))?.[0];
       case ChatType.BROADCAST:
         await this.startBroadcast(user);
