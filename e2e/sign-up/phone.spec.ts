@@ -8,6 +8,9 @@ test('a member signs in with the code from a text message', async ({ page, serve
   await expect(page.getByLabel('Character 1')).toBeFocused();
 
   const code = await lastCode(server.world.outbox.letters, 5);
+  // Phones drop the page while somebody looks for the text message.
+  await page.reload();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
   await page.keyboard.type(code === '12345' ? '12346' : '12345');
   await expect(page.getByText('That’s not the code.')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();

@@ -32,6 +32,8 @@ export const begun = {
   firstTemplates: 'vimblyTemplates',
   newClub: 'newClub',
   newClubStep: 'newClubStep',
+  /** A text message with a code is on its way to them. */
+  phoneLogin: 'phoneLogin',
   /** For the newsfeed of each club. */
   news: 'newPosts',
   /** To the clubs into which they want to be let. */
@@ -164,8 +166,8 @@ export class StoredLoginService {
     if (isPreview) return;
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
-    const { newClub, newClubStep, news, requests } = begun;
-    for (const key of [newClub, newClubStep, news, requests]) sessionStorage.removeItem(key);
+    const { newClub, newClubStep, phoneLogin, news, requests } = begun;
+    for (const key of [newClub, newClubStep, phoneLogin, news, requests]) sessionStorage.removeItem(key);
     await attempt(
       this.storage.remove(record, lastPlace, formsDue, begun.post, begun.firstTemplates, ...keys),
     );

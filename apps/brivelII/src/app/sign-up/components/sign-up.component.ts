@@ -1,4 +1,5 @@
 import {
+  afterNextRender,
   Component,
   computed,
   effect,
@@ -19,6 +20,7 @@ import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -157,6 +159,7 @@ export class SignUpComponent {
       keepCampaign(this.creation.campaign);
     });
     this.creation.remember = () => this.remember();
+    afterNextRender(() => this.awaitCode());
     let isFirst = true;
     effect(() => {
       const step = this.signUpStep();
@@ -236,11 +239,14 @@ export class SignUpComponent {
     }
     if (action === 'findClub') return this.jointTeam();
     const email = action === 'sentEmail';
+    // What the app itself has sent, it can't prove after a reload.
+    if (!clientShouldSMS) this.keepSent({ action, userNumber, clientShouldSMS, codeLength });
     const proof = await this.modals.open(
       validateSms,
       { numberObj: userNumber, clientShouldSMS, codeLength, email, showBack: true },
       stays,
     );
+    sessionStorage.removeItem(begun.phoneLogin);
     if (!proof || 'result' in proof) return;
     const { userAccountId, userHash } = proof;
     await this.session.logout(true);
@@ -248,6 +254,23 @@ export class SignUpComponent {
     const { url } = this.router;
     await this.session.login(details, this.remember());
     await this.goOn(url);
+  }
+
+  private keepSent(sent: PhoneValidation): void {
+    try {
+      sessionStorage.setItem(begun.phoneLogin, JSON.stringify({ ...sent, remember: this.rememberMe() }));
+    } catch {
+      // On a full device the code has to be typed before the page is gone.
+    }
+  }
+
+  /** Phones often drop the page while somebody looks for the text message. */
+  private awaitCode(): void {
+    const kept = sessionStorage.getItem(begun.phoneLogin);
+    if (!kept) return;
+    const { remember, ...sent } = JSON.parse(kept) as PhoneValidation & { remember: boolean };
+    this.rememberMe.set(remember);
+    void this.doPhoneValidation(sent, sent.clientShouldSMS, sent.codeLength);
   }
 
   /** From where people only sign in, the session leads them on. */
