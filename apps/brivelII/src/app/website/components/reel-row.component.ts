@@ -4,6 +4,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { isPublicPage } from '@common/site-pages';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -45,6 +46,9 @@ import { WebPagesService } from '../data/web-pages.service';
             </p>
           }
         }
+        @if (isHidden()) {
+          <p>{{ 'website.reels.hidden' | translate }}</p>
+        }
         @if (state() !== 'default') {
           @if (contact(); as contact) {
             <p class="clip">
@@ -82,10 +86,17 @@ export class ReelRowComponent {
   protected readonly state = computed(() => stateOf(this.reel()));
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
-  protected readonly picture = computed(() => {
+  private readonly page = computed(() => {
     const url = plainAddress(this.reel().pageUrl);
-    const page = this.pages()?.find((one) => plainAddress(one.url) === url);
-    return featurePicture(this.reel(), page, this.settings()?.defaultHeaderImage);
+    return this.pages()?.find((one) => plainAddress(one.url) === url);
+  });
+  protected readonly picture = computed(() =>
+    featurePicture(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
+  );
+  /** The first page leaves it out, such as a draft. */
+  protected readonly isHidden = computed(() => {
+    const page = this.page();
+    return !!page && !isPublicPage(page);
   });
   private readonly asker = computed(() => this.reel().userAccountId);
   protected readonly contact = toSignal(
