@@ -193,7 +193,8 @@ export class VimblyPostsService {
     const profile = sectionOf(post, 'Profile');
     if (profile) {
       const { firstName = '', lastName = '' } = profile.data.modifications ?? {};
-      title += firstName || lastName ? ` ${escape(fullName({ firstName, lastName }))}` : ' No name';
+      const name = fullName({ firstName, lastName }) || this.language.text('Vimbly.home.noName');
+      title += ` ${escape(name)}`;
     }
     return title;
   }
