@@ -3,8 +3,10 @@ import { ProductType } from '@common/product-type';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
+import { eventsOf } from '../../events/state';
 import { type Named, Session } from '../../handlers';
 import { notificationsOf } from '../../newsfeed/notifications';
+import { asking } from '../../testing/asking';
 import { World } from '../../world';
 import { ledgerOf } from '../invoices/ledger';
 import { sendTemplate } from '../invoices/mails';
@@ -53,4 +55,28 @@ it('takes what members owe on the fifth, and tells them before and after', () =>
   expect(ledger.find(failed)).toMatchObject({ paidTimestamp: -1, goCardlessStatus: 'FAILED' });
   expect(told(noor).length - before).toBe(2);
   expect(told(other)).toContainEqual(['StripeInvoice', 'overdue']);
+});
+
+it('writes to nobody about a match whose monthly payment will take the fee', async () => {
+  const world = new World();
+  const club = 'tern';
+  statementsOf(world);
+  const session = new Session(world, world.personNamed('Wren Ito').userAccountId, club);
+  const fee = [...shopOf(world)(club).products.values()].find(({ title }) => title === 'Match fee')!;
+  const match = [...eventsOf(world)(club).values()].find(({ eventType }) => eventType === 'Fixture')!;
+  const { eventFixtureId } = match;
+  const players = world.members(club).filter(({ guardianIds }) => !guardianIds.length);
+  // Every fifth has agreed to nothing.
+  const monthly = players.find(({ userAccountId: id }) => id % 5)!.userAccountId;
+  const byHand = players.find(({ userAccountId: id }) => id % 5 === 0)!.userAccountId;
+  for (const userAccountId of [monthly, byHand]) {
+    const item = { stripeInvoiceProductId: fee.currentStripeInvoiceProductId, userAccountId, notes: '' };
+    const wish = { eventFixtureId, description: '', paymentDueDate: -1, invoiceItems: [item] };
+    createInvoices({ ...wish, targetUserAccountId: userAccountId }, session);
+  }
+  const filter = { clubSeasonId: -1, limit: -1, getLite: true } as never;
+  const { summary } = await asking(world)('Wren Ito', 'treasurerMatchFeeSummary', filter, { club });
+  const rows = summary.filter(({ event }) => event.eventFixtureId === eventFixtureId);
+  const told = rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds);
+  expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
 });

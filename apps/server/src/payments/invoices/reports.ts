@@ -8,6 +8,7 @@ import { isIt } from '../../doors';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { allow, insist, type Fields, type Handlers, type Named, type Session } from '../../handlers';
+import { monthlyPayment, type MonthlyPayment } from '../accounts/monthly-payment';
 import { isOfSeason } from '../doors';
 import { counts, isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { placesIn, soldPlaces, spacesTaken } from './places';
@@ -153,11 +154,12 @@ function feeRows(
     rows.set(key, row);
   }
   const sold = soldPlaces(session);
+  const monthly = monthlyPayment(session.world, session.club);
   return [...rows.values()]
     .sort((a, b) => b.event.startDate - a.event.startDate)
     .map(({ event, teamId, invoices }) => {
       const spacesTaken = sold.get(event.eventFixtureId)?.taken ?? 0;
-      return feeRow({ ...event, spacesTaken }, teamId, invoices, session);
+      return feeRow({ ...event, spacesTaken }, teamId, invoices, session, monthly);
     });
 }
 
@@ -190,6 +192,7 @@ function feeRow(
   teamId: number,
   invoices: KeptInvoice[],
   session: Session,
+  monthly: MonthlyPayment | undefined,
 ): EventFeeSummary {
   // What a credit settled holds a place, but nobody paid it, and nobody owes it.
   const asked = invoices.filter((invoice) => !isWaived(invoice));
@@ -220,7 +223,9 @@ function feeRow(
     finesAuthed: total(fines.filter(isAuthed)),
     finesUnAuthed: total(fines.filter(isOut)),
     spacesTaken: placesIn(invoices, session),
-    // They are written to, and not while their bank pays.
-    owingUserAccountIds: [...new Set(owing.filter(isOut).map(({ userAccountId }) => userAccountId))],
+    // They are written to, and not while their bank pays, or when their monthly payment will.
+    owingUserAccountIds: [
+      ...new Set(owing.flatMap((one) => (isOut(one) && !monthly?.takes(one) ? one.userAccountId : []))),
+    ],
   };
 }
