@@ -76,7 +76,7 @@ it('writes to nobody about a match whose monthly payment will take the fee', asy
   }
   const filter = { clubSeasonId: -1, limit: -1, getLite: true } as never;
   const { summary } = await asking(world)('Wren Ito', 'treasurerMatchFeeSummary', filter, { club });
-  const rows = summary.filter(({ event }) => event.eventFixtureId === eventFixtureId);
+  const rows = (summary ?? []).filter(({ event }) => event.eventFixtureId === eventFixtureId);
   const told = rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds);
   expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
 });
