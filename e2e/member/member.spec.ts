@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -219,4 +220,20 @@ test('nobody is deleted whose child would be alone, though the family is still o
   await detail(page).getByRole('button', { name: 'Delete member' }).click();
   await expect(page.getByText('left with no guardian')).toBeVisible();
   expect(server.received('deleteContact')).toEqual([]);
+});
+
+test('a coach who loses the role while they read about a player finds what all members see', async ({
+  pageOf,
+  server,
+}) => {
+  const page = await pageOf(coach, 'saltmarsh');
+  const { userAccountId } = server.world.personNamed('Sami Haddad');
+  await page.goto(`/app/contacts/open/${userAccountId}`);
+  await part(page, 'Medical').click();
+  await expect(detail(page).getByText('Emergency contact number')).toBeVisible();
+  const { userAccountId: targetUserId } = server.world.personNamed(coach);
+  const { roles } = server.world.membership('saltmarsh', targetUserId)!;
+  const { addressLabelId, teamId: contactLabelId } = roles.find(({ name }) => name === 'Coach')!;
+  await asking(server.world)(administrator, 'unLabelUser', { targetUserId, contactLabelId, addressLabelId });
+  await expect(detail(page).getByText('shown to those who look after this member')).toBeVisible();
 });

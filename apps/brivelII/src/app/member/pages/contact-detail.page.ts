@@ -148,11 +148,17 @@ export class ContactDetailPage extends ModalScreen<void> {
   /** False when nobody could say who it is. */
   protected readonly loaded = signal<boolean | undefined>(undefined);
   protected readonly newImage = signal(false);
-  protected readonly pageSegment = linkedSignal<PageSegment>(() =>
+  private readonly chosenSegment = linkedSignal<PageSegment>(() =>
     this.openedFrom() === 'allocate' ? 'allocate' : 'profile',
   );
-  protected readonly currentSection = linkedSignal<Section>(
+  private readonly chosenSection = linkedSignal<Section>(
     () => openedFor[this.view.adminSource()] ?? 'profile',
+  );
+  protected readonly pageSegment = computed(() =>
+    this.chosenSegment() === 'timeline' && this.isGone('timeline') ? 'profile' : this.chosenSegment(),
+  );
+  protected readonly currentSection = computed(() =>
+    this.isGone(this.chosenSection()) ? 'profile' : this.chosenSection(),
   );
   /** Beside the teams there is room for the member's matches, and a phone has hardly that. */
   protected readonly picksOnly = computed(
@@ -331,8 +337,16 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   protected segmentChanged(tab: unknown): void {
     const isSegment = tab === 'timeline' || tab === 'allocate';
-    this.pageSegment.set(isSegment ? tab : 'profile');
-    if (!isSegment) this.currentSection.set(tab as Section);
+    this.chosenSegment.set(isSegment ? tab : 'profile');
+    if (!isSegment) this.chosenSection.set(tab as Section);
+  }
+
+  /** A coach may lose the role while they read what it showed them. */
+  private isGone(tab: Section | PageSegment): boolean {
+    // A mark beside the portrait leads to what has no tab of its own.
+    if (this.awaitsTabs() || this.view.isPicking() || (tab === 'isMedical' && this.view.hasEmergency()))
+      return false;
+    return !this.tabs().includes(tab);
   }
 
   protected async startNew(contact: Contact, way: Way): Promise<void> {
@@ -342,7 +356,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     const sent = await (isEmail ? this.contacting.email(contact) : this.contacting.doEmailTracked(contact));
     if (!sent) return;
     if (this.timeline()) this.timeline()?.reLoadTimeline();
-    else this.pageSegment.set('timeline');
+    else this.chosenSegment.set('timeline');
   }
 
   protected call(contact: Contact, number: string): Promise<void> {
