@@ -272,6 +272,23 @@ it('tells the invited people what has changed, and reminds only those who have n
   expect(published.text).toMatch(/^Can you play vs /);
 });
 
+it('writes one letter to a parent, whether the child has answered or not', async () => {
+  const { ask, id, next, world } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const { eventFixtureId } = training;
+  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  const told = async (responseType: 'Yes' | null) => {
+    places.set(id(son), { ...places.get(id(son))!, responseType });
+    const before = world.outbox.letters.length;
+    const updateFields = { notificationText: 'Bring a torch' };
+    await ask(coach, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
+    const { email } = world.accounts.get(id(player))!;
+    return world.outbox.letters.slice(before).flatMap(({ to, text }) => (to === email ? text : []));
+  };
+  expect(await told(null)).toEqual([expect.stringMatching(/^Can Sami come to Training/)]);
+  expect(await told('Yes')).toEqual([expect.stringMatching(/^Training has changed/)]);
+});
+
 it('tells once that a match is off, or on again, though two managers say so', async () => {
   const { world, ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

@@ -28,7 +28,7 @@ import {
   withThoseBelow,
   type KeptEvent,
 } from './state';
-import { tell } from './tell';
+import { tell, withoutCompanions } from './tell';
 import { EventView } from './view';
 
 /** Trainings that somebody adds one after another are one batch. */
@@ -129,11 +129,11 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
     if (sendPrompts) {
       const isMoved = whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
-      const asked = onlyNonResponders ? view.calendar.silentAbout(event) : [...nowInvited.values()];
-      const userIds = asked.map(({ userAccountId }) => userAccountId);
+      const silent = new Set(view.calendar.silentAbout(event).map(({ userAccountId }) => userAccountId));
+      const asked = onlyNonResponders ? [...silent] : [...nowInvited.keys()];
+      const userIds = withoutCompanions(view, session, event, asked);
       const reason = updateFields.notificationText;
       const hasNews = isMoved || isCancelled(event);
-      const silent = new Set(view.calendar.silentAbout(event).map(({ userAccountId }) => userAccountId));
       // Who has answered isn't asked again because of a note. Who comes in with another team never heard what it was before.
       const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
       const knew = userIds.filter(hearsNews);

@@ -98,7 +98,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const guest = member(session, targetUserAccountId, 'see');
     insist(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
-    if (sendPrompts) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+    if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
     return put(view, event, known ?? { ...placeOf(event, guest), player: true });
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {

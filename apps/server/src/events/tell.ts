@@ -81,17 +81,11 @@ export function tell(
   if (!isAhead(event) && ['invited', 'selected', 'dropped'].includes(news)) return;
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
-  const asked = new Set([...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id)));
-  // Who is on the team for a child's sake is asked about the child.
-  const isForChild = (id: number) => {
-    const place = places.get(id);
-    const isOwn = (child: number) => world.membership(club, child)?.guardianIds.includes(id);
-    return !!place && bringsChild(event, place) && [...asked].some(isOwn);
-  };
+  const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
   const isOff = news === 'changed' && isCancelled(event);
   const mark = isOff ? `${calledOff[Wording.of(session.clubRecord).language]} ` : '';
   const about = mark + lines(view, session, event);
-  const concerned = [...asked].filter((id) => !isForChild(id));
+  const concerned = withoutCompanions(view, session, event, asked);
   const isPrompt = news === 'invited' || news === 'lastCall';
   const isTooLate = isPrompt && deadlinePassed(event);
   const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
@@ -121,6 +115,22 @@ export function tell(
     const notificationText = ownWords(session, event, news, reason);
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
+}
+
+/** Who is on the team for a child's sake is asked about the child. */
+export function withoutCompanions(
+  { calendar }: EventView,
+  { world, club }: Session,
+  event: KeptEvent,
+  asked: readonly number[],
+): number[] {
+  const places = calendar.placesOf(event);
+  const isForChild = (id: number) => {
+    const place = places.get(id);
+    const isOwn = (child: number) => world.membership(club, child)?.guardianIds.includes(id);
+    return !!place && bringsChild(event, place) && asked.some(isOwn);
+  };
+  return asked.filter((id) => !isForChild(id));
 }
 
 /** Who looks after a team may want no news of its events. For their children they still get them. */
