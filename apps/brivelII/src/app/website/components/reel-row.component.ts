@@ -26,7 +26,9 @@ import { WebPagesService } from '../data/web-pages.service';
         <h3 class="clip">{{ reel().title }}</h3>
         @switch (state()) {
           @case ('default') {
-            <p class="clip">{{ reel().subtext }}</p>
+            <p class="clip">
+              {{ 'website.reels.defaultMark' | translate }}{{ reel().subtext && ' · ' + reel().subtext }}
+            </p>
           }
           @case ('live') {
             <p>
