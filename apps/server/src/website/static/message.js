@@ -1,4 +1,4 @@
-// Sends what a visitor writes to the club. `proof` and the words are in site.js, which every page has.
+// Sends what a visitor writes to the club. `proof`, `send` and the words are in site.js, which every page has.
 const form = document.querySelector('[data-form="club"]');
 const status = form?.querySelector('[role="status"]');
 
@@ -10,7 +10,6 @@ form?.addEventListener('submit', async (event) => {
   const field = (name) => String(written.get(name) ?? '').trim();
   const button = form.querySelector('button');
   button.disabled = true;
-  status.textContent = '';
   try {
     const from = `${field('first')} ${field('last')}`;
     const body = new URLSearchParams({
@@ -21,8 +20,7 @@ form?.addEventListener('submit', async (event) => {
       subject: `${window.inWords('A message from', 'Mensaje de')} ${from}`,
       content: [from, field('email'), field('phone'), '', field('message')].join('\n'),
     });
-    const answer = await fetch(form.action, { method: 'POST', body });
-    if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
+    await window.send(form, body, status);
     for (const part of form.children) part.hidden = !part.matches('.thanks');
     form.querySelector('.thanks').scrollIntoView({ block: 'center' });
   } catch {

@@ -56,6 +56,13 @@ window.notSent = () =>
     'No ha funcionado. Inténtalo de nuevo enseguida.',
   );
 
+/** Posts a form. On a slow line the visitor reads that it is on its way, and who has lost it isn't left waiting. */
+window.send = async (form, body, note) => {
+  note.textContent = inWords('Sending…', 'Enviando…');
+  const answer = await fetch(form.action, { method: 'POST', body, signal: AbortSignal.timeout(60_000) });
+  if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
+};
+
 /** Says something for a moment. */
 function say(text) {
   const note = document.createElement('p');
@@ -168,8 +175,7 @@ for (const card of document.querySelectorAll('a[targetid]')) {
           recaptchaToken: await proof('ContactUser'),
           dataMap: JSON.stringify(Object.fromEntries(new FormData(form))),
         });
-        const answer = await fetch(form.action, { method: 'POST', body });
-        if (!answer.ok || (await answer.text()) === 'error') throw new Error(answer.statusText);
+        await send(form, body, note);
         form.reset();
         close();
         say(inWords('Your message is on its way.', 'Tu mensaje está en camino.'));
