@@ -10,7 +10,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
-import { fullName } from '@common/members';
+import { fullName, guardiansOf, isOfAge, relativeIds } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
 import type { Contact } from '@common/wire/contacts';
 
@@ -55,13 +55,13 @@ export class RegistrationLinksService {
     else await this.sendTo(member, link);
   }
 
-  /** Who has guardians gets it through them. */
+  /** Who has guardians gets it through them. An adult may only have named somebody to be called. */
   private async sendTo(member: Contact, link: string): Promise<void> {
-    const links = Object.entries(member.guardians?.[member.addressBookId] ?? {});
-    const guardians = links.flatMap(([id, relation]) =>
-      relation?.guardian ? (this.book.getContactSync(Number(id)) ?? []) : [],
-    );
-    const readers = (links.length ? guardians : [member]).filter(({ email }) => email);
+    const ids = guardiansOf(member, member.addressBookId);
+    const guardians = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    const hasNobody = !relativeIds(member.guardians, member.addressBookId).length;
+    const isAlone = !ids.length && (isOfAge(member) || hasNobody);
+    const readers = (isAlone ? [member] : guardians).filter(({ email }) => email);
     if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
     for (const reader of readers) if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
     await this.alerts.tell('registrationLink.linkSent');

@@ -40,6 +40,15 @@ async function administrator(role: string) {
   return { ...device, told, member, mails, links: TestBed.inject(RegistrationLinksService) };
 }
 
+it('sends an adult their own link who has only named somebody to be called', async () => {
+  const { member, mails, links } = await administrator('send');
+  const wren = member('Wren Ito');
+  const called = member('Bo Li').userAccountId;
+  const guardians = { [wren.addressBookId]: { [called]: { userAccountId: called, guardian: false } } };
+  await links.emailRegForm({ ...wren, guardians } as Contact);
+  expect(mails().map(({ name }) => name)).toEqual(['Wren Ito']);
+});
+
 it('sends the link of a child to each of their guardians, and hides in it whose it is', async () => {
   const { world, member, mails, links } = await administrator('send');
   const sami = member('Sami Haddad');
