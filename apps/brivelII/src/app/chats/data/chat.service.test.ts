@@ -585,10 +585,14 @@ it('tells from an address which chat is open', async () => {
     return chats.openChatIdSubject.value;
   };
   expect(
-    ['/app/chats/open/123?detail', '/app/chats/open-md/45', '/x#chatId=77', '/app/chats/open/123/456'].map(
-      idIn,
-    ),
-  ).toEqual([123, 45, 77, 123]);
+    [
+      '/app/chats/open/123?detail',
+      '/app/chats/open-md/45',
+      '/x#chatId=77',
+      '/app/chats/open/123/456',
+      '/app/chats/open/1/22',
+    ].map(idIn),
+  ).toEqual([123, 45, 77, 123, 1]);
   expect(idIn('/app/chats')).toBeUndefined();
 });
 

@@ -186,8 +186,8 @@ export abstract class Conversations {
   openChatChecker(address: string): void {
     this.awaited.next(address.startsWith('/app/chats'));
     const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
-    const id = (parameter ?? path ?? '').replace(/^(?=.{6})([^/]+)\/.*$/, '$1');
-    this.openChatIdSubject.next(id ? Number(id) || undefined : undefined);
+    const [id] = (parameter ?? path ?? '').split('/');
+    this.openChatIdSubject.next(Number(id) || undefined);
   }
 
   /**
