@@ -15,6 +15,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
+import { withNews } from '../data/organised-lists';
 import { PostMatchService } from '../data/post-match.service';
 import { refuses } from '../data/published-people.service';
 import { sectionOf, VimblySectionScreen } from '../data/sections';
@@ -191,7 +192,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const answer = await this.player.whileHidden(() =>
       this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen', backdropDismiss: false }),
     );
-    if (answer) this.update(answer);
+    if (answer) this.update(withNews({ teamsheet, subStaff }, answer, this.data()));
   }
 
   protected remove(list: ListName, index: number): void {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { dragged } from './organised-lists';
+import { dragged, withNews } from './organised-lists';
 
 const lists = { team: ['a', 'b', 'c', 'd'], subs: ['e', 'f'] };
 type Name = keyof typeof lists;
@@ -14,4 +14,21 @@ it.each<[string, [Name, number], [Name, number], string, string]>([
 ])('moves %s', (_, [list, index], [to, place], chosen, expected) => {
   const moved = dragged(lists, { list, index }, { list: to, index: place }, (row) => chosen.includes(row));
   expect(`${moved.team.join('')} ${moved.subs.join('')}`).toBe(expected);
+});
+
+it('keeps the order of a line-up, and who was dropped or picked meanwhile', () => {
+  const person = (userAccountId: number) => ({
+    userAccountId,
+    firstName: 'P',
+    lastName: String(userAccountId),
+  });
+  const guest = { firstName: 'A', lastName: 'Guest' };
+  const before = { teamsheet: [1, 2, 3].map(person), subStaff: [person(4)] };
+  const written = { teamsheet: [person(3), guest, person(2), person(1)], subStaff: [person(4)] };
+  const now = { teamsheet: [1, 3, 5].map(person), subStaff: [] };
+  expect(withNews(before, written, now)).toEqual({
+    teamsheet: [person(3), guest, person(1), person(5)],
+    subStaff: [],
+  });
+  expect(withNews(before, written, before)).toEqual(written);
 });

@@ -1,3 +1,5 @@
+import type { VimblyPlayersData, VimblyTeamsheetPerson } from '@common/wire/vimbly';
+
 export interface Place<Name extends string> {
   list: Name;
   index: number;
@@ -28,4 +30,29 @@ export function dragged<Row, Name extends string>(
   const target = result[to.list];
   target.splice(next === undefined ? target.length : target.indexOf(next), 0, ...moving);
   return result;
+}
+
+type Sheet = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
+
+/**
+ * What somebody put in order, with who was dropped from the match or picked for it since they began: `before` is how it
+ * was then, `now` how it is by now.
+ */
+export function withNews<Written extends Required<Sheet>>(
+  before: Sheet,
+  written: Written,
+  now: Sheet,
+): Written {
+  const idsOn = ({ teamsheet = [], subStaff = [] }: Sheet) =>
+    new Set([...teamsheet, ...subStaff].flatMap(({ userAccountId }) => userAccountId || []));
+  const [were, are, stand] = [before, now, written].map(idsOn) as [Set<number>, Set<number>, Set<number>];
+  const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    !were.has(userAccountId) || are.has(userAccountId);
+  const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    are.has(userAccountId) && !were.has(userAccountId) && !stand.has(userAccountId);
+  return {
+    ...written,
+    teamsheet: [...written.teamsheet.filter(stays), ...(now.teamsheet ?? []).filter(isNew)],
+    subStaff: written.subStaff.filter(stays),
+  };
 }
