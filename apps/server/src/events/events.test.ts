@@ -531,6 +531,21 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
   expect([remindedOfBall(1), remindedOfBall(0)]).toEqual([true, false]);
 });
 
+it('reminds the players of a team that has no coach any more', () => {
+  const { id, next, change, world } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  places.set(id(son), { ...places.get(id(son))!, responseType: null });
+  for (const member of world.members('saltmarsh')) {
+    member.roles = member.roles.map((role) => ({ ...role, isManager: false }));
+  }
+  const finalPrompt = Date.now() + 86_400_000;
+  change(training, { creatorId: 0, firstPrompt: -1, finalPrompt, responseOptions: {} });
+  clockOf(world).goTo(finalPrompt + 86_400_000);
+  const { email } = world.accounts.get(id(player))!;
+  expect(world.outbox.letters.filter(({ to }) => to === email)).toHaveLength(1);
+});
+
 it('reminds people while they can still answer, and later only their managers', async () => {
   const reminded = async (daysBefore: number) => {
     const { ask, id, next, change, world } = setUp();

@@ -72,7 +72,8 @@ function ask(
   // Who never answered can't any more once it is full.
   if (freePlacesLeft(event, places) === 0 || isSoldOut(calendar, event)) return;
   const silent = calendar.silentAbout(event);
-  const [manager] = managersOf(calendar, event);
+  // The last coach of a team may have left it.
+  const [manager = administratorOf(calendar)] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
   const session = new Session(world, manager, club);
   const userIds = silent.map(({ userAccountId }) => userAccountId);
@@ -119,6 +120,9 @@ export function tellOfAnswer(
     notificationsOf(world).gather(reader.id, club, 'responded', answering, aboutEvent(event));
   }
 }
+
+const administratorOf = ({ world, club }: Calendar) =>
+  world.members(club).find(({ administrator }) => administrator)?.userAccountId;
 
 /** Who planned it, and who looks after its teams. Administrators would hear of every match. */
 function managersOf({ world, club }: Calendar, { creatorId, contactLabelIds }: KeptEvent): number[] {
