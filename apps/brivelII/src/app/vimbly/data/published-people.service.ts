@@ -82,7 +82,9 @@ export class PublishedPeopleService {
       text('goOn'),
       isMade ? 'Cancel' : text('change'),
     );
-    if (isFine && vimblyPostId > 0) this.agreed.set(vimblyPostId, new Set([...agreed, ...ids]));
+    // Of all others nothing was asked: they may still change their mind.
+    const asked = [...refused, ...gone].map(({ userAccountId }) => userAccountId);
+    if (isFine && vimblyPostId > 0) this.agreed.set(vimblyPostId, new Set([...agreed, ...asked]));
     return isFine;
   }
 }

@@ -33,4 +33,14 @@ it('asks once for each post about who doesn’t want to be published or has left
   expect(confirm).toHaveBeenCalledTimes(1);
   await people.mayShow(ids, { vimblyPostId: 8 });
   expect(confirm).toHaveBeenCalledTimes(2);
+
+  // Somebody else on it withdraws their consent after that.
+  const known = book.getContactSync.bind(book);
+  vi.spyOn(book, 'getContactSync').mockImplementation((id) => {
+    const contact = known(id);
+    const isOther = contact && id === other!.userAccountId;
+    return isOther ? { ...contact, address: { ...contact.address, publicationConsent: false } } : contact;
+  });
+  expect(await people.mayShow(ids, { vimblyPostId: 7, isMade: true })).toBe(true);
+  expect(confirm).toHaveBeenCalledTimes(3);
 });
