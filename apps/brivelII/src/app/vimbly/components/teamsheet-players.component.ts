@@ -15,7 +15,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
-import { withNews } from '../data/organised-lists';
+import { withMore, withNews } from '../data/organised-lists';
 import { PostMatchService } from '../data/post-match.service';
 import { refuses } from '../data/published-people.service';
 import { sectionOf, VimblySectionScreen } from '../data/sections';
@@ -163,7 +163,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     };
     const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || !Array.isArray(answer.selected)) return;
-    this.update({ teamsheet: [...(this.data().teamsheet ?? []), ...answer.selected] });
+    this.update({ teamsheet: withMore(this.data(), answer.selected) });
     if (this.isSquad()) this.nameSquad();
   });
 

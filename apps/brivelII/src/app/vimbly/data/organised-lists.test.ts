@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { dragged, withNews } from './organised-lists';
+import { dragged, withMore, withNews } from './organised-lists';
 
 const lists = { team: ['a', 'b', 'c', 'd'], subs: ['e', 'f'] };
 type Name = keyof typeof lists;
@@ -31,4 +31,5 @@ it('keeps the order of a line-up, and who was dropped or picked meanwhile', () =
     subStaff: [],
   });
   expect(withNews(before, written, before)).toEqual(written);
+  expect(withMore(now, [person(5), person(6), guest])).toEqual([...now.teamsheet, person(6), guest]);
 });

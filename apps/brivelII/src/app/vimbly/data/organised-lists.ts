@@ -34,6 +34,15 @@ export function dragged<Row, Name extends string>(
 
 type Sheet = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
 
+const idsOn = ({ teamsheet = [], subStaff = [] }: Sheet) =>
+  new Set([...teamsheet, ...subStaff].flatMap(({ userAccountId }) => userAccountId || []));
+
+/** The line-up with more people. Who got onto it since they were chosen stands there once. */
+export function withMore(now: Sheet, more: readonly VimblyTeamsheetPerson[]): VimblyTeamsheetPerson[] {
+  const stand = idsOn(now);
+  return [...(now.teamsheet ?? []), ...more.filter(({ userAccountId = 0 }) => !stand.has(userAccountId))];
+}
+
 /**
  * What somebody put in order, with who was dropped from the match or picked for it since they began: `before` is how it
  * was then, `now` how it is by now.
@@ -43,8 +52,6 @@ export function withNews<Written extends Required<Sheet>>(
   written: Written,
   now: Sheet,
 ): Written {
-  const idsOn = ({ teamsheet = [], subStaff = [] }: Sheet) =>
-    new Set([...teamsheet, ...subStaff].flatMap(({ userAccountId }) => userAccountId || []));
   const [were, are, stand] = [before, now, written].map(idsOn) as [Set<number>, Set<number>, Set<number>];
   const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !were.has(userAccountId) || are.has(userAccountId);
