@@ -25,7 +25,7 @@ import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
-import { birthdayToDay, genders, isDeletedMember, readGender, relativeIds } from '@common/members';
+import { birthdayToDay, genders, guardiansOf, isDeletedMember, readGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -164,7 +164,7 @@ export class EditContactComponent extends FormScreen<void> {
     // Without it they could never sign in again.
     const signsIn = !!contact.email && !contact.address.contactAccount;
     // Parents often type their own for a child, but it signs only one of them in. A club may have entered both with it.
-    const parents = relativeIds(contact.guardians, contact.addressBookId)
+    const parents = guardiansOf(contact, contact.addressBookId)
       .flatMap((id) => this.book.getContactSync(id, true)?.email.toLowerCase() || [])
       .filter((email) => email !== contact.email.toLowerCase());
     const isNoParents: ValidatorFn = ({ value }) =>
