@@ -103,10 +103,13 @@ it('shows options in the order of the club, and new ones last', () => {
 it('forgets what another kind of product has no use for', () => {
   const before = product({
     ...{ treasurerProduct: true, requiredByTeams: true, canDefer: true, contactLabelIds: [3] },
-    concessionaryProducts: [student(5, 4)],
+    concessionaryProducts: [{ ...student(5, 4), treasurerProduct: true }],
   });
   expect(withoutUnwanted(before, 'membership')).toMatchObject({ treasurerProduct: true, canDefer: false });
-  expect(withoutUnwanted(before, 'ticket')).toMatchObject({ contactLabelIds: [], canDefer: true });
+  expect(withoutUnwanted(before, 'ticket')).toMatchObject({
+    ...{ contactLabelIds: [], canDefer: true },
+    concessionaryProducts: [{ treasurerProduct: false }],
+  });
   expect(withoutUnwanted(before, 'fine')).toMatchObject({
     concessionaryProducts: [],
     requiredByTeams: false,

@@ -59,9 +59,13 @@ export const askedFor: Record<ProductInput, ProductKey> = {
 /** Without what this kind of product has no use for, whatever was chosen for another kind before. */
 export function withoutUnwanted(product: Product, key: ProductKey): Product {
   const isPlain = key === 'fine' || key === 'donation';
+  const open = { treasurerProduct: false };
   return {
     ...product,
-    ...(key !== 'membership' && { treasurerProduct: false }),
+    ...(key !== 'membership' && {
+      ...open,
+      concessionaryProducts: product.concessionaryProducts.map((row) => ({ ...row, ...open })),
+    }),
     ...(key !== 'membership' && key !== 'pass' && { requiredByTeams: false }),
     ...(key !== 'matchfee' && key !== 'ticket' && { canDefer: false }),
     ...(key === 'ticket' && { contactLabelIds: [] }),
