@@ -10,9 +10,12 @@ export const hasFailed = ({ failed, paid }: AutoPayStatement) => failed > 0 && f
 
 export const isRemoved = ({ deleted = -1 }: Line) => deleted !== -1;
 
-/** Something of it is still to be taken. Other lines were paid in another way, or are about to be, or the club let go of them. */
+/** Still to be taken. Other lines were paid in another way, or are about to be, or the club let go of them. */
+export const isOpenLine = (line: Line): boolean =>
+  !isRemoved(line) && line.paidTimestamp === -1 && !isCollected(line);
+
 export const hasOpenLines = ({ stripeInvoices }: Pick<AutoPayStatement, 'stripeInvoices'>): boolean =>
-  stripeInvoices.some((line) => !isRemoved(line) && line.paidTimestamp === -1 && !isCollected(line));
+  stripeInvoices.some(isOpenLine);
 
 export const isDisputedLine = ({ stripeInvoiceId }: Line, { disputeData }: AutoPayStatement) =>
   !!disputeData?.stripeInvoiceIds.includes(stripeInvoiceId);

@@ -23,7 +23,13 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../../accounts/data/statements';
+import {
+  invoiceName,
+  isDisputedLine,
+  isOpenLine,
+  isRemoved,
+  sortDisputed,
+} from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
@@ -146,7 +152,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     const stripeInvoices = statement.stripeInvoices.map((one) =>
       one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
     );
-    const live = stripeInvoices.filter((one) => !isRemoved(one));
+    const live = stripeInvoices.filter(isOpenLine);
     const invoiceTotal = inMinor(sumOf(live.map((one) => (isCredit(one) ? -one.amount : one.amount))));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
     // The list beside it shows the new sum at once.
