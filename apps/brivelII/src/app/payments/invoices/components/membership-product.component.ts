@@ -94,7 +94,9 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly chooseTeam = output();
   readonly updateSelectedTeamIds = output<TeamChoice>();
 
-  protected readonly rule = computed(() => joinRule(this.product().displayOptions));
+  protected readonly rule = computed(() =>
+    joinRule(this.product().displayOptions, this.joinLabelOptions()?.length),
+  );
   protected readonly isExact = computed(() => {
     const { minJoinTeams, maxJoinTeams } = this.rule();
     return maxJoinTeams > 0 && minJoinTeams === maxJoinTeams;

@@ -11,10 +11,17 @@ export interface JoinRule {
   maxJoinTeams: number;
 }
 
-export function joinRule(displayOptions: ProductDisplayOptions | null | undefined): JoinRule {
+/** Nobody has to choose more teams than are left of those that the club had in mind. */
+export function joinRule(
+  displayOptions: ProductDisplayOptions | null | undefined,
+  left = Number.POSITIVE_INFINITY,
+): JoinRule {
   const { selectMultiple = false, joinParentGroup = false, ...limits } = displayOptions?.joinOnPurchase ?? {};
   const { minJoinTeams = 0, maxJoinTeams = 0 } = selectMultiple ? limits : {};
-  return { selectMultiple, joinParentGroup, minJoinTeams, maxJoinTeams };
+  return {
+    ...{ selectMultiple, joinParentGroup },
+    ...{ minJoinTeams: Math.min(minJoinTeams, left), maxJoinTeams: Math.min(maxJoinTeams, left) },
+  };
 }
 
 export function keepsRule(count: number, { minJoinTeams, maxJoinTeams }: JoinRule): boolean {

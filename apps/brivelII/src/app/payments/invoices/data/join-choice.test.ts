@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { joinRule, keepsRule } from './join-choice';
+
+it('lets buyers go on where the club has fewer teams left than it wanted them to choose', () => {
+  const options = { joinOnPurchase: { selectMultiple: true, minJoinTeams: 3, maxJoinTeams: 3 } };
+  const counts = [1, 2, 3].map((count) => [
+    keepsRule(count, joinRule(options)),
+    keepsRule(count, joinRule(options, 2)),
+  ]);
+  expect(counts).toEqual([
+    [false, false],
+    [false, true],
+    [true, false],
+  ]);
+});
