@@ -233,6 +233,8 @@ export abstract class Sending extends Messages {
     const poll = { ...message, quotedMessageId: -1 };
     // It may ask about them.
     await this.filesFirst.before(message);
+    // The person has turned back meanwhile.
+    if (!this.unansweredPolls.has(conversationId)) return undefined;
     const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_PATIENCE });
     if (sent) this.unansweredPolls.delete(conversationId);
     return sent;
