@@ -59,6 +59,11 @@ export class ClubOfficersPage {
     inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
   }
 
+  /** Another administrator may have given or taken rights while this device was open. */
+  ionViewWillEnter(): void {
+    void this.book.wsSyncAddressBook(true);
+  }
+
   protected titleOf({ address }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
     // Who founds a club gets this title by itself, whatever their language.
