@@ -178,6 +178,6 @@ test.describe('a treasurer who coaches', () => {
 
     const [sold] = shopOf(world)('saltmarsh').products.keys();
     await page.goto(`/app/manage/products/manage-product/${sold}`);
-    await expect(page.getByText('only administrators can edit products')).toBeVisible();
+    await expect(page.getByText('only administrators can edit products').first()).toBeVisible();
   });
 });

@@ -17,7 +17,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Frame } from '@common/wire/wire';
 import { provideIonicAngular } from '@ionic/angular/provide';
 import { TranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, filter, firstValueFrom, map, Subject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, map, skip, Subject } from 'rxjs';
 import { vi } from 'vitest';
 import { Answering } from '../answering';
 import { wholeRecord } from '../session/clubs';
@@ -133,6 +133,7 @@ export async function signIn(
         map(({ broadcastData }) => broadcastData),
       ),
     socketConnected: online.pipe(map((isOnline) => (isOnline ? 'isOpenWs' : 'isClosedWs'))),
+    reconnected: online.pipe(skip(1), filter(Boolean)),
     superConnectCheck: () => online,
     get connected() {
       return online.value ? 'isOpenWs' : 'isClosedWs';

@@ -27,7 +27,6 @@ import {
   map,
   merge,
   type Observable,
-  pairwise,
   race,
   Subject,
   switchMap,
@@ -143,12 +142,7 @@ export abstract class AddressBook {
       .subscribe(() => this.quietly(this.sync(-1)));
     // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
-    // The start has a sync of its own.
-    const isBack = this.wss.socketConnected.pipe(
-      pairwise(),
-      filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
-    );
-    merge(this.appState.resumed, isRefused, isBack)
+    merge(this.appState.resumed, isRefused, this.wss.reconnected)
       .pipe(
         throttleTime(LOOK_AGAIN, asyncScheduler, { leading: true, trailing: true }),
         // The sync of the start may have been answered just before.

@@ -197,10 +197,7 @@ export class AttendanceRegisterService {
       .subscribe(({ eventFixture }) => {
         if (eventFixture && this.ids().includes(eventFixture.eventFixtureId)) void this.hearOfCheckIns();
       });
-    // Nobody told this device who came while it had no network.
-    this.wss.socketConnected.pipe(pairwise(), takeUntilDestroyed()).subscribe(([, now]) => {
-      if (now === 'isOpenWs') void this.hearOfCheckIns();
-    });
+    this.wss.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.hearOfCheckIns());
     let before: ReadonlySet<string> | undefined;
     effect(() => {
       const present = new Set(this.rows().flatMap(({ key, isPresent }) => (isPresent ? key : [])));

@@ -30,7 +30,6 @@ import {
   merge,
   type Observable,
   of,
-  pairwise,
   race,
   skip,
   startWith,
@@ -118,10 +117,8 @@ export abstract class EventSync {
     combineLatest([this.eventsLoadedReady, isConnected]).subscribe((ready) => {
       if (ready.every(Boolean)) this.refreshPeople();
     });
-    // Nobody heard of what was changed in the meantime. The start has a sync of its own.
-    this.wss.socketConnected.pipe(pairwise()).subscribe(([before, now]) => {
-      const isBack = now === 'isOpenWs' && before !== 'noWsStart';
-      if (isBack && this.loaded.value) this.quietly(this.wsEventFixtures());
+    this.wss.reconnected.subscribe(() => {
+      if (this.loaded.value) this.quietly(this.wsEventFixtures());
     });
     this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
     this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));

@@ -32,7 +32,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom, pairwise } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import { type Applicant, applicantsOf, familyOf, isIn, sameChild } from '../data/applicants';
@@ -190,10 +190,7 @@ export class WaitingRoomPage implements OnDestroy {
       .pushes('registration')
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.isKnown() && void this.lookForNewcomers());
-    // Nobody told this device what others decided while it had no network.
-    socket.socketConnected.pipe(pairwise(), takeUntilDestroyed()).subscribe(([, now]) => {
-      if (now === 'isOpenWs' && this.isKnown()) void this.catchUp();
-    });
+    socket.reconnected.pipe(takeUntilDestroyed()).subscribe(() => this.isKnown() && void this.catchUp());
   }
 
   async ionViewWillEnter(): Promise<void> {

@@ -21,6 +21,7 @@ import {
   merge,
   type Observable,
   of,
+  pairwise,
   tap,
   timeout,
   timer,
@@ -60,6 +61,11 @@ export abstract class Connection implements OnDestroy {
   private readonly attempting = new BehaviorSubject(false);
 
   readonly socketConnected: Observable<ConnectionState> = this.state.pipe(distinctUntilChanged());
+  /** The connection is there again, and nobody told this device what changed meanwhile. The first one doesn't count. */
+  readonly reconnected: Observable<unknown> = this.socketConnected.pipe(
+    pairwise(),
+    filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
+  );
   /** Whether the device has a network. */
   readonly networkConnected: Observable<boolean> = this.network.pipe(distinctUntilChanged());
   /** True while the app is in the background. */

@@ -30,7 +30,6 @@ import {
   ignoreElements,
   merge,
   type Observable,
-  pairwise,
   race,
   Subject,
   switchMap,
@@ -84,12 +83,7 @@ export class ClubInvoicesService {
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
 
   constructor() {
-    // Nobody told this device what was paid while it had no connection.
-    const isBack = this.wss.socketConnected.pipe(
-      pairwise(),
-      filter(([before, now]) => now === 'isOpenWs' && before !== 'noWsStart'),
-    );
-    merge(this.wss.pushes('invoicesChanged'), isBack)
+    merge(this.wss.pushes('invoicesChanged'), this.wss.reconnected)
       .pipe(throttleTime(CALM, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.invoicesChanged());
   }

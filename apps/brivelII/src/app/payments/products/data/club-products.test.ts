@@ -41,7 +41,7 @@ function setUp(answers: Record<string, unknown> = {}) {
   };
   const alert = async (header: string) => void alerts.push(header);
   const use = (provide: unknown, useValue: object) => ({ provide, useValue });
-  const socket = { request, superConnectCheck: () => of(true), socketConnected: EMPTY, pushes: () => EMPTY };
+  const socket = { request, superConnectCheck: () => of(true), reconnected: EMPTY, pushes: () => EMPTY };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
