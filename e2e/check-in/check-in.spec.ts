@@ -1,5 +1,5 @@
 import { checkInsOf } from '../../apps/server/src/check-in/locations';
-import { eventsOf } from '../../apps/server/src/events/state';
+import { eventsOf, venueAt } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -136,6 +136,12 @@ test.describe('an administrator', () => {
     const checkInData = JSON.stringify({ kestroUrl: 'tern-point-sports-hall', name, number: '0770' });
     await visitor.request.get('/brivel/Kestro/CheckIn.do', { params: { checkInData } });
     await visitor.close();
+
+    // A colleague changes the code meanwhile.
+    Object.assign(venueAt(server.world, 'tern-point-sports-hall')?.venue ?? {}, { kestroUrl: 'the-hall' });
+    const poster = page.waitForEvent('download');
+    await page.getByRole('button', { name: 'Poster', exact: true }).click();
+    expect((await poster).suggestedFilename()).toBe('Kestro_tern_the-hall.pdf');
 
     await page.getByRole('button', { name: 'Change', exact: true }).click();
     await page.getByRole('button', { name: 'All locations/Check-ins', exact: true }).click();

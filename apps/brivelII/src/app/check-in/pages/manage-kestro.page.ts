@@ -17,6 +17,7 @@ import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -232,18 +233,11 @@ export class ManageKestroPage {
 
   private wasOpen = false;
 
-  protected readonly doPdf = new Task(async () => {
-    const [venue, code] = [this.venue(), this.code.value()];
-    if (!venue || !code) return;
+  protected readonly printing = new Task(async (what: 'poster' | 'code') => {
     try {
-      await this.loader.withLoader(
-        () => this.posters.savePoster(this.currentClub(), venue, code),
-        undefined,
-        {
-          offline: true,
-        },
-      );
+      await this.loader.withLoader(() => this.print(what));
     } catch (error) {
+      if (error instanceof ReadableError) throw error;
       console.warn('The poster could not be made', error);
       void this.toasts.presentToast('manageClub.kestro.noPoster');
     }
@@ -346,9 +340,17 @@ export class ManageKestroPage {
     if (saved.kestroUrl) this.currentLocation.set(saved);
   }
 
-  protected async saveAsImage(): Promise<void> {
-    const [venue, code] = [this.venue(), this.code.value()];
-    if (venue && code) await this.posters.saveCode(this.currentClub(), venue, code);
+  /** It hangs there for years, and a colleague may have changed the code since this page was opened. */
+  private async print(what: 'poster' | 'code'): Promise<void> {
+    const [club, shown] = [this.currentClub(), this.venue()];
+    const venues = await this.events.getEventFixtureAddresses();
+    if (!venues || !shown) return;
+    this.venues.set(venues);
+    const venue = venues.find(({ addressId }) => addressId === shown.addressId);
+    if (!venue?.kestroUrl) throw new Error('The venue has no code any more');
+    const code = await this.posters.drawCode(this.posters.link(venue));
+    if (what === 'poster') await this.posters.savePoster(club, venue, code);
+    else await this.posters.saveCode(club, venue, code);
   }
 
   protected async trackTrace(): Promise<void> {

@@ -26,6 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
 import { guardiansOf, inCareOf, isWaiting, labelsById } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -148,6 +149,8 @@ export class WaitingRoomPage implements OnDestroy {
     const forms = this.forms();
     return typeof forms === 'object' ? forms : undefined;
   });
+  /** What the list didn't wait for any longer has its place kept free. */
+  protected readonly late = signal({ sections: false, forms: false });
   protected readonly onDesktop = innerWidth > 768;
   /** A card that was decided stays as long as its person is looked at. */
   private isReviewing = false;
@@ -155,7 +158,7 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
     // Some who wait may be members already.
-    void this.book.whole();
+    const book = this.book.whole();
     this.labelService.forgetWaiting();
     const found = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
     const isTold = found.length > 0 || (await this.labelService.knowsWaiting());
@@ -169,7 +172,10 @@ export class WaitingRoomPage implements OnDestroy {
       found.length && this.applicantForms.check().then((forms) => this.forms.set(forms ?? this.forms())),
     ]);
     // What stands above the buttons would push them from under a thumb.
-    if (!this.isKnown()) await Promise.race([told, new Promise((late) => setTimeout(late, PATIENCE))]);
+    const above = [told, firstKnown(this.labelService.currentContactLabels), found.length && book];
+    const tooLate = new Promise((resolve) => setTimeout(resolve, PATIENCE));
+    if (!this.isKnown()) await Promise.race([Promise.all(above), tooLate]);
+    if (!this.isKnown()) this.late.set({ sections: !this.known(), forms: !this.forms() });
     this.waiting.set(found);
     this.decided.set(new Map());
     this.letIn.clear();

@@ -12,6 +12,7 @@ import {
   TemplateRef,
   viewChild,
 } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -47,6 +48,14 @@ const HEAD = 40;
 /** Of a sum at the foot, and what is around it. */
 const DIGIT = 8;
 const AROUND = 16;
+
+/** In pixels, for letters of the usual size. */
+const widthOf = (heading: string): number => {
+  const canvas = document.createElement('canvas').getContext('2d');
+  if (!canvas) return 0;
+  canvas.font = `650 13px ${getComputedStyle(document.body).fontFamily}`;
+  return Math.ceil(canvas.measureText(heading).width);
+};
 
 /** Thousands of members or invoices, one in a row. A column named "action" holds the boxes to tick. */
 @Component({
@@ -168,6 +177,8 @@ const AROUND = 16;
   host: { style: 'display: contents' },
 })
 export class CentreTableComponent<Row> {
+  private readonly language = inject(LanguageService);
+
   /** By what the rows were chosen, as a text: with another one the table begins at its top. */
   readonly view = input('');
   /** Undefined while they load. */
@@ -208,10 +219,20 @@ export class CentreTableComponent<Row> {
   readonly allChosen = output<number[]>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
-  /** Wider for who reads larger letters, and for the sums of a large club, so that dates and sums stay whole. */
+  private readonly headingWidths = computed(() => {
+    this.language.current();
+    const heading = (key: string) => this.language.text(this.shortHeadings()[key] ?? this.headings() + key);
+    const withWords = this.columns().filter(({ key }) => key !== 'action' && key !== 'profile');
+    return new Map(withWords.map(({ key }) => [key, widthOf(heading(key))]));
+  });
+  /**
+   * Wider for who reads larger letters, for the sums of a large club and for a long heading, so that dates, sums and
+   * headings stay whole.
+   */
   protected readonly sized = computed(() => {
     const sumOf = this.footer() ?? (() => '');
-    const least = (key: string) => AROUND + sumOf(key).length * DIGIT;
+    const least = (key: string) =>
+      AROUND + Math.max(sumOf(key).length * DIGIT, this.headingWidths().get(key) ?? 0);
     return this.columns().map(({ key, width }) => ({ key, width: inLetters(Math.max(width, least(key))) }));
   });
   protected readonly starts = computed(() => {
