@@ -62,7 +62,9 @@ export class PollMessageComponent {
   protected readonly poll = computed(() => {
     const known = this.known();
     const answers = [...this.unsent(), ...this.pending()];
-    return known && checkIfAnswered(answers.reduce(withAnswer, known), this.userId());
+    return (
+      known && checkIfAnswered(answers.reduce(withAnswer, known), this.userId(), this.dependantsInChat())
+    );
   });
 
   private readonly dependantsInChat = computed(() => {

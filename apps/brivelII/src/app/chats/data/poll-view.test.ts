@@ -14,8 +14,11 @@ const poll = (pollAnswers: PollAnswer[], allowMultipleAnswers = false) =>
     pollAnswerOptions: [1, 2].map((pollAnswerOptionId) => ({ pollAnswerOptionId })),
   }) as PollQuestion;
 
-const marks = (asked: PollQuestion) =>
-  checkIfAnswered(asked, me).pollAnswerOptions.map((option) => [option.checked, option.answerPercentage]);
+const marks = (asked: PollQuestion, children: number[] = []) =>
+  checkIfAnswered(asked, me, children).pollAnswerOptions.map((option) => [
+    option.checked,
+    option.answerPercentage,
+  ]);
 
 test.each([
   [
@@ -43,8 +46,11 @@ test('moves the only answer, and adds to many', () => {
   expect(marks(withAnswer(poll(first), back)).map(([checked]) => checked)).toEqual([false, false]);
 });
 
-test('ticks what the person answered for a child, and not what the child answered', () => {
-  expect(marks(poll([answer(1, 7, me), answer(2, 8)])).map(([checked]) => checked)).toEqual([true, false]);
+test('ticks what the person answered for a child in the chat, and not what the child answered', () => {
+  const asked = poll([answer(1, 7, me), answer(2, 8)]);
+  expect(marks(asked, [7, 8]).map(([checked]) => checked)).toEqual([true, false]);
+  // Once the child has left, the same tap is the person's own answer.
+  expect(marks(asked, [8]).map(([checked]) => checked)).toEqual([false, false]);
 });
 
 test('a poll that went to many is known from the message to all', () => {

@@ -18,8 +18,15 @@ export function withAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion
   return { ...poll, pollAnswers: answer.checked === false ? others : [...others, answer] };
 }
 
-/** The poll with the person's own answers, and those for others, marked, and each option's share of all answers. */
-export function checkIfAnswered(poll: PollQuestion, userAccountId: number): PollQuestion {
+/**
+ * The poll with the person's own answers, and those for others, marked, and each option's share of all answers.
+ * A tick is there to be taken away, so it needs the person's own answer or that for a child who is still asked.
+ */
+export function checkIfAnswered(
+  poll: PollQuestion,
+  userAccountId: number,
+  children: readonly number[],
+): PollQuestion {
   const pollAnswers = poll.pollAnswers.map((answer) => {
     const isByUser = answer.answeredById === userAccountId;
     const isForUser = answer.userAccountId === userAccountId;
@@ -32,7 +39,11 @@ export function checkIfAnswered(poll: PollQuestion, userAccountId: number): Poll
     return {
       ...option,
       answerPercentage: all ? Math.round((10 * count) / all) / 10 : 0,
-      checked: answers.some((answer) => answer.userAccountId === userAccountId || answer.dependantAnswer),
+      checked: answers.some(
+        (answer) =>
+          answer.userAccountId === userAccountId ||
+          (answer.dependantAnswer && children.includes(answer.userAccountId)),
+      ),
     };
   });
   return { ...poll, pollAnswers, pollAnswerOptions };
