@@ -283,7 +283,7 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await expect(composer.getByPlaceholder('What is new')).toHaveValue('');
 });
 
-test('the photos of a draft go into no post about a match, and are still there after it', async ({
+test('what is begun about a match and for the whole club stay apart, and each waits for its writer', async ({
   pageOf,
   server,
 }) => {
@@ -307,10 +307,13 @@ test('the photos of a draft go into no post about a match, and are still there a
   await composer.getByRole('button', { name: 'Close' }).click();
   await expect(composer).toHaveCount(0);
 
+  const shareResult = async () => {
+    await page.locator('app-open-event').getByRole('button', { name: 'Share', exact: true }).click();
+    await page.getByText('Result to Newsfeed').click();
+    await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  };
   await go(`/app/events/open/${match?.eventFixtureId}`);
-  await page.locator('app-open-event').getByRole('button', { name: 'Share', exact: true }).click();
-  await page.getByText('Result to Newsfeed').click();
-  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await shareResult();
   await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeEnabled();
   await expect(composer.getByText('mug.png')).toHaveCount(0);
   await composer.getByRole('button', { name: 'Close' }).click();
@@ -319,6 +322,20 @@ test('the photos of a draft go into no post about a match, and are still there a
   await go('/app/dashboard');
   await start.click();
   await expect(composer.getByText('mug.png')).toBeVisible();
+  await composer.getByRole('button', { name: 'Close' }).click();
+  await expect(composer).toHaveCount(0);
+
+  await go(`/app/events/open/${match?.eventFixtureId}`);
+  await shareResult();
+  const text = composer.getByPlaceholder('What is new');
+  await text.fill('What a save!');
+  // A phone drops the page in the background.
+  await page.reload();
+  await shareResult();
+  await expect(text).toHaveValue('What a save!');
+  await composer.getByRole('button', { name: 'Post', exact: true }).click();
+  await expect(composer).toHaveCount(0);
+  expect(server.received('createNewsfeedPost')).toHaveLength(1);
 });
 
 test('a post written without a network goes out though the app is closed', async ({

@@ -29,8 +29,26 @@ interface Draft {
   caption: string;
 }
 
-const draftsByClub = () =>
-  JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
+/** By club, and by event. */
+const drafts = () => JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
+
+const placeOf = (eventFixtureId: number) => `event ${eventFixtureId}`;
+
+/** Phones drop the page while somebody takes a photo for a post. */
+function draftOf(userAccountId: number, place: string): string {
+  const draft = drafts()[place];
+  return draft?.posterId === userAccountId ? draft.caption : '';
+}
+
+function keepDraft(place: string, post?: NewsfeedPost): void {
+  const caption = post?.postItems[0]?.caption;
+  const draft: Draft | undefined = post && caption ? { posterId: post.posterId, caption } : undefined;
+  try {
+    sessionStorage.setItem(begun.news, JSON.stringify({ ...drafts(), [place]: draft }));
+  } catch {
+    // On a full device it lasts as long as the page.
+  }
+}
 
 /** A page that says nothing of itself by then is only named. */
 const PATIENCE = 4000;
@@ -205,10 +223,7 @@ export class NewsfeedService extends NewsfeedSync {
   getSavedPost(userAccountId: number): NewsfeedPost {
     if (!this.saved.value) {
       const post = this.emptyPost(userAccountId);
-      // Phones drop the page while somebody takes a photo for a post.
-      const { club } = this.clubs.getCurrentClub();
-      const draft = draftsByClub()[club];
-      const caption = draft?.posterId === userAccountId ? draft.caption : '';
+      const caption = draftOf(userAccountId, this.clubs.getCurrentClub().club);
       this.saved.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
     }
     return this.saved.value as NewsfeedPost;
@@ -217,12 +232,17 @@ export class NewsfeedService extends NewsfeedSync {
   /** Without a post, the next one starts empty. */
   setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club): void {
     if (club === this.clubs.getCurrentClub().club) this.saved.next(post);
-    const draft: Draft = { posterId: post?.posterId ?? 0, caption: post?.postItems[0]?.caption ?? '' };
-    try {
-      sessionStorage.setItem(begun.news, JSON.stringify({ ...draftsByClub(), [club]: draft }));
-    } catch {
-      // On a full device it lasts as long as the page.
-    }
+    keepDraft(club, post);
+  }
+
+  /** What the person was writing about an event when the phone dropped the page. */
+  textAbout(eventFixtureId: number, userAccountId: number): string {
+    return draftOf(userAccountId, placeOf(eventFixtureId));
+  }
+
+  /** Without a post, nothing is kept about that event. */
+  keepTextAbout(eventFixtureId: number, post?: NewsfeedPost): void {
+    keepDraft(placeOf(eventFixtureId), post);
   }
 
   emptyPost(userAccountId: number): NewsfeedPost {

@@ -192,13 +192,16 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     const uploaded = (post: NewsfeedPost) => {
       this.post.set(post);
       this.isSent = true;
+      this.keepTextAbout();
       if (!this.isApart && !this.isLeft) this.newsfeed.setSavedPost(undefined, club.club);
     };
     this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), uploaded, ids.currentClubName));
     this.isSent = this.isPosted;
     if (!this.isLeft) return this.isPosted ? this.close() : undefined;
     if (this.isApart) this.picker.removeFilesFor(ids);
-    else if (!this.isPosted) this.newsfeed.setSavedPost(this.written(), club.club);
+    if (this.isPosted) return;
+    if (this.isApart) this.keepTextAbout(this.written());
+    else this.newsfeed.setSavedPost(this.written(), club.club);
   });
 
   constructor() {
@@ -212,7 +215,8 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     const start = this.isApart
       ? this.newsfeed.emptyPost(userAccountId)
       : this.newsfeed.getSavedPost(userAccountId);
-    this.caption.set(this.prefilledText() ?? start.postItems[0]?.caption ?? '');
+    const begun = eventFixtureId && this.newsfeed.textAbout(eventFixtureId, userAccountId);
+    this.caption.set(this.prefilledText() ?? (begun || start.postItems[0]?.caption) ?? '');
     this.post.set({
       ...start,
       eventFixtureId: eventFixtureId ?? start.eventFixtureId,
@@ -228,11 +232,20 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     // What was sent goes its way, also once there is a connection again.
     if (!this.isApart) this.newsfeed.setSavedPost(isUnderWay ? undefined : this.written());
     else if (!isUnderWay) this.picker.removeFilesFor(this.ids());
+    this.keepTextAbout();
   }
 
   protected keepDraft(): void {
-    if (this.isApart || this.isSent) return;
-    this.newsfeed.setSavedPost(mayNotStay() ? undefined : this.written());
+    if (this.isSent) return;
+    const written = mayNotStay() ? undefined : this.written();
+    if (this.isApart) this.keepTextAbout(written);
+    else this.newsfeed.setSavedPost(written);
+  }
+
+  /** Only a page that was dropped, or a post that failed, leaves a text about an event. */
+  private keepTextAbout(post?: NewsfeedPost): void {
+    const eventFixtureId = this.postEventFixtureId();
+    if (eventFixtureId) this.newsfeed.keepTextAbout(eventFixtureId, post);
   }
 
   protected fileSelected(event: Event): void {
