@@ -130,7 +130,7 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   expect(await named()).toEqual(['It began without a ball']);
 });
 
-test('the menu leads to no team that isn’t shown any more, and stays as it was published', async ({
+test('the menu leads to no team or page that visitors don’t find any more, and stays as it was published', async ({
   page,
   server,
 }) => {
@@ -145,6 +145,22 @@ test('the menu leads to no team that isn’t shown any more, and stays as it was
   labels.set(id, { ...team, sitesData: { ...team.sitesData, public: false } });
   await expect.poll(text, late).not.toContain(`teams/team/${id}"`);
   expect(await text()).toContain('Matches');
+
+  const ask = asking(world);
+  const contact = pageAt(world, 'contact');
+  const show = (visible: 'public' | 'teamOnly') => {
+    const sitesPage = { ...contact, data: { ...contact.data, visible } };
+    return ask('Gwenllian Prys-Abercrombie', 'saveSitesPage', { sitesPage });
+  };
+  const offersContact = async () => /Contact<\/(a|span)>/.test(await text());
+  expect(await offersContact()).toBe(true);
+  await show('teamOnly');
+  await expect.poll(offersContact, late).toBe(false);
+  await show('public');
+  await expect.poll(offersContact, late).toBe(true);
+  const deleted = { ...contact, deleted: Date.now() };
+  await ask('Gwenllian Prys-Abercrombie', 'saveSitesPage', { sitesPage: deleted });
+  await expect.poll(offersContact, late).toBe(false);
 });
 
 test('an article that is for members only now is no longer among the news of the website', async ({

@@ -109,6 +109,8 @@ export interface DrawnPage {
   text?: string;
   settings?: string;
   menu?: string;
+  /** The menu without entries that would lead visitors nowhere just now. */
+  drawnMenu?: string;
   teams?: ReadonlyMap<number, TeamSiteData | undefined>;
 }
 

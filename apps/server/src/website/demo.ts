@@ -5,8 +5,8 @@ import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { buildSite } from './demo-site';
 import { helpSite } from './help';
+import { renamedInMenu } from './menu-text';
 import { newMenu } from './new-site';
-import { renamedInMenu } from './team-in-menu';
 
 export interface Site {
   pages: Map<number, SitePage>;

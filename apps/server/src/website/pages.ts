@@ -8,8 +8,10 @@ import { allow, type Fields, type Handlers, insist, Refusal, type Session } from
 import { areaState, type World } from '../world';
 import { overLatest, writable } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
+import { isOnline } from './online';
 import { publishedSite } from './published';
 import { readerOf, reports } from './rights';
+import { refreshMenu } from './sites-server';
 
 export const pageHandlers: Pick<
   Handlers<WebsiteMethods>,
@@ -87,6 +89,8 @@ export const pageHandlers: Pick<
       },
     } as SitePage;
     site.pages.set(sitesPageId, saved);
+    // Whoever deletes a page may look at the website next.
+    if (known && isOnline(known) !== isOnline(saved)) void refreshMenu(session.world, session.club);
     return { sitesPage: saved };
   },
 };

@@ -2,8 +2,8 @@ import type { SitePage } from '@common/wire/website';
 import ejs from 'ejs';
 import { File } from '../handlers';
 import { areaState, type DrawnPage, type RenamedTeam } from '../world';
+import { renamedInMenu } from './menu-text';
 import { latestScripts } from './static';
-import { renamedInMenu } from './team-in-menu';
 
 /** A file as the app sends it. */
 export interface PublishFile {
@@ -46,6 +46,8 @@ export class PublishedSite {
   redirects?: ReadonlyMap<string, string>;
   /** The menu as it was published. */
   menu?: string;
+  /** The same as it was drawn last, without what was gone then. */
+  drawnMenu?: string;
   /** Of what the pages were made, by their addresses. */
   private readonly origins = new Map<string, DrawnPage>();
   /** Who isn't to be seen as before, and since when. */
@@ -71,7 +73,7 @@ export class PublishedSite {
       this.tried.delete(path);
       this.stale.delete(urlOf(path));
     }
-    if (paths.includes(menuPath)) this.menu = origin?.menu;
+    if (paths.includes(menuPath)) [this.menu, this.drawnMenu] = [origin?.menu, origin?.drawnMenu];
     if (page && origin) {
       this.origins.set(urlOf(page), origin);
       // Somebody may have changed their mind while it was drawn.
@@ -80,12 +82,6 @@ export class PublishedSite {
       else this.withheld.delete(urlOf(page));
     }
     this.served.clear();
-  }
-
-  /** Where the menu leads to pages of teams. */
-  get teamsInMenu(): string[] {
-    const links = this.files.get(menuPath)?.match(/teams\/team\/\d+(\/\w+)?/g);
-    return [...new Set(links)];
   }
 
   /** Which record a page was made of, so that it is found at another address later. */

@@ -20,10 +20,10 @@ export const siteFilePaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
     const reader = session(club?.club ?? '');
     if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
-    const { record, text: drawn, settings, menu } = reader.pass?.drawn ?? {};
+    const { record, text: drawn, settings, drawnMenu } = reader.pass?.drawn ?? {};
     if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
     if (settings !== undefined && name === 'site-settings.json') return settings;
-    if (menu !== undefined && name === 'menu.json') return menu;
+    if (drawnMenu !== undefined && name === 'menu.json') return drawnMenu;
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
     // The pages that explain the app come in the person's language.
     const translated = language === 'es' ? files?.get(`es/${name}`) : undefined;

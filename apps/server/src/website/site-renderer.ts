@@ -6,6 +6,8 @@ import { insist, Refusal } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';
 import { browserPath } from './browser';
 import { siteFor } from './demo';
+import { withoutGone } from './menu-text';
+import { isGone } from './online';
 import { publishedSite, type PublishFile } from './published';
 
 /** How many routes are drawn at once. */
@@ -120,7 +122,8 @@ export class SiteRenderer {
         return [id, known?.has(id) ? known.get(id) : now];
       }),
     );
-    return { since: Date.now(), people: new Set(), record, text, settings, menu, teams };
+    const drawnMenu = site && menu && withoutGone(menu, (address) => isGone(this.world, club, site, address));
+    return { since: Date.now(), people: new Set(), record, text, settings, menu, drawnMenu, teams };
   }
 
   /**

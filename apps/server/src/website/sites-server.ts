@@ -1,15 +1,12 @@
 import { readDrawing, writeDrawing } from '@common/drawing';
-import { isPublicEvent } from '@common/events';
-import { isLive } from '@common/members';
-import type { TeamSiteData } from '@common/wire/contacts';
-import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
-import { calendarOf, type KeptEvent, sharedOf } from '../events/state';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
+import { withoutGone } from './menu-text';
 import { escapeText, noClubHere, notice } from './notice';
+import { eventAt, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
 import { type PublishedSite, publishedSite, type PublishFile } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { complain, rendererOf } from './site-renderer';
@@ -193,14 +190,25 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
   await drawn;
 }
 
+/** What links of the menu's file stand in. */
+const menuParts = ['menu', 'header', 'home-header', 'footer'].map((name) => `partials/${name}.ejs`);
+
+/** Takes links to pages that are gone out of what was published, and brings them back with their pages. */
+export async function refreshMenu(world: World, club: string): Promise<void> {
+  const [site, published] = [siteFor(world, club), publishedSite(world, club)];
+  const { menu, drawnMenu } = published;
+  if (!site || !menu || withoutGone(menu, (url) => isGone(world, club, site, url)) === drawnMenu) return;
+  const shown = menuParts.filter((path) => published.has(path));
+  await drawOnce(world, club, shown.map((path) => `partial=${path}`).join('&'));
+}
+
 /**
- * Brings matches and calendars up to date, and a menu with a team that has another name or isn't shown any more. Nobody
- * waits for it: the next visitor has it.
+ * Brings matches and calendars up to date, and the menu with names of teams and pages that have changed. Nobody waits for
+ * it: the next visitor has it.
  */
 async function refresh(world: World, club: string, url: string): Promise<void> {
-  const [site, published] = [siteFor(world, club), publishedSite(world, club)];
-  const leadsNowhere = published.teamsInMenu.some((team) => !!site && isGone(world, club, site, team));
-  if (leadsNowhere) await drawOnce(world, club, 'partial=partials/menu.ejs');
+  await refreshMenu(world, club);
+  const published = publishedSite(world, club);
   for (const route of together(published.outdated(url))) {
     await render(world, club, route).catch((error: unknown) =>
       complain(world, `${club} ${route} stays as it was: ${reasonOf(error)}`),
@@ -238,58 +246,11 @@ function wasPublished(world: World, club: string, site: Site, url: string): bool
   return showsEvent(world, club, url) ?? false;
 }
 
-const eventPage = /^events\/event\/(\d+)$/;
-
-const eventAt = (world: World, club: string, url: string): KeptEvent | undefined =>
-  calendarOf(world, club).events.get(Number(eventPage.exec(url)?.[1]));
-
-/** Whether visitors may see an event, by the address of its page; nothing for other pages. */
-function showsEvent(world: World, club: string, url: string): boolean | undefined {
-  if (!eventPage.test(url)) return undefined;
-  const event = eventAt(world, club, url);
-  if (!event || !isPublicEvent(event)) return false;
-  const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
-  return !!publishedEvents || sharedOf(world).has(event.eventFixtureId);
-}
-
 /** Whether visitors find a member on a page, and may write to them there. `contact` is what stands for the member. */
 export function isOffered(world: World, club: string, contact: string): boolean {
   const site = siteFor(world, club);
   return !!site && publishedSite(world, club).offers(contact, (url) => isGone(world, club, site, url));
 }
-
-const recordsAt = (site: Site, url: string): SitePage[] =>
-  [...site.pages.values()].filter((page) => page.url === url);
-
-/** Somebody deleted the page or what it is about, or took it back. */
-function isGone(world: World, club: string, site: Site, url: string): boolean {
-  const own = recordsAt(site, url);
-  if (own.length) {
-    // One that took the address of a deleted page isn't online before it is published.
-    const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
-    return !own.some(isOnline) || (!!shown && !isOnline(shown));
-  }
-  return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
-}
-
-/** What a team shows of itself, for the address of one of its pages; false when it has no such page. */
-function teamSiteAt(world: World, club: string, url: string): TeamSiteData | false | undefined {
-  const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
-  if (!id) return undefined;
-  const team = labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(id));
-  const { sitesData } = team && isLive(team) ? team : {};
-  if (!sitesData?.public) return false;
-  const { hasCalendar, hasNews, hasSquad } = sitesData;
-  const parts: Record<string, boolean | undefined> = {
-    calendar: hasCalendar,
-    news: hasNews,
-    squad: hasSquad,
-  };
-  return (!part || !!parts[part]) && sitesData;
-}
-
-const isOnline = ({ deleted = -1, data }: SitePage) =>
-  deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';
 
 /** Where the page is now that was published at this address, once it is published there. */
 function movedTo(world: World, club: string, site: Site, url: string): string | undefined {

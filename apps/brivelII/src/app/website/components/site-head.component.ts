@@ -32,7 +32,7 @@ import { SiteTourService } from '../data/site-tour.service';
       <ion-button
         fill="clear"
         [attr.aria-label]="'siteTutorial.heading' | translate"
-        (click)="tours.show(tutorial(), true)"
+        (click)="tours.show(tutorial())"
       >
         <ion-icon slot="icon-only" name="help-circle-outline" />
       </ion-button>
@@ -53,11 +53,7 @@ export class SiteHeadComponent {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     let timer: ReturnType<typeof setTimeout>;
     afterNextRender(() => {
-      timer = setTimeout(() => {
-        // Who has gone on to another page, or to a form, isn't held up there.
-        const isHere = element.getClientRects().length && !document.querySelector('ion-modal.show-modal');
-        if (isHere) void this.tours.show(this.tutorial());
-      }, this.after());
+      timer = setTimeout(() => void this.tours.offer(this.tutorial(), element), this.after());
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(timer));
   }

@@ -2,6 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { siteTutorial } from '@app/shared/shared.screens';
 import { firstKnown } from '@common/first-known';
 
 /** By what it is remembered that a person has seen one. The others open only when they ask. */
@@ -14,15 +16,35 @@ const seen: Partial<Record<SiteTutorialView, string>> = {
   TEAMS_SETTINGS_MOBILE: 'seenSitesTeamsSettings',
 };
 
+const overlays = ['modal', 'alert', 'popover', 'action-sheet']
+  .map((kind) => `ion-${kind}:not(.overlay-hidden)`)
+  .join();
+
 /** Shows how a page of the website editor works: by itself once, and whenever the person asks. */
 @Injectable({ providedIn: 'root' })
 export class SiteTourService {
   private readonly actions = inject(UserActionService);
   private readonly modals = inject(GeneralModalService);
+  private readonly screens = inject(ModalService);
 
-  async show(view: SiteTutorialView, force = false): Promise<void> {
+  async show(view: SiteTutorialView): Promise<void> {
+    await this.modals.openSiteSettingsTutorial(view, seen[view], true);
+  }
+
+  /** The first time, to who is still on its page and has begun nothing there. Else it comes another time. */
+  async offer(view: SiteTutorialView, page: HTMLElement): Promise<void> {
     const action = seen[view];
-    if (!force && (!action || (await firstKnown(this.actions.hasAction(action))))) return;
-    await this.modals.openSiteSettingsTutorial(view, action, force);
+    if (!action || (await firstKnown(this.actions.hasAction(action)))) return;
+    // On a slow line somebody may be at work before it is there.
+    await siteTutorial();
+    await this.screens.settled();
+    const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
+    if (!page.getClientRects().length || document.querySelector(overlays) || isTyping) return;
+    await this.modals.openSiteSettingsTutorial(view);
+    await this.screens.settled();
+    const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
+    // A form was opened in the same moment, and would lie below it.
+    if (document.querySelectorAll(overlays).length > 1) await tutorial?.dismiss();
+    else if (tutorial) this.actions.record(action);
   }
 }

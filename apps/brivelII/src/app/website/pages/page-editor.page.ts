@@ -344,7 +344,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async showTutorial(): Promise<void> {
-    await this.tour.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE', true);
+    await this.tour.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE');
   }
 
   protected dateChanged({ target }: Event): void {

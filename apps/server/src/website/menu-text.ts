@@ -18,3 +18,13 @@ export function renamedInMenu(menu: string, { teamId, before, name }: RenamedTea
     }),
   );
 }
+
+/** The text of a menu in which no entry leads to a page that visitors don't find: such an entry isn't drawn. */
+export const withoutGone = (menu: string, isGone: (url: string) => boolean): string =>
+  JSON.stringify(
+    JSON.parse(menu, (_, value: Partial<MenuItem> | null) => {
+      const isOfSite = typeof value?.page === 'string' && !value.externalDestination;
+      const url = isOfSite && value.page !== '/' && value.page?.replace(/^\//, '');
+      return url && isGone(url) ? { ...value, page: '', pageData: null } : value;
+    }),
+  );

@@ -1,0 +1,56 @@
+import { isPublicEvent } from '@common/events';
+import { isLive } from '@common/members';
+import type { TeamSiteData } from '@common/wire/contacts';
+import type { SitePage } from '@common/wire/website';
+import { labelsOf } from '../contacts/records';
+import { calendarOf, type KeptEvent, sharedOf } from '../events/state';
+import type { World } from '../world';
+import type { Site } from './demo';
+import { publishedSite } from './published';
+
+const eventPage = /^events\/event\/(\d+)$/;
+
+export const eventAt = (world: World, club: string, url: string): KeptEvent | undefined =>
+  calendarOf(world, club).events.get(Number(eventPage.exec(url)?.[1]));
+
+/** Whether visitors may see an event, by the address of its page; nothing for other pages. */
+export function showsEvent(world: World, club: string, url: string): boolean | undefined {
+  if (!eventPage.test(url)) return undefined;
+  const event = eventAt(world, club, url);
+  if (!event || !isPublicEvent(event)) return false;
+  const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
+  return !!publishedEvents || sharedOf(world).has(event.eventFixtureId);
+}
+
+export const recordsAt = (site: Site, url: string): SitePage[] =>
+  [...site.pages.values()].filter((page) => page.url === url);
+
+/** Somebody deleted the page or what it is about, or took it back. */
+export function isGone(world: World, club: string, site: Site, url: string): boolean {
+  const own = recordsAt(site, url);
+  if (own.length) {
+    // One that took the address of a deleted page isn't online before it is published.
+    const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
+    return !own.some(isOnline) || (!!shown && !isOnline(shown));
+  }
+  return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
+}
+
+/** What a team shows of itself, for the address of one of its pages; false when it has no such page. */
+export function teamSiteAt(world: World, club: string, url: string): TeamSiteData | false | undefined {
+  const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
+  if (!id) return undefined;
+  const team = labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(id));
+  const { sitesData } = team && isLive(team) ? team : {};
+  if (!sitesData?.public) return false;
+  const { hasCalendar, hasNews, hasSquad } = sitesData;
+  const parts: Record<string, boolean | undefined> = {
+    calendar: hasCalendar,
+    news: hasNews,
+    squad: hasSquad,
+  };
+  return (!part || !!parts[part]) && sitesData;
+}
+
+export const isOnline = ({ deleted = -1, data }: SitePage) =>
+  deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';
