@@ -247,7 +247,9 @@ it('tells the invited people what has changed, and reminds only those who have n
     };
   };
   const own = await mails({ updateFields: { notificationText: 'Bring a torch' } });
-  expect(own.text).toMatch(/^Can you come to Training\?[^]*Bring a torch$/);
+  expect(own.sent.map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/^Can you come to Training\?[^]*Bring a torch$/),
+  );
   // She has answered that.
   const toPlayer = own.sent.filter(({ to }) => to === world.accounts.get(id(player))?.email);
   expect(toPlayer.map(({ text }) => text)).toEqual([
@@ -272,7 +274,7 @@ it('tells the invited people what has changed, and reminds only those who have n
   expect(published.text).toMatch(/^Can you play vs /);
 });
 
-it('writes one letter to a parent, whether the child has answered or not', async () => {
+it('writes one letter to a parent, whether each child has answered or not', async () => {
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const { eventFixtureId } = training;
@@ -287,6 +289,46 @@ it('writes one letter to a parent, whether the child has answered or not', async
   };
   expect(await told(null)).toEqual([expect.stringMatching(/^Can Sami come to Training/)]);
   expect(await told('Yes')).toEqual([expect.stringMatching(/^Training has changed/)]);
+
+  const sister = [...places.keys()].find(
+    (one) => one !== id(son) && places.get(one)?.roleInTeam === 'Player',
+  )!;
+  world.membership('saltmarsh', sister)!.guardianIds = [id(player)];
+  places.set(sister, { ...places.get(sister)!, responseType: null });
+  expect(await told('Yes')).toEqual([
+    expect.stringMatching(/^Can [^S]\S+ come to Training[^]*Bring a torch$/),
+  ]);
+});
+
+it('tells in one letter which matches of a list were moved', async () => {
+  const { ask, id, team, next, world } = setUp();
+  const first = next('Women’s 2nds');
+  const { email } = world.accounts.get(id(player))!;
+  const save = (eventFixtureId: number, fields: object, more: object) =>
+    ask(manager, 'saveEvent', {
+      ...{ eventFixtureId, localId: 1, updateFields: fields, sendPrompts: true, ...more },
+    });
+  const made = {
+    title: 'vs Tolver',
+    eventType: 'Fixture',
+    startDate: first.startDate,
+    matchTime: first.matchTime,
+  };
+  const contactLabelIds = [team('Women’s 2nds')];
+  const { eventFixture: second } = await save(-1, made, { contactLabelIds, sendPrompts: false });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const matchTime = first.matchTime + 3_600_000;
+    await save(first.eventFixtureId, { matchTime }, { publishICal: false });
+    await save(second.eventFixtureId, { matchTime }, { publishICal: true });
+    vi.advanceTimersByTime(10_000);
+    await save(second.eventFixtureId, { matchTime: matchTime + 1 }, {});
+  } finally {
+    vi.useRealTimers();
+  }
+  const letters = world.outbox.letters.filter(({ to }) => to === email);
+  expect(letters.map(({ subject }) => subject)).toEqual(['Changes in the calendar', 'vs Tolver']);
+  expect(letters[0]?.text).toMatch(/^These events have changed[^]*vs Tolver: /);
 });
 
 it('tells once that a match is off, or on again, though two managers say so', async () => {

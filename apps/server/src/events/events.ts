@@ -75,6 +75,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       includeSubContactLabels,
       sendPrompts,
       onlyNonResponders,
+      publishICal,
     } = change;
     const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
@@ -138,8 +139,13 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
       const knew = userIds.filter(hearsNews);
       const others = userIds.filter((id) => !hearsNews(id));
-      if (knew.length) tell(view, session, event, 'changed', { userIds: knew, reason });
-      if (others.length) tell(view, session, event, 'invited', { userIds: others, isNew, reason });
+      const isOneOfMany = isNew || publishICal === false;
+      const telling = { reason, isOneOfMany };
+      const isAsked =
+        others.length > 0 && tell(view, session, event, 'invited', { ...telling, userIds: others, isNew });
+      // Who is asked about one child reads the note there, also for another who has answered.
+      const except = (!hasNews && isAsked) || undefined;
+      if (knew.length) tell(view, session, event, 'changed', { ...telling, userIds: knew, except });
       if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
     }
     announce(view, session, event, isNew ? undefined : known, left);

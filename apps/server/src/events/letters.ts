@@ -157,6 +157,15 @@ export const invitedToSeveral = saying(
   { en: 'New in the calendar', es: 'Novedades en el calendario' },
 );
 
+/** Such as the matches of a list that the league has moved. */
+export const changedSeveral = saying(
+  {
+    en: ({ reason }) => ['These events have changed. Now:', reason],
+    es: ({ reason }) => ['Estos eventos han cambiado. Ahora:', reason],
+  },
+  { en: 'Changes in the calendar', es: 'Cambios en el calendario' },
+);
+
 export const meetAt: Record<Language, (time: string) => string> = {
   en: (time) => `meet ${time}`,
   es: (time) => `quedada ${time}`,

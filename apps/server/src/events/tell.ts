@@ -9,6 +9,7 @@ import { areaState } from '../world';
 import { event } from './doors';
 import {
   calledOff,
+  changedSeveral,
   changedWords,
   eventLetters,
   invitedToSeveral,
@@ -26,13 +27,14 @@ const names = {
   ...{ selected: 'selected', dropped: 'dropped', lastCall: 'finalPrompt' },
 } satisfies Record<keyof typeof eventLetters, string>;
 
-/** How long the invitation to a new event waits for others, such as those of a season, which go into the same letter. */
+/** How long news of one event waits for that of others, such as those of a season, which goes into the same letter. */
 const SERIES_PAUSE = 3000;
 
 interface Planned {
   title: string;
   /** When and where. */
   about: string;
+  isAskedAnew: boolean;
 }
 
 interface Waiting {
@@ -58,6 +60,10 @@ interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
   isNew?: boolean;
+  /** Others are changed with it. */
+  isOneOfMany?: boolean;
+  /** Who reads of it elsewhere. */
+  except?: ReadonlySet<number>;
   /** The manager does nothing now, and is reminded like all others. */
   isDue?: boolean;
   /** What the manager wrote, below the usual words. */
@@ -66,19 +72,26 @@ interface Choice {
   paid?: (people: readonly number[]) => string | undefined;
 }
 
-/** Writes to people about an event, and notes it in their app. Nobody hears of one that they can't see yet. */
+/** What several events share a letter for. */
+const toSeveral = { invited: invitedToSeveral, changed: changedSeveral };
+
+/**
+ * Writes to people about an event, and notes it in their app. Nobody hears of one that they can't see yet. Answers who reads
+ * it.
+ */
 export function tell(
   view: EventView,
   session: Session,
   event: KeptEvent,
   news: keyof typeof eventLetters,
-  { userIds, isNew = false, isDue = false, reason, paid }: Choice = {},
-): void {
-  if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return;
+  { userIds, isNew = false, isOneOfMany = isNew, except, isDue = false, reason, paid }: Choice = {},
+): ReadonlySet<number> {
+  const told = new Set<number>();
+  if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return told;
   // Nobody is asked to come to what is called off.
-  if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return;
+  if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return told;
   // Managers also write down afterwards who played, and a phone may have had no network at the pitch.
-  if (!isAhead(event) && ['invited', 'selected', 'dropped'].includes(news)) return;
+  if (!isAhead(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
@@ -91,6 +104,8 @@ export function tell(
   const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
   for (const reader of readersOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
+    if (except?.has(reader.id)) continue;
+    told.add(reader.id);
     const people = [reader.id, ...reader.people];
     const isAskedAnew =
       (news === 'changed' || news === 'reinstated') &&
@@ -104,18 +119,24 @@ export function tell(
     const write = (planned: Planned[]) => {
       const isSeries = planned.every(({ title }) => title === event.title);
       const events = planned.map((one) => (isSeries ? one.about : `${one.title}: ${one.about}`));
-      return reader.write(isSeries ? eventLetters[news] : invitedToSeveral, {
-        ...{ title: event.title, events, reason, paid: paid?.(people), isAskedAnew, isTooLate },
+      return reader.write(isSeries || !isShared(news) ? eventLetters[news] : toSeveral[news], {
+        ...{ title: event.title, events, reason, paid: paid?.(people), isTooLate },
+        isAskedAnew: planned.some((one) => one.isAskedAnew),
       });
     };
-    const planned = { title: event.title, about };
-    const letter = [club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
-    if (isNew) inSeries(waitingOf(world), letter, planned, write);
+    const planned = { title: event.title, about, isAskedAnew };
+    const letter = [news, club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
+    const waiting = waitingOf(world);
+    // The last of many comes like a single one.
+    if (isShared(news) && (isOneOfMany || waiting.has(letter))) inSeries(waiting, letter, planned, write);
     else if (!isDue || !reader.wantsFewer) write([planned]);
     const notificationText = ownWords(session, event, news, reason);
     reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
   }
+  return told;
 }
+
+const isShared = (news: keyof typeof eventLetters): news is keyof typeof toSeveral => news in toSeveral;
 
 /** Who is on the team for a child's sake is asked about the child. */
 export function withoutCompanions(

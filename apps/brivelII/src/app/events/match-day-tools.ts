@@ -20,4 +20,6 @@ export async function fetchMatchDayTools(app: Injector): Promise<void> {
   if (!(await app.get(RightsService).may('isManager', 'clubFixtures'))) return;
   await new Promise((later) => setTimeout(later, LATER));
   for (const fetchTool of tools) await fetchTool().catch(() => undefined);
+  const care = await import('./data/players-care.service').catch(() => undefined);
+  if (care) app.get(care.PlayersCareService);
 }

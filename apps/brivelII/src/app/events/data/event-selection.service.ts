@@ -117,11 +117,17 @@ export class EventSelectionService {
 
   /** Takes the invitation back. */
   async remove({ eventUser }: InviteeRow): Promise<void> {
-    const { eventFixtureId, userAccountId } = eventUser;
+    const { eventFixtureId, userAccountId, paid, paidInvoice } = eventUser;
     const isMatch = this.view.event()?.eventType === 'Fixture';
+    const names = { user: nameOf(eventUser) };
+    // A pass is good elsewhere, too.
+    const hasPaid = paid && paidInvoice;
     const isSure = await this.alerts.confirm(
       isMatch ? 'events.detail.removePlayer' : 'events.detail.uninviteHeading',
-      this.language.text('events.detail.uninvite', { user: nameOf(eventUser) }),
+      [
+        ...(hasPaid ? [this.language.text('events.detail.uninvitePaid', names)] : []),
+        this.language.text('events.detail.uninvite', names),
+      ].join(' '),
       'events.detail.yes',
       'events.detail.no',
     );

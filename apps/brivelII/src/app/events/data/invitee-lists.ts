@@ -1,5 +1,5 @@
 import { answerNow, isDrafted, isSelected } from '@common/events';
-import type { EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import { fromUserType } from './event-roles';
 import type { InviteSummary } from './invite-summary';
 import type { InviteeRow } from './invitee-order';
@@ -41,4 +41,16 @@ export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   return (
     (!!player && (!roleInTeam || roleInTeam === 'Captain')) || plays(roleInTeam) || plays(userType ?? '')
   );
+}
+
+/** Nobody looks after more people at once. */
+const MOST_IN_CARE = 60;
+
+/** Whom coaches look after there: nobody, where a whole section is invited. */
+export function playersInCare({ eventUsersData }: Pick<EventFixture, 'eventUsersData'>): number[] {
+  const mayCome = (user: EventUser) => isSelected(user) || user.responseType !== 'No';
+  const players = (eventUsersData?.data ?? []).filter(
+    (user) => user.userAccountId > 0 && isPlayer(user) && mayCome(user),
+  );
+  return players.length > MOST_IN_CARE ? [] : players.map(({ userAccountId }) => userAccountId);
 }

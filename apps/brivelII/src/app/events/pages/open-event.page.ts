@@ -45,7 +45,7 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { Competition, EventFixture, EventUser } from '@common/wire/events';
+import type { Competition, EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -68,7 +68,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
-import { isPlayer } from '../data/invitee-lists';
+import { playersInCare } from '../data/invitee-lists';
 import type { MatchResult } from '../data/match-result';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
@@ -77,9 +77,6 @@ import { PublishEventLoaderService } from '../data/publish-event-loader.service'
 import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
 
 type Section = 'details' | 'teamsheet';
-
-/** Nobody looks after more people at once. */
-const MOST_IN_CARE = 60;
 
 /** One event for everybody who is invited: a page of its own, beside the calendar, on a stack or in a modal. */
 @Component({
@@ -289,9 +286,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** The players who may come, for who has to know beside the pitch what they are allergic to. */
   private readonly inMyCare = computed(() => {
     if (!this.isInView() || !(this.view.isManager() || this.rights().isSafeguarding)) return '';
-    const invited = this.view.event()?.eventUsersData?.data ?? [];
-    const players = invited.filter((user) => user.userAccountId > 0 && isPlayer(user) && mayCome(user));
-    return players.length > MOST_IN_CARE ? '' : players.map(({ userAccountId }) => userAccountId).join();
+    return playersInCare(this.view.event() ?? {}).join();
   });
 
   private readonly tickets = viewChild(EventTicketsComponent);
@@ -549,8 +544,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 const besideWhat = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
 
 const isPass = ({ stripeProductTypeId }: Product) => stripeProductTypeId === ProductType.Pass;
-
-const mayCome = (user: EventUser) => isSelected(user) || user.responseType !== 'No';
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 

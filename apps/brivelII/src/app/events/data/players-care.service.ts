@@ -1,0 +1,58 @@
+import { computed, effect, inject, Injectable, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { isCancelled, isLiveEvent, isOver } from '@common/events';
+import { labelsById, managerLabelIds, managesAny } from '@common/members';
+import type { EventFixture } from '@common/wire/events';
+import { EventFixtureService } from './event-fixture.service';
+import { EventRightsService } from './event-rights.service';
+import { playersInCare } from './invitee-lists';
+
+/** Today's and tomorrow's, since a phone may stay without a network from the evening on. */
+const NEAR = 2 * 86_400_000;
+
+/** Has at hand what coaches must know of their players beside the pitch, whether they looked at the event before or not. */
+@Injectable({ providedIn: 'root' })
+export class PlayersCareService {
+  private readonly dates = inject(DateTimeService);
+  private readonly rights = inject(EventRightsService);
+  private readonly questions = inject(ClubRegistrationOptionsService);
+  private readonly events = toSignal(inject(EventFixtureService).comingEvents);
+
+  private readonly players = computed(() => {
+    const today = this.dates.startOfToday();
+    const events = this.events()?.filter(
+      (event) =>
+        event.startDate < today + NEAR &&
+        !isOver(event, today, this.dates.now()) &&
+        isLiveEvent(event) &&
+        !isCancelled(event) &&
+        this.leads(event),
+    );
+    return [...new Set(events?.flatMap(playersInCare))].join();
+  });
+
+  constructor() {
+    effect(() => {
+      this.players();
+      untracked(() => this.fetch());
+    });
+    inject(WebsocketService).reconnected.subscribe(() => this.fetch());
+  }
+
+  private fetch(): void {
+    const players = this.players();
+    if (players) void this.questions.keepAtHand(players.split(',').map(Number));
+  }
+
+  /** Who looks after all of the club's events stands beside few of them. */
+  private leads({ contactLabelIds, eventUserStatus }: EventFixture): boolean {
+    const managed = managerLabelIds(this.rights.currentUser().addressLabels);
+    return (
+      /manager/i.test(eventUserStatus?.userType ?? '') ||
+      managesAny(managed, contactLabelIds, labelsById(this.rights.allLabels() ?? []))
+    );
+  }
+}

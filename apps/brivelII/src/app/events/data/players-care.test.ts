@@ -1,0 +1,33 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { expect, it, vi } from 'vitest';
+import { calendarOf } from '../../../../../server/src/events/state';
+import { signIn } from '../../../../../server/src/testing/device';
+import { PlayersCareService } from './players-care.service';
+
+it('has a coach’s players at hand before tomorrow’s training was looked at', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Oluwaseun Adébáyò-Fairweather');
+  const { world } = device;
+  const calendar = calendarOf(world, 'saltmarsh');
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const training = [...calendar.events.values()].find(
+    (event) =>
+      event.eventType === 'Training' &&
+      event.startDate > Date.now() &&
+      event.cancelledDate < 0 &&
+      calendar.placesOf(event).has(userAccountId),
+  )!;
+  const startDate = Date.now() + 3_600_000;
+  calendar.events.set(training.eventFixtureId, { ...training, startDate, matchTime: startDate, endDate: -1 });
+  TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  TestBed.inject(PlayersCareService);
+  for (let second = 0; second < 15; second++) {
+    await vi.advanceTimersByTimeAsync(1000);
+    TestBed.tick();
+  }
+  device.setOnline(false);
+  expect(TestBed.inject(ClubRegistrationOptionsService).heldAnswers(userAccountId)).toBeTruthy();
+});
