@@ -12,7 +12,7 @@ import { insist, type Named, type Session } from '../../handlers';
 import type { Member } from '../../world';
 import { payer as payerDoor, price as priceDoor } from '../doors';
 import { mayAskFor } from '../invoices/rights';
-import { invoicedProduct, isLive, shopOf } from './shop';
+import { invoicedProduct, isLive, nameOf, shopOf } from './shop';
 
 const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
 const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
@@ -77,7 +77,10 @@ function lineOf(
   const found = priceDoor(session, stripeInvoiceProductId, 'see');
   const price = found.concession ?? found.product;
   // It may be one of several in a basket.
-  insist(isLive(found.product) && isLive(price), `“${nameOf(found)}” is not on sale now`);
+  insist(
+    isLive(found.product) && isLive(price),
+    `“${nameOf(found.product, found.concession)}” is not on sale now`,
+  );
   const userAccountId = isNone(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
   const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
   if (freeAmount.includes(found.product.stripeProductTypeId)) {
@@ -88,10 +91,6 @@ function lineOf(
   const text = String(notes ?? '').slice(0, 2000);
   return { userAccountId, notes: text, stripeInvoiceProduct, product: found.product, price };
 }
-
-/** As buyers know it, with its size. */
-const nameOf = ({ product, concession }: { product: Product; concession?: Concession }) =>
-  product.title + (concession ? ` (${concession.displayName || concession.title})` : '');
 
 /** Members buy what the event sells, and others ask only for what is sold at events. */
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {

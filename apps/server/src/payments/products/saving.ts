@@ -10,7 +10,7 @@ import { writable } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { product as productDoor } from '../doors';
 import { productTypes } from './demo';
-import { invoicedProduct, isLive, isRequired, type Shop, shopOf } from './shop';
+import { invoicedProduct, isLive, isRequired, nameOf, type Shop, shopOf } from './shop';
 
 /** Each is an invoice of its own. */
 const MOST_INSTALMENTS = 60;
@@ -182,13 +182,18 @@ function checkPrices(price: Price) {
 function renewPrices(shop: Shop, product: Product, known: Product | undefined) {
   const said = (of: Product | undefined, row?: Concession) =>
     of && JSON.stringify({ ...invoicedProduct(of, row), stripeInvoiceProductId: 0 });
+  const renewed = (of: Product | undefined, row?: Concession) => {
+    const { currentStripeInvoiceProductId: id = -1 } = row ?? of ?? {};
+    if (of && id > 0) shop.formerPrices.set(id, nameOf(of, row));
+    return shop.nextPriceId();
+  };
   const isSame = said(known) === said(product);
-  if (!isSame) product.currentStripeInvoiceProductId = shop.nextPriceId();
+  if (!isSame) product.currentStripeInvoiceProductId = renewed(known);
   product.concessionaryProducts = product.concessionaryProducts.map((row) => {
     const old = known?.concessionaryProducts.find(
       ({ stripeProductId }) => stripeProductId === row.stripeProductId,
     );
     const stays = old && said(known, old) === said(product, row);
-    return stays ? row : { ...row, currentStripeInvoiceProductId: shop.nextPriceId() };
+    return stays ? row : { ...row, currentStripeInvoiceProductId: renewed(old && known, old) };
   });
 }

@@ -21,6 +21,8 @@ export class Shop {
   readonly products = new Map<number, Product>();
   readonly concessions = new Map<number, ConcessionType>();
   readonly groups = new Map<number, ProductGroup>();
+  /** What was sold at prices that have changed since, by its name of then. */
+  readonly formerPrices = new Map<number, string>();
 
   constructor(
     readonly world: World,
@@ -93,6 +95,9 @@ export class Shop {
       );
       if (concession || product.currentStripeInvoiceProductId === priceId) return { product, concession };
     }
+    const former = this.formerPrices.get(priceId);
+    // It may be one of several in a basket.
+    insist(!former, `“${former}” has just been changed. Please look at it again.`);
     return undefined;
   }
 
@@ -124,6 +129,10 @@ export const isLive = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) 
 
 export const isRequired = ({ stripeProductTypeId, requiredByTeams }: Product) =>
   stripeProductTypeId === ProductType.Membership && !!requiredByTeams;
+
+/** As buyers know it, with its size. */
+export const nameOf = (product: Product, concession?: Concession) =>
+  product.title + (concession ? ` (${concession.displayName || concession.title})` : '');
 
 /** A price as an invoice keeps it, whatever the club asks later. */
 export function invoicedProduct(product: Product, concession?: Concession): InvoiceProduct {
