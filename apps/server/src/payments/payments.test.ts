@@ -35,7 +35,7 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   const dearer = await save({ stripeProductId: made.stripeProductId, cost: 14, costCash: 14 });
   expect(dearer.currentStripeInvoiceProductId).not.toBe(made.currentStripeInvoiceProductId);
   expect(dearer.concessionaryProducts).toEqual(made.concessionaryProducts);
-  await expect(charge(made, 'Wren Ito')).rejects.toThrow('at this price');
+  await expect(charge(made, 'Wren Ito')).rejects.toThrow('“Scarf” has just been changed');
   const { paymentsDue } = await ask('Wren Ito', 'getPaymentsDue', {
     targetUserAccountId: before.userAccountId,
     livemode: true,
@@ -81,6 +81,22 @@ it('keeps concessions apart by their names', async () => {
   await expect(rename(second!.concessionType.toUpperCase())).rejects.toThrow('has this name');
   const renamed = await rename(first!.concessionType.toUpperCase());
   expect(renamed.stripeConcession.concessionType).toBe(first!.concessionType.toUpperCase());
+});
+
+it('says once who bought several of a thing, and names all guests', async () => {
+  const { ask, id, named } = await setUp();
+  const notesOf = async (title: string, ...lines: [userAccountId: number, notes: string][]) => {
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
+    const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', {
+      ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      invoiceItems: lines.map(([userAccountId, notes]) => ({ stripeInvoiceProductId, userAccountId, notes })),
+      livemode: true,
+    });
+    return one(stripeInvoices).notes;
+  };
+  const bottle: [number, string] = [id('Wren Ito'), 'Purchased by Wren Ito'];
+  expect(await notesOf('Water bottle', bottle, bottle, bottle)).toBe('Purchased by Wren Ito');
+  expect(await notesOf('Winter ball ticket', [-1, 'Tom'], [-1, 'Tom'])).toBe('Tom, Tom');
 });
 
 it('lets members take back what they ordered, and not what the club asks for', async () => {

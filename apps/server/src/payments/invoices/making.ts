@@ -80,15 +80,20 @@ function plan(
       description: textOf(description),
       clubSeasonId: product.clubSeasonId,
     },
-    notes: lines
-      .map(({ notes }) => notes)
-      .filter(Boolean)
-      .join(', '),
+    notes: notesOf(lines),
     ...amounts(items, userAccountId, at),
     paymentDueTimestamp: dueDate(product, first, at, session.clubRecord.timezone),
     firstInstalmentInvoiceId: at ? (ids[0] ?? 0) : 0,
     ...receivingAccounts(product, session.clubRecord),
   }));
+}
+
+/** What is said of several pieces of one thing stands there once. Guests may have the same name. */
+function notesOf(lines: readonly Line[]): string {
+  const said = new Map(
+    lines.map(({ userAccountId, notes }, at) => [`${userAccountId > 0 ? '' : at} ${notes}`, notes]),
+  );
+  return [...said.values()].filter(Boolean).join(', ');
 }
 
 export const nextInvoiceId = (world: World) => 900_000 + world.nextId('invoice');
