@@ -366,7 +366,7 @@ export class TeamPaymentsIndividualsPage {
     };
     const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
       fullName(contact),
-      ...(order ? [invoiceName(order)] : []),
+      ...(order ? [orderedOf(order)] : []),
       amount.toFixed(2),
       ...(order ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : ''] : []),
       ...(hasAutoPay ? [autoPay.toFixed(2)] : []),
@@ -482,4 +482,10 @@ export class TeamPaymentsIndividualsPage {
     });
     this.ticked.set(failed.size ? failed : undefined);
   }
+}
+
+/** For a raffle, or a supplier, it counts how many they are. */
+function orderedOf(order: Invoice): string {
+  const { length: count } = order.stripeInvoiceItems;
+  return count > 1 ? `${count} × ${invoiceName(order)}` : invoiceName(order);
 }
