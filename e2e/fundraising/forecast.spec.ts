@@ -35,6 +35,7 @@ test.describe('in a British club', () => {
     await noor.goto('/app/payments');
     await noor.getByRole('button', { name: 'Pay now' }).first().click();
     await noor.getByText('Add', { exact: true }).click();
+    await noor.getByRole('textbox', { name: 'DONATION NAME' }).fill('From Sami’s grandmother');
     await noor.getByRole('button', { name: 'Add donation' }).click();
     await noor.getByRole('button', { name: 'Pay', exact: true }).click();
     await noor.getByRole('button', { name: 'By card', exact: true }).click();
@@ -50,5 +51,7 @@ test.describe('in a British club', () => {
     // The agency tells the club what it has claimed.
     const claims = () => server.world.outbox.letters.filter(({ subject }) => subject.startsWith('Gift Aid'));
     await expect.poll(() => claims().map(({ to }) => to)).toContain(server.world.personNamed('Bo Li').email);
+    await noor.locator('ion-segment-button', { hasText: 'History' }).click();
+    await expect(noor.getByText('From Sami’s grandmother')).toBeVisible();
   });
 });

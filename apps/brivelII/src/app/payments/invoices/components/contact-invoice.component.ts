@@ -42,6 +42,11 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import { shownMember } from '../data/shown-member';
 import { invoiceDetail } from '../invoices.screens';
 
+/** Those that say more than what they are for. Who gives something, or fines somebody, names it. */
+const described: number[] = [
+  ...[ProductType.Membership, ProductType.MatchFee, ProductType.Fine, ProductType.Donation],
+];
+
 /** One thing that a member has to pay or has paid, wherever those are listed. */
 @Component({
   selector: 'app-contact-invoice',
@@ -164,7 +169,7 @@ export class ContactInvoiceComponent {
   });
   protected readonly description = computed(() => {
     const { description } = this.invoice();
-    const says = this.kind() === ProductType.Membership || this.kind() === ProductType.MatchFee;
+    const says = described.includes(this.kind() ?? 0);
     const isEvents = description === this.invoice().invoiceEvent?.title;
     return says && !isEvents && !this.product()?.title.includes(description) ? description : '';
   });
