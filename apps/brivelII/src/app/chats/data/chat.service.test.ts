@@ -182,6 +182,22 @@ it('shows a refused message as failed, and sends it on a second try', async () =
   expect((await last()).sendFailed).toBeFalsy();
 });
 
+it('tells who was taken out of the club meanwhile that their message stayed behind', async () => {
+  const { chats, list, world, userAccountId, setOnline, toasts, enter } = await open('Maëlle Kowalczyk');
+  const chat = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
+  setOnline(false);
+  void chats.sendMessageMkII(chats.newMessage('Training is at eight', chat), chat);
+  await vi.advanceTimersByTimeAsync(1000);
+  world.leave('saltmarsh', userAccountId);
+  toasts.mockClear();
+  setOnline(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(toasts).not.toHaveBeenCalled();
+  enter('tern');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(toasts.mock.calls).toEqual([['chatView.unsentOutside']]);
+});
+
 it.each([
   ['sends it again', 2, false],
   ['lets the person try', 4, true],

@@ -20,7 +20,7 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { signedOutWords } from '@common/wire/connection';
-import { BehaviorSubject, merge, Subject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, map, merge, race, Subject, timer } from 'rxjs';
 import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
 import { FilesFirstService } from './files-first.service';
@@ -36,6 +36,8 @@ const DRAFT_PAUSE = 1000;
 const POLL_PATIENCE = 20_000;
 /** How often a message that gets no answer is sent, each time twice, before the person is asked. */
 const ROUNDS = 2;
+/** By then it is known whether the person is still in the club of a refused message. */
+const CLUB_PAUSE = 10_000;
 /** How long it shows that a message to many has gone out. */
 const SENT_SHOWS = 2000;
 
@@ -465,10 +467,27 @@ export abstract class Sending extends Messages {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been taken out of it.
         void this.getConversationWs(conversationId);
+        this.quietly(this.tellOutsider(conversationId));
       }
       if (reason === 'late') await this.messageFailed({ ...message, sendUuid: uuid });
       return this.giveUp(error);
     }
+  }
+
+  /** Who was taken out of the club has its chats in no list, where the message would stand as not sent. */
+  private async tellOutsider(conversationId: number): Promise<void> {
+    const chat = await firstValueFrom(this.watchConversation(conversationId));
+    const { addressBookId: support } = this.clubs.SUPPORT_USER;
+    if (!chat || chat.addressBookId === support) return;
+    const isOut = this.clubs.clubsSubscriber.pipe(
+      map((clubs) => clubs.every(({ addressBookId }) => addressBookId !== chat.addressBookId)),
+      filter(Boolean),
+    );
+    // The server may tell of the club a little later than of the message.
+    if (!(await firstValueFrom(race(isOut, timer(CLUB_PAUSE).pipe(map(() => false)))))) return;
+    const id = `unsent-${conversationId}`;
+    await this.toasts.dismiss(id);
+    void this.toasts.presentRefusal(id, this.language.text('chatView.unsentOutside', { title: chat.title }));
   }
 
   private async untilAnswered<T>(send: () => Promise<T>, rounds = ROUNDS): Promise<T> {
