@@ -267,13 +267,9 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await page.route(uploads, () => undefined);
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer.getByText('Uploading Files')).toBeVisible();
+  await composer.getByRole('button', { name: 'Close' }).click();
   await page.reload();
   await page.unroute(uploads);
-  await start.click();
-  await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
-  await choose();
-  await composer.getByRole('button', { name: 'Post', exact: true }).click();
-  await expect(composer).toHaveCount(0);
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
   await post.locator('lazy-image').scrollIntoViewIfNeeded();
   await expect(post.locator('lazy-image img')).toHaveCount(1);

@@ -6,7 +6,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
-test('an administrator puts something up for sale, and changes it', async ({ page, server }) => {
+test('an administrator puts something up for sale, and changes it', async ({ page, pageOf, server }) => {
   const saved = () =>
     [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Training ball');
   const products = page.getByText('Products', { exact: true }).filter({ visible: true }).first();
@@ -39,6 +39,11 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await expect(page).toHaveURL(/\/manage$/);
   await products.click();
 
+  // Who has home open sees it there at once.
+  const noor = await pageOf('Noor Haddad', 'saltmarsh');
+  await noor.goto('/app/dashboard');
+  const offered = noor.locator('app-newsfeed app-product-cards');
+  await expect(offered.getByText('Club hoodie', { exact: true })).toBeAttached({ timeout: 60_000 });
   await page.locator('app-products').getByText('Training ball', { exact: true }).click();
   await overview.getByRole('button', { name: 'Promote', exact: true }).click();
   await page.locator('app-promote-product').getByText('Promote to newsfeed', { exact: true }).click();
@@ -46,6 +51,7 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await expect(overview.getByText('Promote to newsfeed', { exact: true })).toBeVisible();
   await overview.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => saved()?.displayOptions).toEqual({ newsfeed: true });
+  await expect(offered.getByText('Training ball', { exact: true })).toBeAttached();
 });
 
 test('nothing that was chosen for a membership is lost on the way', async ({ page, server }) => {

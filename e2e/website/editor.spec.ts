@@ -257,7 +257,7 @@ test('a preview whose pages could not be loaded says so, and comes at another tr
 test.describe('who manages a team', () => {
   test.use({ as: 'Maëlle Kowalczyk' });
 
-  test('writes the report of a match, makes it live, and a draft again', async ({ page, server }) => {
+  test('writes the report of a match, makes it live, and a draft again', async ({ page, pageOf, server }) => {
     test.slow();
     const { world } = server;
     const events = eventsOf(world)('saltmarsh');
@@ -279,6 +279,10 @@ test.describe('who manages a team', () => {
     const open = async () => {
       await page.getByText('Write match report', { exact: true }).click(late);
     };
+    const noor = await pageOf('Noor Haddad', 'saltmarsh');
+    await noor.goto(`/app/events/open/${id}`);
+    await noor.locator('app-event-report').waitFor({ state: 'attached', ...late });
+    const shown = noor.locator('app-event-report').getByRole('button');
     await page.goto(`/app/events/open/${id}`);
     await page.getByRole('button', { name: 'Manager tools' }).click(late);
     await open();
@@ -293,6 +297,7 @@ test.describe('who manages a team', () => {
     await expect(editor).toHaveCount(0, late);
     expect(events.get(id)?.publishOptions?.reportUrl).toBe(url);
     expect(report()?.data).toMatchObject({ isDraft: false, visible: 'teamOnly' });
+    await expect(shown).toHaveCount(1, late);
 
     await open();
     await editor.getByRole('button', { name: 'Live', exact: true }).click(late);
@@ -300,6 +305,7 @@ test.describe('who manages a team', () => {
     await expect(editor.getByRole('button', { name: 'Draft', exact: true })).toBeVisible(late);
     await expect.poll(() => report()?.data.isDraft).toBe(true);
     expect(events.get(id)?.publishOptions?.reportUrl).toBeUndefined();
+    await expect(shown).toHaveCount(0);
   });
 
   test('asks a player for the report, who makes it live by the link alone', async ({

@@ -91,8 +91,8 @@ export interface ClubSlots {
 
 /** What other areas show among the posts of the newsfeed. */
 export interface FeedSlots {
-  /** Whether there is something to buy for the person, and the card with it. */
-  hasProducts?: Job<boolean>;
+  /** Whether there is something to buy for the person, now and after each change, and the card with it. */
+  hasProducts?: Job<Observable<boolean>>;
   products?: Panel;
   leaderboard?: Panel;
   /** What the club advertises now. */

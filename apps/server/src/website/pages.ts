@@ -91,6 +91,8 @@ export const pageHandlers: Pick<
     site.pages.set(sitesPageId, saved);
     // Whoever deletes a page may look at the website next.
     if (known && isOnline(known) !== isOnline(saved)) void refreshMenu(session.world, session.club);
+    const isRead = [saved, known].some((page) => page && !page.data.isDraft && isLive(page));
+    if (isRead && saved.template === 'News article') session.push('saveSitesPage', {});
     return { sitesPage: saved };
   },
 };

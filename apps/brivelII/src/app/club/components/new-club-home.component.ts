@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, ElementRef, inject, input, output, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { shownPicture } from '@app/platform/data/addresses';
 import { isShown } from '@app/platform/data/is-shown';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -10,6 +10,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ionic } from '@app/shared/ionic';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
+import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isWaiting } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
@@ -73,6 +74,9 @@ export class NewClubHomeComponent {
 
   constructor() {
     void this.loadReports();
+    inject(SiteNewsService)
+      .changed.pipe(takeUntilDestroyed())
+      .subscribe(() => void this.findReports());
   }
 
   protected picture({ bannerImageUrl }: SitePage): string {
@@ -98,14 +102,23 @@ export class NewClubHomeComponent {
   private async loadReports(): Promise<void> {
     this.failed.set(false);
     const club = this.account.clubService.getCurrentClub();
+    const isKnown = await this.findReports();
+    this.failed.set(!isKnown);
+    if (!isKnown) this.reports.set([]);
+    this.ready.emit('GO');
+    await this.rewards.checkRewards(club, () => isShown(this.element));
+  }
+
+  /** False when nobody could tell: then what is shown stays. */
+  private async findReports(): Promise<boolean> {
+    const club = this.account.clubService.getCurrentClub();
     const found = await this.pages.findSitesPages({ template: 'News article' });
-    const reports = publishedNews(found || []);
+    if (!found) return false;
+    const reports = publishedNews(found);
     if (reports.some(({ bannerImageUrl }) => !bannerImageUrl)) {
       this.siteSettings.set(await this.reader.getSettings(club));
     }
-    this.failed.set(!found);
     this.reports.set(reports);
-    this.ready.emit('GO');
-    await this.rewards.checkRewards(club, () => isShown(this.element));
+    return true;
   }
 }

@@ -1,4 +1,5 @@
 import { Component, computed, inject, resource } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { shownPicture } from '@app/platform/data/addresses';
 import { RightsService } from '@app/session/data/rights.service';
@@ -8,6 +9,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
+import { SiteNewsService } from '@app/website/data/site-news.service';
 import { fullName } from '@common/members';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -53,6 +55,12 @@ export class EventReportComponent {
       !!user.address?.isWebmaster
     );
   });
+
+  constructor() {
+    inject(SiteNewsService)
+      .changed.pipe(takeUntilDestroyed())
+      .subscribe(() => this.page.reload());
+  }
 
   protected banner({ bannerImageUrl }: SitePage): string {
     return bannerImageUrl && shownPicture(bannerImageUrl);

@@ -27,9 +27,9 @@ import {
   map,
   merge,
   type Observable,
-  of,
   scan,
   skip,
+  takeUntil,
 } from 'rxjs';
 import {
   exists,
@@ -300,14 +300,15 @@ export abstract class NewsfeedSync {
   private checkForProducts(): void {
     const ask = this.slots.find(({ feed }) => feed?.hasProducts)?.feed?.hasProducts;
     if (!ask) return;
-    const { club } = this.clubs.getCurrentClub();
-    const known = followJob(async (app) => of(await ask(app)), this.injector);
-    const answer = firstValueFrom(known).then((hasProducts) => {
-      if (club !== this.clubs.getCurrentClub().club) return;
-      this.hasProducts.next(hasProducts);
-      this.publish();
-    });
-    this.quietly(answer);
+    followJob(ask, this.injector)
+      .pipe(takeUntil(this.clubs.switching))
+      .subscribe({
+        next: (hasProducts) => {
+          this.hasProducts.next(hasProducts);
+          this.publish();
+        },
+        error: (error) => this.quietly(Promise.reject(error)),
+      });
   }
 
   private makeUserArray(posts: NewsfeedPost[]): void {

@@ -21,6 +21,7 @@ import { type Change, changeComment, withAnswer } from './comments';
 import { linkDataFrom, linkIn } from './link-data';
 import { besideComments, exists } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
+import { PostsOnTheWayService } from './posts-on-the-way.service';
 
 export type { Author, FeedView } from './newsfeed-sync';
 
@@ -81,6 +82,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly offline = inject(OfflineCheckService);
+  private readonly onTheWay = inject(PostsOnTheWayService);
   private readonly resolution = inject(ResolutionService);
   private readonly screens = inject(ModalService);
   private readonly sheets = inject(SheetsService);
@@ -267,12 +269,51 @@ export class NewsfeedService extends NewsfeedSync {
     uploaded: (post: NewsfeedPost) => void,
     place = club.club,
   ): Promise<'success' | false> {
+    const uuid = crypto.randomUUID();
+    const chosen = (await firstValueFrom(this.files.getPostFiles(place))).filter((file) => !file.sendIdent);
+    const photos = chosen.map(({ data, name, type }) => new File([data], data.name ?? name, { type }));
+    if (photos.length) this.onTheWay.keep({ uuid, club: club.club, post, photos });
+    try {
+      return await this.send(club, post, uploaded, { uuid, place, count: photos.length });
+    } finally {
+      if (photos.length) await this.onTheWay.forget(uuid);
+    }
+  }
+
+  /** Posts whose photos were on their way when the phone dropped the page. */
+  async goOnPosting(): Promise<void> {
+    const { userAccountId } = this.user.getCurrentUser();
+    await this.onTheWay.takeUp(async ({ uuid, club: code, post, photos }) => {
+      const club = this.clubs.getClubs().find((known) => known.club === code);
+      if (!club || post.posterId !== userAccountId) return true;
+      // It was kept as a draft as well.
+      const { caption } = post.postItems[0] ?? {};
+      if (draftOf(userAccountId, code) === caption) this.setSavedPost(undefined, code);
+      if (exists(post.eventFixtureId)) this.keepTextAbout(post.eventFixtureId);
+      void this.toasts.presentToast('home.newPost.goesOn');
+      this.files.fileSelected({ currentClubName: uuid }, photos);
+      let ready: NewsfeedPost | undefined;
+      const uploaded = (post: NewsfeedPost) => (ready = post);
+      if (await this.send(club, post, uploaded, { uuid, place: uuid, count: photos.length })) return true;
+      this.files.removeFilesFor({ currentClubName: uuid });
+      // The writer finds all of it where they would write the next one.
+      if (!ready) this.files.fileSelected({ currentClubName: code }, photos);
+      this.setSavedPost(ready ?? post, code);
+      return false;
+    });
+  }
+
+  private async send(
+    club: ClubRecord,
+    post: NewsfeedPost,
+    uploaded: (post: NewsfeedPost) => void,
+    { uuid, place, count }: { uuid: string; place: string; count: number },
+  ): Promise<'success' | false> {
     void this.toasts.dismiss(postRefusal);
     const sentLocal = Date.now();
-    const chosen = (await firstValueFrom(this.files.getPostFiles(place))).filter((file) => !file.sendIdent);
     try {
       const [files, linkData] = await Promise.all([
-        this.files.newsFeedAttachmentChecker({ club: place }, sentLocal),
+        this.files.newsFeedAttachmentChecker({ club: place }, sentLocal, club.club),
         this.linkDataOf(post.postItems[0]?.caption ?? ''),
       ]);
       const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
@@ -286,10 +327,12 @@ export class NewsfeedService extends NewsfeedSync {
       delete ready.user;
       uploaded(ready);
       // Who takes a film out on its way has more to say first.
-      if (files.length < chosen.length) return false;
+      if (files.length < count) return false;
       // It goes out though the person turns to another club meanwhile, or closes the app.
-      const options = { club: club.club, persisted: true };
-      const { newsfeedPost } = await this.wss.request('createNewsfeedPost', ready, options);
+      const options = { club: club.club, persisted: true, uuid };
+      const sending = this.wss.request('createNewsfeedPost', ready, options);
+      if (count) void this.onTheWay.forget(uuid);
+      const { newsfeedPost } = await sending;
       const isHere = club.club === this.clubs.getCurrentClub().club;
       if (isHere) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
       else this.lookForPost(club.club);

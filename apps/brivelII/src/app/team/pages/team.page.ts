@@ -11,7 +11,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { reportsOn } from '@app/club/data/news';
 import { TeamPagesService } from '@app/club/data/team-pages.service';
 import { groupMembers } from '@app/contacts/contacts.screens';
@@ -48,6 +48,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { addPlayers } from '@app/vimbly/vimbly.screens';
+import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isCurrent, isLive, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -257,6 +258,9 @@ export class TeamPage extends ModalScreen<void> {
   constructor() {
     super();
     void this.book.whole();
+    inject(SiteNewsService)
+      .changed.pipe(takeUntilDestroyed())
+      .subscribe(() => this.found.reload());
     // Nobody tells who isn't on the team how it played, and the page may stay open for days.
     let loaded = 0;
     effect(() => {

@@ -10,7 +10,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -107,6 +107,8 @@ export class ProductCardsComponent {
 
   constructor() {
     addIcons(kindIcons);
+    // The newsfeed may stay open for days.
+    this.cps.changed.pipe(takeUntilDestroyed()).subscribe(() => this.list.reload());
     effect((onCleanup) => {
       const strip = this.strip()?.nativeElement;
       if (!strip) return;

@@ -17,7 +17,7 @@ import type {
 } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
-import { BehaviorSubject, map, type Observable } from 'rxjs';
+import { BehaviorSubject, map, type Observable, Subject } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { LONG, MoneyRequestsService, noRequired, SHARED } from './money-requests.service';
 import { inOrder } from './product-picture';
@@ -57,6 +57,10 @@ export class ClubProductsService {
   private productTypes?: ProductTypeRecord[];
   /** Of the club that was looked at last. */
   private memberships?: { dravoVoucherId: number; areSold: boolean };
+
+  private readonly changes = new Subject<void>();
+  /** Something is sold now that wasn't, or is no more, as somebody here or elsewhere has said. */
+  readonly changed = this.changes.asObservable();
 
   /** The season in which the club sells, null when it has none. Nobody knows until somebody has asked for it. */
   readonly currentClubSeason: Observable<Known<ClubSeason | null>> = this.current;
@@ -324,6 +328,7 @@ export class ClubProductsService {
 
   constructor() {
     this.clubs.switching.subscribe(() => this.selectedUsers.next([]));
+    this.wss.pushes('productsChanged').subscribe(() => this.productsChanged());
   }
 
   /** The rows that are ticked in a table, to write to their members. */
@@ -361,6 +366,7 @@ export class ClubProductsService {
   private productsChanged(): void {
     this.requests.forget('getStripeClubProducts', 'stripeProduct', 'getSeasonRequiredProducts');
     this.memberships = undefined;
+    this.changes.next();
   }
 
   /** Only a real answer is kept. The menu asks by itself, so nobody is told of a failure. */

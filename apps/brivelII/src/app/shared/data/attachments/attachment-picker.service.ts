@@ -172,9 +172,13 @@ export class AttachmentPickerService {
     return this.orRelease(sendIdent, { folderId: BROADCAST_CHAT_ID });
   }
 
-  /** Uploads the files of a club's next post. */
-  newsFeedAttachmentChecker({ club }: { club: string }, sendIdent = Date.now()): Promise<Attachment[]> {
-    this.take({ currentClubName: club }, sendIdent);
+  /** Uploads the files of a club's next post, or those that wait under another name. */
+  newsFeedAttachmentChecker(
+    { club }: { club: string },
+    sendIdent = Date.now(),
+    goesTo?: string,
+  ): Promise<Attachment[]> {
+    this.take({ currentClubName: club }, sendIdent, goesTo);
     return this.orRelease(sendIdent, { isPost: true });
   }
 
