@@ -268,8 +268,9 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await expect(composer.getByText('Uploading Files')).toBeVisible();
   await composer.getByRole('button', { name: 'Close' }).click();
-  await page.reload();
+  // What hangs by then goes on hanging.
   await page.unroute(uploads);
+  await page.reload();
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
   await post.locator('lazy-image').scrollIntoViewIfNeeded();
   await expect(post.locator('lazy-image img')).toHaveCount(1);
