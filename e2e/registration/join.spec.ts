@@ -61,6 +61,37 @@ test('what somebody agreed to and has read stays so over a reload', async ({ pag
   await expect(page.getByRole('button', { name: 'I’m joining' })).toBeVisible();
 });
 
+test('who registers by keyboard begins each step at its heading', async ({ page }) => {
+  await page.goto('/club/register/saltmarsh');
+  const goOn = page.getByRole('button', { name: 'Continue' }).last();
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).press('Space');
+  await goOn.press('Enter');
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).press('Space');
+  await goOn.press('Enter');
+  await page.getByRole('button', { name: 'I’m joining' }).press('Enter');
+  const heading = (name: string) => page.getByRole('heading', { level: 1, name });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
+  await page.getByLabel('First name').fill('Ana');
+  await page.getByLabel('Last name').fill('Ruiz');
+  await page.getByLabel('Email').fill('ana@people.example');
+  await press('Next');
+  await press('No, I’m the one joining');
+  await expect(heading('Your details')).toBeFocused();
+  const birthday = page.getByRole('group', { name: 'Date of birth' });
+  await birthday.getByLabel('Day').selectOption('5');
+  await birthday.getByLabel('Month').selectOption({ index: 3 });
+  await birthday.getByLabel('Year').selectOption('1990');
+  await press('Next');
+  await expect(heading('Is everything right?')).toBeFocused();
+  await press('Confirm');
+  await expect(heading('Medical Information & Consent')).toBeFocused();
+  await page.getByLabel('Medical conditions and allergies').fill('None');
+  await page.getByLabel('Emergency contact', { exact: true }).fill('Eva');
+  await page.getByLabel('Emergency contact number').fill('07700 900123');
+  await press('Next');
+  await expect(heading('Member Information')).toBeFocused();
+});
+
 test('who chose an address by a mistyped postcode finds the right one', async ({ page }) => {
   await page.goto('/club/register/saltmarsh');
   const goOn = page.getByRole('button', { name: 'Continue' }).last();

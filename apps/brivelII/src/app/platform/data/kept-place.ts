@@ -25,7 +25,7 @@ interface Place {
 
 /**
  * The one who decides where people go on that use the keyboard or a screen reader:
- * - A page that they opened: at its heading.
+ * - A page that they opened: at its heading. So does another step of the same page, which its `h1` names as `data-step`.
  * - What had the focus is gone: where they were before, or at what took its place. What they pressed may be at work for
  *   long, and the screen may move the focus itself meanwhile: so only once that has ended and nothing has the focus.
  */
@@ -38,6 +38,8 @@ export class KeptPlace {
   private opened?: { page: Element; isNew: boolean };
   /** All pages that came, and from where each was opened. */
   private way: { page: Element; opener?: HTMLElement }[] = [];
+  /** The step that was in front when a key was pressed. */
+  private step?: string;
   /** What was under way when a key was pressed: on the page, in a dialog on it, in one on that. */
   private before: Promise<unknown>[][] = [];
   private timer?: ReturnType<typeof setTimeout>;
@@ -85,6 +87,8 @@ export class KeptPlace {
     const depth = openQuestions();
     this.before.length = depth;
     this.before[depth] = currentWork();
+    // A dialog may ask something before the step is done.
+    this.step = stepInFront()?.dataset['step'] ?? this.step;
     // What this key does has its own time to give the focus back.
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -135,6 +139,13 @@ export class KeptPlace {
       this.goTo(page, opener ?? startOf(page));
       return;
     }
+    const heading = stepInFront();
+    if (heading && this.step !== undefined && heading.dataset['step'] !== this.step) {
+      this.step = heading.dataset['step'];
+      heading.tabIndex = -1;
+      heading.focus();
+      return;
+    }
     if (!hasNoFocus()) return;
     const before = this.before[openQuestions()];
     const work = before ? currentWork().filter((one) => !before.includes(one)) : [];
@@ -164,8 +175,15 @@ export class KeptPlace {
   }
 }
 
-const openQuestions = () =>
-  document.querySelectorAll(questions.map((kind) => `${kind}:not(.overlay-hidden)`).join()).length;
+const allQuestions = () =>
+  document.querySelectorAll(questions.map((kind) => `${kind}:not(.overlay-hidden)`).join());
+const openQuestions = () => allQuestions().length;
+
+/** The heading of a page that leads through several steps, unless something else has to be answered first. */
+function stepInFront(): HTMLElement | undefined {
+  const question = [...allQuestions()].at(-1) ?? document;
+  return [...question.querySelectorAll<HTMLElement>('h1[data-step]')].reverse().find(isShown);
+}
 
 function placeOf(control: HTMLElement, host: Element): Place {
   const frame = host.closest(frames);
