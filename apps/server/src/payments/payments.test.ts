@@ -261,8 +261,16 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   await expect(fine()).rejects.toThrow('may not ask');
   const places = calendar.placesOf(match);
   places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
-  expect((await fine()).stripeInvoices).toHaveLength(1);
+  const { stripeInvoiceId } = one((await fine()).stripeInvoices);
   await expect(fine(id('Bo Li'))).rejects.toThrow('may not ask');
+
+  // It was the wrong one.
+  const { currentStripeInvoiceProductId: late } = await named('Late for kick-off');
+  const { updatedInvoices } = await ask(coach, 'transferInvoicesProduct', {
+    ...{ stripeInvoiceId, stripeInvoiceProductId: late, targetUserAccountId: userAccountId },
+    ...{ notifyUser: false, eventFixtureId: match.eventFixtureId, livemode: true },
+  });
+  expect(one(updatedInvoices).invoiceProducts).toMatchObject([{ title: 'Late for kick-off' }]);
 });
 
 it('sells no more tickets than there are', async () => {

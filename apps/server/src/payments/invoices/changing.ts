@@ -227,7 +227,8 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
   }));
   const event = first.invoiceEvent ?? undefined;
-  const lines = offered(wanted, { payer: userAccountId, event, clubSeasonId }, session);
+  const sale = { payer: userAccountId, event, clubSeasonId, byEvent: isCollector };
+  const lines = offered(wanted, sale, session);
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
