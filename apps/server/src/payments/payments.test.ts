@@ -446,6 +446,19 @@ it('makes an invoice for each instalment, a month apart', async () => {
   expect(due).toEqual(wanted);
 });
 
+it('asks who joins in the middle of a plan with fixed days for what is past today', async () => {
+  const { charge, save } = await setUp();
+  const [now, ahead] = [Date.now(), Date.parse('2090-01-01')];
+  const plan = await save({
+    ...{ title: 'By the calendar', stripeProductTypeId: ProductType.Membership, cost: 5 },
+    ...{ instalmentCount: 3, instalmentCost: 5 },
+    displayOptions: { fixedInstalmentDates: [Date.parse('2020-09-01'), Date.parse('2020-10-01'), ahead] },
+  });
+  const [first, second, third] = (await charge(plan, 'Bo Li')).map((one) => one.paymentDueTimestamp);
+  expect(Math.min(first!, second!)).toBeGreaterThanOrEqual(now);
+  expect(third).toBe(ahead);
+});
+
 it('lets who is late pay in parts from today on', async () => {
   const { named, ask, id } = await setUp();
   const targetUserAccountId = id('Noor Haddad');

@@ -67,8 +67,9 @@ function plan(
   // Who buys something doesn't say when it is due.
   const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
   insist(isTime(paymentDueDate), 'This isn’t a valid date');
+  // Nobody is late with what they are asked for only now.
   const first =
-    [paymentDueDate, product.paymentDueDateTimestamp ?? -1].find((time) => time > 0) ?? Date.now();
+    paymentDueDate > 0 ? paymentDueDate : Math.max(product.paymentDueDateTimestamp ?? -1, Date.now());
   const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({
     ...{ userAccountId: id, notes, stripeInvoiceProduct },
   }));
@@ -158,7 +159,7 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
 function dueDate(product: Product, first: number, instalment: number, zone: string | undefined): number {
   const { instalmentPeriod, instalmentPeriodType, displayOptions } = product;
   const fixed = displayOptions?.fixedInstalmentDates?.[instalment];
-  if (fixed) return fixed;
+  if (fixed) return Math.max(fixed, Date.now());
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
   const ahead = { [unit]: Math.max(1, instalmentPeriod) * instalment };
   // The same day where the club is, not where the server is.
