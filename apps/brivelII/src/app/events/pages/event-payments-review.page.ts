@@ -304,7 +304,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
         invoice.invoiceProducts.map(({ title }) => title).join(', '),
         invoice.reference,
         this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),
-        invoice.paymentType ?? '',
+        invoice.paymentType ? this.language.text(`payments.types.${invoice.paymentType}`) : '',
         amountAsked(invoice).toFixed(2),
         day(invoice.paidTimestamp),
         guestsPaidFor.map(({ user, name }) => (user ? fullName(user) : name)).join(', '),

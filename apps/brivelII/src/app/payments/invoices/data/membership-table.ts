@@ -96,7 +96,8 @@ export function cellOf(
       [givenBirthday(contact.dob), age === 'unknown' ? '' : age]
         .filter((part) => part !== '' && part)
         .join(', '),
-    status: () => row.status && text(`paymentCentre.is${row.status}`),
+    // As the table says it: who looks for what is late finds it in the file, too.
+    status: () => row.status && text(`paymentCentre.is${row.overdue ? 'Overdue' : row.status}`),
   };
   return Object.hasOwn(cells, key) ? cells[key]?.() : undefined;
 }
