@@ -63,7 +63,7 @@ export const isSameFile = (item: TempPostItem, file: File): boolean =>
 /** The library writes some names in another way. */
 export const isFileOf = (item: TempPostItem, stored: ClubMedia): boolean => {
   const [name = '', storedName = ''] = [item.name, stored.originalFileName].map((one) =>
-    one.replace(/\W/g, ''),
+    one.replace(/\W/g, '').toLowerCase(),
   );
   return stored.originalSize === item.size && stored.mimeType === item.type && storedName.startsWith(name);
 };

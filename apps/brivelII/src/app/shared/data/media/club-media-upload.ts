@@ -1,4 +1,4 @@
-import { signal } from '@angular/core';
+import { signal, type WritableSignal } from '@angular/core';
 import {
   type BackgroundUploader,
   type Transfer,
@@ -33,6 +33,7 @@ export class ClubMediaUpload {
   /** It can only be sent again as a new one. */
   expired = false;
 
+  private readonly clubMedia: WritableSignal<ClubMedia>;
   private readonly state = signal<UploadStatus>('init');
   private readonly picture = signal('');
   /** The connection broke, so it may go on by itself. */
@@ -46,32 +47,33 @@ export class ClubMediaUpload {
   private poster?: Blob;
 
   constructor(
-    private clubMedia: ClubMedia,
+    clubMedia: ClubMedia,
     private readonly uploader: BackgroundUploader,
     public uploadUri: string,
     public file: Blob | undefined,
     filePath = '',
     readonly batchUuid?: string,
   ) {
+    this.clubMedia = signal(clubMedia);
     this.filePath = filePath;
     this.originalWidth = clubMedia.originalWidth;
     this.originalSize = file?.size ?? clubMedia.originalSize;
   }
 
   get clubMediaId(): number {
-    return this.clubMedia.clubMediaId;
+    return this.clubMedia().clubMediaId;
   }
   get originalFileName(): string {
-    return this.clubMedia.originalFileName;
+    return this.clubMedia().originalFileName;
   }
   get mimeType(): string {
-    return this.clubMedia.mimeType;
+    return this.clubMedia().mimeType;
   }
   get originalFileLocation(): string {
-    return this.clubMedia.originalFileLocation;
+    return this.clubMedia().originalFileLocation;
   }
   get thumbsDirectory(): string {
-    return this.clubMedia.thumbsDirectory;
+    return this.clubMedia().thumbsDirectory;
   }
   /** The server knows of it and gave it an address. Until then it waits for a connection. */
   get isAnnounced(): boolean {
@@ -89,7 +91,7 @@ export class ClubMediaUpload {
   }
 
   getClubMedia(): ClubMedia {
-    return this.clubMedia;
+    return this.clubMedia();
   }
 
   /** Sends the file, or what is missing of it. */
@@ -173,7 +175,7 @@ export class ClubMediaUpload {
 
   /** The server made a new record and address for the file. */
   startAnew(clubMedia: ClubMedia, uploadUri: string): void {
-    this.clubMedia = clubMedia;
+    this.clubMedia.set(clubMedia);
     this.uploadUri = uploadUri;
     this.expired = false;
     this.hasArrived = false;
