@@ -897,6 +897,36 @@ it.each(['leaves the team', 'only plays there'])(
   },
 );
 
+it.each(['the team', 'the club'])(
+  'lets who takes over look after what a coach who left %s had kept to themselves',
+  async (what) => {
+    const { ask, id, next, world, change, team } = setUp();
+    const administrator = 'Gwenllian Prys-Abercrombie';
+    const teamId = team('Women’s 2nds');
+    const { eventFixtureId } = next('Women’s 2nds', 'Training');
+    change({ eventFixtureId } as KeptEvent, {
+      creatorId: id(manager),
+      responseOptions: { limitManagers: true },
+    });
+    const { clubRoles } = await ask(administrator, 'getClubRoles', {});
+    const { clubRoleId } = clubRoles.find(({ isManager }) => isManager)!;
+    const who = { targetUserId: id(player), contactLabelId: teamId, clubRoleId, sendNotifications: false };
+    await ask(administrator, 'labelUser', who);
+    const fields = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { title: 'Run' } };
+    await expect(ask(player, 'saveEvent', fields)).rejects.toThrow('managers');
+    const { roles } = world.membership('saltmarsh', id(manager))!;
+    const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
+    if (what === 'the club') world.leave('saltmarsh', id(manager));
+    else
+      await ask(administrator, 'unLabelUser', {
+        targetUserId: id(manager),
+        contactLabelId: teamId,
+        addressLabelId,
+      });
+    expect((await ask(player, 'saveEvent', fields)).eventFixture.title).toBe('Run');
+  },
+);
+
 it('reminds nobody to answer whom the app doesn’t ask, such as a helper', async () => {
   const { ask, id, next, world, team } = setUp();
   const training = next('Under 12 Otters', 'Training');

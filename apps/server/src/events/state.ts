@@ -212,13 +212,28 @@ export class Calendar {
   leaveClub(userAccountId: number, left?: Member): void {
     const sold = soldPlaces(this);
     for (const event of this.planned) {
-      const { eventFixtureId } = event;
+      const { eventFixtureId, creatorId } = event;
+      if (creatorId === userAccountId) this.handToTeam(event);
       if (sold.get(eventFixtureId)?.paid.get(userAccountId)) continue;
       const places = this.invited.get(eventFixtureId);
       const isPicked = isSelected(places?.get(userAccountId));
       places?.delete(userAccountId);
       if (isPicked && left) tellOfLoss(this, event, [left]);
     }
+  }
+
+  /** Whoever planned it has gone: what they had kept to themselves, its teams look after from now on. */
+  handToTeam(event: KeptEvent): void {
+    const { eventFixtureId, creatorId, responseOptions } = event;
+    const isLeft = [...this.placesOf(event).values()].some(
+      ({ userAccountId, userType }) => userAccountId !== creatorId && /manager/i.test(userType ?? ''),
+    );
+    const isOpened = !!responseOptions?.limitManagers && !isLeft;
+    this.events.set(eventFixtureId, {
+      ...sameWith(event, Date.now()),
+      creatorId: 0,
+      ...(isOpened && { responseOptions: { ...responseOptions, limitManagers: false } }),
+    });
   }
 
   /** What is still to come. */
@@ -334,12 +349,12 @@ function tellOfPlaces(calendar: Calendar, event: KeptEvent, members: readonly Me
 
 /** A coach who leaves a team, or only plays there from now on, doesn't go on looking after what they had planned for it. */
 function endPlanning(world: World, club: string, { userAccountId }: Member, teamId: number): void {
-  const { planned, events } = calendarOf(world, club);
-  for (const event of planned) {
+  const calendar = calendarOf(world, club);
+  for (const event of calendar.planned) {
     const { creatorId, contactLabelIds } = event;
     const isTheirs = creatorId === userAccountId && contactLabelIds.includes(teamId);
     if (!isTheirs || contactLabelIds.some((id) => world.manages(club, userAccountId, id))) continue;
-    events.set(event.eventFixtureId, { ...sameWith(event, Date.now()), creatorId: 0 });
+    calendar.handToTeam(event);
   }
 }
 
