@@ -120,7 +120,8 @@ export class ChatFooterComponent {
       if (user.userAccountId > 0 && !isSupport) untracked(() => void this.polls.checkForPrompt(user));
     });
     effect(() => {
-      if (this.polls.toShowPrompt()) untracked(() => void this.showPollsPrompt());
+      // It would take the keyboard from who is writing.
+      if (this.polls.toShowPrompt() && !this.text()) untracked(() => void this.showPollsPrompt());
     });
     // An answer is written at once.
     const quoted = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
