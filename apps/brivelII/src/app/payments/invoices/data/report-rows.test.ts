@@ -1,8 +1,10 @@
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
+import type { Product } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import {
+  accountsReferenceOf,
   dailySubTotals,
   filteredInvoices,
   netOf,
@@ -148,4 +150,19 @@ it('writes amounts that add up to the report’s total, with credits and refunds
   expect(sumOf(all.map(taxOf))).toBe(totalVat);
   expect([sum('amount'), sum('credits'), sum('refunds')]).toEqual([totalCount, -12, -12]);
   expect(totalPaidCount).toBe(22);
+});
+
+it.each([
+  [1, 'CLUB-10'],
+  [2, 'CLUB-10'],
+  [3, 'STUDENTS'],
+  [4, 'payment_7'],
+])('tells for the accounts how the club refers to product %i', (stripeProductId, reference) => {
+  const [full, students] = [{ stripeProductId: 2 }, { stripeProductId: 3, accountsReference: 'STUDENTS' }];
+  const products = [
+    { stripeProductId: 1, accountsReference: 'CLUB-10', concessionaryProducts: [full, students] },
+    { stripeProductId: 4, concessionaryProducts: [] },
+  ] as unknown as Product[];
+  const sold = { invoiceProducts: [{ stripeProductId }], stripeTransactionId: 'payment_7' };
+  expect(accountsReferenceOf(invoice(sold as never), products)).toBe(reference);
 });

@@ -213,6 +213,19 @@ export function sortedReport(
   );
 }
 
+/** What the club has noted of what was sold, for its own accounts; without that, how the provider calls the payment. */
+export function accountsReferenceOf(
+  { invoiceProducts, stripeTransactionId = '' }: Invoice,
+  products: readonly Product[],
+): string {
+  const noted = invoiceProducts.flatMap(({ stripeProductId: id }) => {
+    const product = products.find((one) => soldIds(one).includes(id));
+    const option = product?.concessionaryProducts.find(({ stripeProductId }) => stripeProductId === id);
+    return option?.accountsReference || product?.accountsReference || [];
+  });
+  return [...new Set(noted)].join(', ') || stripeTransactionId;
+}
+
 const isRefunded = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
 const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !isRefunded(invoice);
 const isByHand = (invoice: Invoice) =>

@@ -41,6 +41,7 @@ import { statusKey } from '../data/invoice-state';
 import { membershipRow } from '../data/membership-rows';
 import { PaymentCenterService } from '../data/payment-center.service';
 import {
+  accountsReferenceOf,
   concernsDeleted,
   type DailySubTotal,
   dailySubTotals,
@@ -422,7 +423,7 @@ export class PaymentCentreReportsPage {
       case 'productDescription':
         return row.invoiceProducts.flatMap(({ description }) => description || []).join(', ');
       case 'accRef':
-        return row.stripeTransactionId ?? '';
+        return accountsReferenceOf(row, this.allProducts());
       case 'notes':
         return row.notes ?? '';
       case 'failNotes':
