@@ -446,6 +446,25 @@ it('makes an invoice for each instalment, a month apart', async () => {
   expect(due).toEqual(wanted);
 });
 
+it('asks once for what costs less and is paid at once, while others pay in parts', async () => {
+  const { charge, save } = await setUp();
+  const plan = await save(
+    {
+      ...{ title: 'In parts', stripeProductTypeId: ProductType.Membership, cost: 60 },
+      ...{ instalmentCount: 3, instalmentCost: 60 },
+    },
+    [
+      {
+        ...{ displayname: null, stripeConcessionId: -1, concessionType: 'Bar staff' },
+        ...{ cost: 90, instalmentCost: 0 },
+      },
+    ],
+  );
+  expect(await charge(plan, 'Bo Li')).toHaveLength(3);
+  const [atOnce] = plan.concessionaryProducts;
+  expect(await charge({ ...plan, ...atOnce! }, 'Wren Ito')).toMatchObject([{ amount: 90 }]);
+});
+
 it('asks who joins in the middle of a plan with fixed days for what is past today', async () => {
   const { charge, save } = await setUp();
   const [now, ahead] = [Date.now(), Date.parse('2090-01-01')];

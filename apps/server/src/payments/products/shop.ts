@@ -137,7 +137,11 @@ export const nameOf = (product: Product, concession?: Concession) =>
 /** A price as an invoice keeps it, whatever the club asks later. */
 export function invoicedProduct(product: Product, concession?: Concession): InvoiceProduct {
   const price = concession ?? product;
-  const { vat, instalmentCount, instalmentPeriod, instalmentPeriodType, autoPay } = product;
+  const { vat, instalmentPeriod, instalmentPeriodType, autoPay } = product;
+  const instalmentCost = price.instalmentCost ?? product.instalmentCost;
+  const instalmentCostCash = price.instalmentCostCash ?? product.instalmentCostCash;
+  // Who pays less may pay all of it at once.
+  const instalmentCount = instalmentCost || instalmentCostCash ? product.instalmentCount : 1;
   return {
     stripeInvoiceProductId: price.currentStripeInvoiceProductId,
     stripeProductId: price.stripeProductId,
@@ -147,8 +151,7 @@ export function invoicedProduct(product: Product, concession?: Concession): Invo
     description: price.description ?? product.description,
     ...{ cost: price.cost, costCash: price.costCash, vat, concession: concession?.concession ?? null },
     ...{ instalmentCount, instalmentPeriod, instalmentPeriodType, autoPay: !!autoPay },
-    instalmentCost: price.instalmentCost ?? product.instalmentCost,
-    instalmentCostCash: price.instalmentCostCash ?? product.instalmentCostCash,
+    ...{ instalmentCost, instalmentCostCash },
     stripeConnectedAccountId: product.stripeConnectedAccountId,
     goCardlessAccountId: product.goCardlessAccountId,
     boughtContactLabelIds: price.boughtContactLabelIds ?? product.boughtContactLabelIds ?? [],

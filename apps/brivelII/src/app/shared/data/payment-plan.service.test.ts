@@ -7,6 +7,7 @@ import { type Instalments, PaymentPlanService } from './payment-plan.service';
 
 it.each<[Partial<Instalments>, string]>([
   [{ instalmentCount: 1 }, ''],
+  [{ instalmentCount: 3, instalmentCost: 0 }, ''],
   [{ instalmentCount: 12, cost: 10 }, '/month - for 12 months'],
   [{ instalmentCount: 2, instalmentPeriod: 1 }, ' then 1 payment of £10 - after a month'],
   [

@@ -23,7 +23,8 @@ export class PaymentPlanService {
   /** What follows after the first payment: " then 2 payments of £10 - every month". */
   describe(product: Instalments, currency: string, listDates = false): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = product;
-    if (!(count >= 2)) return '';
+    // At some prices of a plan all is paid at once.
+    if (!(count >= 2) || !product.instalmentCost) return '';
     const [, ...later] = (product.displayOptions?.fixedInstalmentDates ?? []).map((date) =>
       this.dates.toFormat(date, 'd MMM yyyy'),
     );
