@@ -31,7 +31,8 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
 
   await editor.getByRole('button', { name: 'Add content', exact: true }).click();
   await page.locator('app-block-kinds').getByRole('button', { name: 'Table', exact: true }).click(late);
-  await editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true }).fill('Who');
+  await expect(editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true })).toBeFocused();
+  await page.keyboard.type('Who');
   await editor.getByRole('textbox', { name: 'Row 2, column 2', exact: true }).fill('Tuesday');
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
@@ -53,6 +54,41 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
       },
     },
   ]);
+});
+
+test('with the keyboard alone words get a link, and a part goes where it belongs', async ({
+  page,
+  isMobile,
+}) => {
+  test.skip(isMobile, 'A phone has no arrow keys');
+  const editor = await openAbout(page);
+  const text = editor.getByRole('textbox', { name: 'Text', exact: true }).first();
+  await text.fill('By the sea', late);
+  await text.press('ControlOrMeta+a');
+  const linked = editor.getByRole('button', { name: 'Link', exact: true });
+  // Whoever turns back finds the same words selected.
+  for (const [typed, key] of [
+    ['sea', 'Escape'],
+    ['sea.example', 'Enter'],
+  ] as const) {
+    await linked.press('Enter');
+    const address = page.locator('ion-alert input');
+    await expect(address).toBeFocused();
+    await address.pressSequentially(typed);
+    await page.keyboard.press(key);
+    await expect(page.locator('ion-alert')).toHaveCount(0);
+  }
+  await expect(text.getByRole('link', { name: 'By the sea' })).toHaveAttribute(
+    'href',
+    'https://sea.example/',
+  );
+
+  const grip = editor.getByRole('button', { name: 'Move this part', exact: true }).first();
+  const first = editor.locator('app-page-block').first();
+  const before = await first.innerText();
+  await grip.press('ArrowDown');
+  await expect(first).not.toHaveText(before);
+  await expect(editor.locator('app-page-block').nth(1).locator('.grip').first()).toBeFocused();
 });
 
 test('who leaves the editor with the phone’s own way back takes along what they wrote', async ({

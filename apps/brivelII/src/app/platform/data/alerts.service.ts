@@ -59,8 +59,16 @@ export class AlertsService {
     });
     if (options.inputs && typesWithKeys()) {
       alert.addEventListener('ionAlertDidPresent', () =>
-        alert.querySelector<HTMLElement>('.alert-input')?.focus(),
+        // Ionic itself gives the focus to the whole alert right after this.
+        setTimeout(() => alert.querySelector<HTMLElement>('.alert-input')?.focus()),
       );
+    }
+    if (options.inputs) {
+      alert.addEventListener('keydown', ({ key, target, isComposing }) => {
+        if (key !== 'Enter' || isComposing || !(target as Element).matches('input.alert-input')) return;
+        const ways = alert.querySelectorAll<HTMLElement>('.alert-button:not(.alert-button-role-cancel)');
+        if (ways.length === 1) ways[0]?.click();
+      });
     }
     // What a tap beside it may not close can still be left with the keyboard, where there is a way out.
     const canLeave = options.buttons?.some(

@@ -21,11 +21,12 @@ export class LinkDialogService {
     if (!selection || !range || !editor) return;
     const link = within?.closest('a');
     const address = await this.ask(link?.getAttribute('href') ?? '');
-    if (address === undefined) return;
+    // Who turned back goes on at the same words, too.
     editor.focus();
     selection.removeAllRanges();
-    if (link) range.selectNodeContents(link);
+    if (link && address !== undefined) range.selectNodeContents(link);
     selection.addRange(range);
+    if (address === undefined) return;
     const text = escapeMarkup(address);
     if (!address) formatSelection('unlink');
     else if (!range.collapsed) formatSelection('createLink', address);

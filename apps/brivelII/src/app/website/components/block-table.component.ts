@@ -1,4 +1,4 @@
-import { Component, ElementRef, inject, input, output } from '@angular/core';
+import { afterNextRender, Component, ElementRef, inject, input, output } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
@@ -95,6 +95,11 @@ export class BlockTableComponent {
   protected readonly leastWidth = leastWidth;
   protected readonly mostRows = MOST_ROWS;
   protected readonly mostColumns = MOST_COLUMNS;
+
+  constructor() {
+    // A new one waits for its first word, as a text does.
+    afterNextRender(() => this.isWriting() && this.focus(0, 0));
+  }
 
   protected write(row: number, column: number, text: string): void {
     const data = this.table().data.map((cells, r) =>

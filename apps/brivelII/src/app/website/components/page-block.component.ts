@@ -6,6 +6,7 @@ import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { toAnchorText } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { stayWith, steps } from '@app/shared/move-by-key';
 import { ToAnchorTextPipe } from '@app/shared/pipes/to-anchor-text.pipe';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
@@ -90,11 +91,13 @@ export class PageBlockComponent {
   }
 
   protected moveByKey(event: KeyboardEvent): void {
-    const steps = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-    if (!steps) return;
+    const step = steps[event.key];
+    if (!step) return;
     event.preventDefault();
     const at = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
-    this.draft.moveBlock(at, at + steps);
+    this.draft.moveBlock(at, at + step);
+    const handle = event.currentTarget as HTMLElement;
+    stayWith(() => handle);
   }
 
   protected changeData(data: unknown): void {
