@@ -37,7 +37,7 @@ export class EventBatchesService {
 
   /**
    * Makes one event on each of its `dates`, after a question. When it ends early, `left` gets the dates without an event,
-   * so that the next try makes none twice.
+   * so that the next try makes none twice; once more when another one arrives later, which may have been the last.
    */
   async createMultiple(
     event: EventFixture,
@@ -55,17 +55,30 @@ export class EventBatchesService {
     );
     if (!isSure) return undefined;
     if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
-    let count = 0;
-    const made = await this.doCreate(
-      dates.map((startDate) => onDay(event, startDate, this.dates)),
-      sendPrompts,
-      (saved) => {
-        if (saved) count++;
-      },
-    );
-    if (count) this.sayAll(count);
-    if (count && made !== 'complete') left(dates.slice(count));
-    return made;
+    const open = new Set(dates);
+    let isOver = false;
+    const tell = () => {
+      if (open.size < dates.length) left([...open]);
+    };
+    try {
+      const made = await this.doCreate(
+        dates.map((startDate) => onDay(event, startDate, this.dates)),
+        sendPrompts,
+        (saved, { startDate }) => {
+          if (!saved) return;
+          open.delete(startDate);
+          // Nobody waited for it any longer without a connection, and with the next one it is there.
+          if (isOver) tell();
+          if (isOver && !open.size) this.sayAll(dates.length);
+        },
+      );
+      const count = dates.length - open.size;
+      if (count) this.sayAll(count);
+      return made;
+    } finally {
+      isOver = true;
+      if (open.size) tell();
+    }
   }
 
   /** Makes events that were read from a table. `made` hears of each, also of the one with which it ends. */

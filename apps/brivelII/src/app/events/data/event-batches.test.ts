@@ -1,9 +1,10 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { TimeOutError } from '@app/platform/data/loader.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { EventFixture } from '@common/wire/events';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { labelsOf } from '../../../../../server/src/contacts/records';
 import { directoryOf } from '../../../../../server/src/contacts/state';
 import { eventsOf } from '../../../../../server/src/events/state';
@@ -16,34 +17,54 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('hands back the dates that are still without an event when a series breaks off', async () => {
-  const device = await signIn('Maëlle Kowalczyk');
-  device.enter('saltmarsh');
-  await vi.advanceTimersByTimeAsync(6000);
-  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
-  // It shows how far it is in a modal, which needs a page.
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-    for (const item of items) await work(item);
-    return true;
+describe('a series that breaks off', () => {
+  async function begin() {
+    const device = await signIn('Maëlle Kowalczyk');
+    device.enter('saltmarsh');
+    await vi.advanceTimersByTimeAsync(6000);
+    vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+    const team = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+    const dates = [20, 27, 34].map((days) => Date.now() + days * 86_400_000);
+    const series = {
+      ...{ eventFixtureId: -1, eventType: 'Training', title: 'Corner kicks', startDate: dates[0], dates },
+      ...{ contactLabelIds: [team?.teamId], matchTime: -1, meetTime: -1, endDate: -1 },
+    } as EventFixture;
+    const made = () =>
+      [...eventsOf(device.world)('saltmarsh').values()].filter(({ title }) => title === series.title);
+    return { device, dates, series, made, left: vi.fn<(dates: number[]) => void>() };
+  }
+
+  it('hands back the dates that are still without an event', async () => {
+    const { device, dates, series, made, left } = await begin();
+    // It shows how far it is in a modal, which needs a page.
+    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+      for (const item of items) await work(item);
+      return true;
+    });
+    device.trouble('saveEvent', {});
+    device.trouble('saveEvent', { refuse: 'Not now' });
+    const making = TestBed.inject(EventBatchesService).createMultiple(series, false, left);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await making).toBeUndefined();
+    expect(left).toHaveBeenCalledExactlyOnceWith(dates.slice(1));
+    expect(made()).toHaveLength(1);
   });
 
-  const team = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
-  const dates = [20, 27, 34].map((days) => Date.now() + days * 86_400_000);
-  const series = {
-    ...{ eventFixtureId: -1, eventType: 'Training', title: 'Corner kicks', startDate: dates[0], dates },
-    ...{ contactLabelIds: [team?.teamId], matchTime: -1, meetTime: -1, endDate: -1 },
-  } as EventFixture;
-  device.trouble('saveEvent', {});
-  device.trouble('saveEvent', { refuse: 'Not now' });
-  const left = vi.fn<(dates: number[]) => void>();
-  const making = TestBed.inject(EventBatchesService).createMultiple(series, false, left);
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(await making).toBeUndefined();
-  expect(left).toHaveBeenCalledExactlyOnceWith(dates.slice(1));
-  const made = [...eventsOf(device.world)('saltmarsh').values()].filter(
-    ({ title }) => title === series.title,
-  );
-  expect(made).toHaveLength(1);
+  it('does so when the person didn’t wait for a connection, and makes the last one once', async () => {
+    const { dates, series, made, left } = await begin();
+    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+      const [first, ...others] = items;
+      await work(first!);
+      for (const item of others) void work(item);
+      throw new TimeOutError();
+    });
+    const making = TestBed.inject(EventBatchesService).createMultiple(series, false, left);
+    const end = expect(making).rejects.toThrow(TimeOutError);
+    await vi.advanceTimersByTimeAsync(5000);
+    await end;
+    expect(left.mock.calls).toEqual([[dates.slice(1)], [dates.slice(2)], [[]]]);
+    expect(made()).toHaveLength(3);
+  });
 });
 
 it('counts what was saved when one of the events that go to a new season is refused', async () => {

@@ -45,13 +45,15 @@ export class EventChangesService {
     left?: (dates: number[]) => void,
   ): Promise<boolean | 'settings'> {
     const { eventFixtureId, dates = [] } = event;
+    const { sendPrompts } = telling;
     if (eventFixtureId <= 0) {
       // A copy has the words that people read about the first.
       const planned = { ...event, notificationText };
       const made =
         dates.length < 2
-          ? await this.batches.create(planned, telling)
-          : await this.batches.createMultiple(planned, telling.sendPrompts, left);
+          ? // As the last of a series, which may still be on its way: then this is the same one.
+            await this.batches.create(planned, { sendPrompts, publishICal: true })
+          : await this.batches.createMultiple(planned, sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
       this.utils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
       return true;

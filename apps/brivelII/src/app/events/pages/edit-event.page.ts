@@ -554,9 +554,12 @@ export class EditEventComponent extends ModalScreen<void> {
     if (!event) return;
     const text = sendPrompts ? this.notificationText().trim() : '';
     const telling = { sendPrompts, onlyNonResponders, notificationText: text };
-    const isSaved = await this.changes.save(event, Object.keys(this.edits()), telling, (dates) =>
-      this.change({ ...movedTo(event, dates[0] ?? event.startDate, this.dates), dates }),
-    );
+    const isSaved = await this.changes.save(event, Object.keys(this.edits()), telling, (dates) => {
+      const [first] = dates;
+      if (first) this.change({ ...movedTo(this.event() ?? event, first, this.dates), dates });
+      // They have all been made after all.
+      else if (!this.isBusy()) void this.close();
+    });
     if (isSaved === 'settings') return this.settings();
     this.unsaved.set(!isSaved);
     if (isSaved) await this.close();

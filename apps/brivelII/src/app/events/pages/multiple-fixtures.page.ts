@@ -66,7 +66,11 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
 
   protected readonly create = new Task(async () => {
     const [startDate = -1] = this.dates();
-    const left = (dates: number[]) => this.change({ dates });
+    const left = (dates: number[]) => {
+      this.change({ dates });
+      // They have all been made after all.
+      if (!dates.length) void this.close();
+    };
     const event = { ...this.edited(), startDate };
     const made = await this.batches.createMultiple(event, false, left);
     if (made === 'settings') await this.settings();
