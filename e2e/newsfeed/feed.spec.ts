@@ -165,12 +165,29 @@ test('more posts come with scrolling, and a post with many pictures opens for al
   await expect(detail).toHaveCount(0);
 });
 
-test('who wants to comment on a post can write at once', async ({ page, server }) => {
+test('who wants to comment on a post can write at once, and goes on after the page was dropped', async ({
+  page,
+  server,
+}) => {
   for (const { post } of feedOf(server.world).values()) post.comments = [];
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-  await post.getByRole('button', { name: 'Comment', exact: true }).click({ timeout: 60_000 });
-  await expect(page.locator('app-feed-post-detail').getByPlaceholder('Write a comment')).toBeFocused();
+  const comment = post.getByRole('button', { name: 'Comment', exact: true });
+  await comment.click({ timeout: 60_000 });
+  const detail = page.locator('app-feed-post-detail');
+  const box = detail.getByPlaceholder('Write a comment');
+  await expect(box).toBeFocused();
+  await box.fill('I bring the tea');
+  await page.reload();
+  await comment.click({ timeout: 60_000 });
+  await expect(box).toHaveValue('I bring the tea');
+  // What is meant for one of them must not come back as a comment for everybody.
+  await box.fill('@Bo only between us');
+  const kept = await page.evaluate(() => {
+    dispatchEvent(new Event('pagehide'));
+    return Object.values(sessionStorage).join();
+  });
+  expect(kept).not.toMatch(/between us|tea/);
 });
 
 test('a member answers a comment under a post, and complains about another', async ({ page, server }) => {

@@ -217,21 +217,18 @@ it('keeps the draft of a post over a reload, until its writer signs out', async 
   const write = (caption: string) => {
     const post = service.emptyPost(1);
     service.setSavedPost({ ...post, postItems: [{ ...post.postItems[0]!, caption }] });
-    service.keepTextAbout(7, { ...post, postItems: [{ ...post.postItems[0]!, caption: `${caption}!` }] });
+    service.keepText('event 7', 1, `${caption}!`);
     // Another club leaves only what the tab keeps.
     device.enter('tern');
     device.enter('saltmarsh');
   };
   write('Bring a mug');
   expect(draft()).toBe('Bring a mug');
-  expect([service.textAbout(7, 1), service.textAbout(8, 1), service.textAbout(7, 2)]).toEqual([
-    'Bring a mug!',
-    '',
-    '',
-  ]);
+  const others = [service.textAt('event 8', 1), service.textAt('comment 7', 1), service.textAt('event 7', 2)];
+  expect([service.textAt('event 7', 1), ...others]).toEqual(['Bring a mug!', '', '', '']);
   write('Bring a mug');
   await TestBed.inject(StoredLoginService).empty();
-  expect([draft(), service.textAbout(7, 1)]).toEqual(['', '']);
+  expect([draft(), service.textAt('event 7', 1)]).toEqual(['', '']);
 });
 
 it('greets nobody before the posts came, and says when they can’t be had', async () => {

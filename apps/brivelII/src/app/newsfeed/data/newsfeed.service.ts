@@ -30,10 +30,11 @@ interface Draft {
   caption: string;
 }
 
-/** By club, and by event. */
-const drafts = () => JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
+/** What somebody writes beside the post for their whole club, of which there is one. */
+type Place = `event ${number}` | `comment ${number}`;
 
-const placeOf = (eventFixtureId: number) => `event ${eventFixtureId}`;
+/** By club, and by place. */
+const drafts = () => JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
 
 /** Phones drop the page while somebody takes a photo for a post. */
 function draftOf(userAccountId: number, place: string): string {
@@ -41,9 +42,8 @@ function draftOf(userAccountId: number, place: string): string {
   return draft?.posterId === userAccountId ? draft.caption : '';
 }
 
-function keepDraft(place: string, post?: NewsfeedPost): void {
-  const caption = post?.postItems[0]?.caption;
-  const draft: Draft | undefined = post && caption ? { posterId: post.posterId, caption } : undefined;
+function keepDraft(place: string, posterId = 0, caption = ''): void {
+  const draft: Draft | undefined = caption ? { posterId, caption } : undefined;
   try {
     sessionStorage.setItem(begun.news, JSON.stringify({ ...drafts(), [place]: draft }));
   } catch {
@@ -234,17 +234,17 @@ export class NewsfeedService extends NewsfeedSync {
   /** Without a post, the next one starts empty. */
   setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club): void {
     if (club === this.clubs.getCurrentClub().club) this.saved.next(post);
-    keepDraft(club, post);
+    keepDraft(club, post?.posterId, post?.postItems[0]?.caption);
   }
 
-  /** What the person was writing about an event when the phone dropped the page. */
-  textAbout(eventFixtureId: number, userAccountId: number): string {
-    return draftOf(userAccountId, placeOf(eventFixtureId));
+  /** What the person was writing there when the phone dropped the page. */
+  textAt(place: Place, userAccountId: number): string {
+    return draftOf(userAccountId, place);
   }
 
-  /** Without a post, nothing is kept about that event. */
-  keepTextAbout(eventFixtureId: number, post?: NewsfeedPost): void {
-    keepDraft(placeOf(eventFixtureId), post);
+  /** Without a text, nothing is kept of that place. */
+  keepText(place: Place, userAccountId: number, text?: string): void {
+    keepDraft(place, userAccountId, text);
   }
 
   emptyPost(userAccountId: number): NewsfeedPost {
@@ -289,7 +289,7 @@ export class NewsfeedService extends NewsfeedSync {
       // It was kept as a draft as well.
       const { caption } = post.postItems[0] ?? {};
       if (draftOf(userAccountId, code) === caption) this.setSavedPost(undefined, code);
-      if (exists(post.eventFixtureId)) this.keepTextAbout(post.eventFixtureId);
+      if (exists(post.eventFixtureId)) this.keepText(`event ${post.eventFixtureId}`, userAccountId);
       void this.toasts.presentToast('home.newPost.goesOn');
       this.files.fileSelected({ currentClubName: uuid }, photos);
       let ready: NewsfeedPost | undefined;

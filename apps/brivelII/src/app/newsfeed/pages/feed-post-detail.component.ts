@@ -7,6 +7,7 @@ import {
   ElementRef,
   inject,
   input,
+  type OnDestroy,
   signal,
   untracked,
   viewChild,
@@ -15,6 +16,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { typesWithKeys } from '@app/platform/data/keyboard-at-hand';
+import { mayNotStay } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -88,8 +90,9 @@ const BETWEEN_LOOKS = 10_000;
   ],
   templateUrl: './feed-post-detail.component.html',
   styleUrl: './feed-post-detail.component.css',
+  host: { '(window:pagehide)': 'keepComment()', '(document:visibilitychange)': 'keepComment()' },
 })
-export class FeedPostDetailComponent extends FormScreen<void> {
+export class FeedPostDetailComponent extends FormScreen<void> implements OnDestroy {
   private readonly rights = inject(RightsService).rights;
   private readonly book = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
@@ -301,6 +304,8 @@ export class FeedPostDetailComponent extends FormScreen<void> {
     super();
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterNextRender(() => {
+      const begun = this.newsfeed.textAt(this.place(), this.currentUser().userAccountId);
+      if (begun) this.box()?.commentText.set(begun);
       // The keyboard of a phone would cover what others have said.
       const isToWrite = this.commentsFocused() && (typesWithKeys() || !this.count());
       const focus = () => isToWrite && this.box()?.focus();
@@ -339,6 +344,21 @@ export class FeedPostDetailComponent extends FormScreen<void> {
       for (const element of shown) sight.observe(element);
       onCleanup(() => sight.disconnect());
     });
+  }
+
+  ngOnDestroy(): void {
+    this.newsfeed.keepText(this.place(), this.currentUser().userAccountId);
+  }
+
+  /** A phone may drop the page. What was meant for some would come back as a comment for everybody. */
+  protected keepComment(): void {
+    const isForAll = !this.target()?.discussion && !this.taggedUserList().length && !this.taggingReady();
+    const text = isForAll && !mayNotStay() ? this.box()?.commentText() : '';
+    this.newsfeed.keepText(this.place(), this.currentUser().userAccountId, text);
+  }
+
+  private place(): `comment ${number}` {
+    return `comment ${this.cardData().newsfeedPostId}`;
   }
 
   protected comment(target: Target): void {

@@ -215,7 +215,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     const start = this.isApart
       ? this.newsfeed.emptyPost(userAccountId)
       : this.newsfeed.getSavedPost(userAccountId);
-    const begun = eventFixtureId && this.newsfeed.textAbout(eventFixtureId, userAccountId);
+    const begun = eventFixtureId && this.newsfeed.textAt(`event ${eventFixtureId}`, userAccountId);
     this.caption.set(this.prefilledText() ?? (begun || start.postItems[0]?.caption) ?? '');
     this.post.set({
       ...start,
@@ -245,7 +245,9 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   /** Only a page that was dropped, or a post that failed, leaves a text about an event. */
   private keepTextAbout(post?: NewsfeedPost): void {
     const eventFixtureId = this.postEventFixtureId();
-    if (eventFixtureId) this.newsfeed.keepTextAbout(eventFixtureId, post);
+    const text = post?.postItems[0]?.caption;
+    if (eventFixtureId)
+      this.newsfeed.keepText(`event ${eventFixtureId}`, this.currentUser().userAccountId, text);
   }
 
   protected fileSelected(event: Event): void {
