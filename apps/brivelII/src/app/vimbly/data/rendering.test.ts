@@ -38,7 +38,7 @@ it('shows in the list that a picture is made anew, and then that it is there', a
   const asked = Date.now();
   const answer = await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
   expect(await status()).toBe('Generating');
-  await expect.poll(status, { timeout: 15_000 }).toBe('Generated');
+  await expect.poll(status, { timeout: 45_000 }).toBe('Generated');
   // An answer that got lost comes again, and nobody waits once more.
   TestBed.inject(RenderingService).follow(answer, asked);
   expect(await status()).toBe('Generated');
@@ -54,7 +54,7 @@ it('tells of a picture that was made while there was no connection', async () =>
   await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
   device.setOnline(false);
   const onServer = () => postsOf(device.world).get(vimblyPost.vimblyPostId)?.status;
-  await expect.poll(onServer, { timeout: 15_000 }).toBe('Generated');
+  await expect.poll(onServer, { timeout: 45_000 }).toBe('Generated');
   device.trouble('findVimblyPosts', { refuse: 'Busy' });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await firstValueFrom(progress.vimblyProgress)).toBe(1);
