@@ -1,4 +1,5 @@
 import { Answering } from '../../apps/server/src/answering';
+import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -60,4 +61,18 @@ test('who writes to a former member sees that they have left the club', async ({
   await new Answering(server.world).answer(asked, { userId: userId! });
   await page.reload();
   await expect(page.getByText('Bo is no longer in the club')).toBeVisible();
+});
+
+test('readers of news learn that its sender has left, and nothing more will come', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/chats/open/3');
+  await expect(page.getByText('Only the sender of this news can write here.')).toBeVisible();
+  const chats = chatsOf(server.world);
+  const news = chats.all.get(3);
+  const sender = news?.members.find(({ userAccountId }) => userAccountId === news.record.creatorId);
+  if (news && sender) chats.leave(news, sender);
+  await expect(page.getByText('Whoever sent this news has left the chat')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Write to Gwenllian' })).toBeHidden();
 });
