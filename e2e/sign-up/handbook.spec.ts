@@ -8,6 +8,7 @@ test('a visitor gets the handbook for an address, also after a failure', async (
 }) => {
   await page.goto('/bweb/handbook');
   const download = page.getByRole('button', { name: 'Download' });
+  await expect(page).toHaveTitle(/^Be confident running your club/);
   await page.getByLabel('Email Address').fill('zoe@club.example');
   await page.getByLabel('First Name').fill('Zoé');
   await page.getByLabel('Last Name').fill('Łuczak');
@@ -36,4 +37,6 @@ test('a visitor gets the handbook for an address, also after a failure', async (
   await page.getByRole('button', { name: 'EMAIL TO A FRIEND' }).first().click();
   await expect(page.getByText('Link copied to clipboard')).toBeVisible();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(`${server.url}/bweb/handbook/`);
+  // The rest of the app's texts, which came later, didn't bring its own title back.
+  await expect(page).toHaveTitle(/^Be confident running your club/);
 });

@@ -31,8 +31,10 @@ export class OpenedPageService {
       if (event instanceof NavigationStart) this.titles = [document.title];
     });
     const changes = new MutationObserver(() => this.lookSoon());
-    const pages = document.getElementById('main-content');
-    if (pages) changes.observe(pages, { subtree: true, childList: true, characterData: true });
+    // Whoever signs in brings the app's own title back, maybe after the page has named itself.
+    for (const place of [document.getElementById('main-content'), document.querySelector('title')]) {
+      if (place) changes.observe(place, { subtree: true, childList: true, characterData: true });
+    }
     this.lookSoon();
     new KeptPlace();
   }

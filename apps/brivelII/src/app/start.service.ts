@@ -34,7 +34,14 @@ export class StartService {
   readonly versionTimestamp = signal<number | undefined>(undefined);
 
   constructor() {
-    effect(() => this.showTitle());
+    let general = document.title;
+    effect(() => {
+      this.language.current();
+      // A page that opened before all texts were there has named the window itself.
+      if (document.title !== general) return;
+      this.showTitle();
+      general = document.title;
+    });
     removeSplash();
     // Nobody is there who could be told or asked anything.
     if (location.pathname === renderPath) return;
@@ -71,7 +78,6 @@ export class StartService {
   }
 
   private showTitle(): void {
-    this.language.current();
     this.seo
       .setTitle([this.title()])
       .setDescription(this.isVimbly ? 'Or die trying' : this.language.text('seo.siteDescription'));
