@@ -44,7 +44,7 @@ export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
 }
 
 /** Nobody looks after more people at once. */
-const MOST_IN_CARE = 60;
+export const MOST_IN_CARE = 60;
 
 /** Whom coaches look after there: nobody, where a whole section is invited. */
 export function playersInCare({ eventUsersData }: Pick<EventFixture, 'eventUsersData'>): number[] {

@@ -8,7 +8,7 @@ import { labelsById, managerLabelIds, managesAny } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
-import { playersInCare } from './invitee-lists';
+import { MOST_IN_CARE, playersInCare } from './invitee-lists';
 
 /** Today's and tomorrow's, since a phone may stay without a network from the evening on. */
 const NEAR = 2 * 86_400_000;
@@ -31,7 +31,14 @@ export class PlayersCareService {
         !isCancelled(event) &&
         this.leads(event),
     );
-    return [...new Set(events?.flatMap(playersInCare))].join();
+    const players = new Set<number>();
+    for (const event of events ?? []) {
+      const more = playersInCare(event);
+      // Who leads a whole section stands beside few of its teams.
+      if (players.size + more.length > MOST_IN_CARE) break;
+      for (const player of more) players.add(player);
+    }
+    return [...players].join();
   });
 
   constructor() {
