@@ -101,13 +101,19 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   // Who only changed a photo is done then: nobody asks for a graphic of it.
   await library.getByRole('button', { name: 'More about The corner.png' }).click();
   await page.locator('app-media-menu').getByText('Edit', { exact: true }).click();
+  // A colleague gives it another name meanwhile.
+  const items = [...mediaOf(server.world).values()];
+  items.find(({ originalFileName }) => originalFileName === 'The corner.png')!.originalFileName = 'Ours.png';
+  await tools.getByRole('button', { name: 'Background', exact: true }).click();
   await done.click();
   await expect(tools).toBeHidden();
+  const renamed = library.getByRole('button', { name: 'Ours.png', exact: true });
+  await expect(renamed).toBeVisible();
   await library.getByRole('button', { name: 'Select several' }).click();
-  await tile.click();
+  await renamed.click();
   await library.getByRole('button', { name: 'Delete' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
-  await expect(tile).toBeHidden();
+  await expect(renamed).toBeHidden();
 });
 
 test('a photo deleted for good leaves no hole in what others read just then', async ({

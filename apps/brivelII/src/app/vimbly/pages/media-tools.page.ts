@@ -104,6 +104,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected readonly canStab = computed(() => !this.item().metadata?.includes('serverStabilized'));
 
   private unsaved?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
+  /** What the person changed here. All else may have been changed by others since. */
+  private readonly own = new Set<'originalFileName' | 'tags'>();
 
   protected readonly removing = new Task(async () => {
     await this.saveNow();
@@ -211,12 +213,12 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   protected rename(originalFileName: string): void {
     this.item.update((item) => ({ ...item, originalFileName }));
-    this.saveLater();
+    this.saveLater('originalFileName');
   }
 
   protected toggleKind(kind: MediaKind): void {
     this.item.update((item) => ({ ...item, tags: withKind(item.tags, kind) }));
-    this.saveLater();
+    this.saveLater('tags');
     if (kind === 'WALKON' && this.has(kind)) void this.narrowing.run();
   }
 
@@ -264,7 +266,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       // It took another record, which knows nothing yet of what was said here.
       const { originalFileName, tags } = this.item();
       this.item.set({ ...upload.getClubMedia(), originalFileName, tags });
-      this.saveLater();
+      this.saveLater('originalFileName', 'tags');
       this.setTags(await this.service.copyMediaTags(this.displayTags(), clubMediaId));
     } catch (error) {
       this.notSent.set(messageOf(error));
@@ -291,7 +293,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
       // Until now there was nothing to save it to.
-      if (originalFileName !== file.name || tags) this.saveLater();
+      if (originalFileName !== file.name || tags) this.saveLater('originalFileName', 'tags');
       this.sent.set(upload);
       upload
         .getUploadProgress()
@@ -325,9 +327,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   /** News of the item; tags that it left out stay. */
   private merge(update: ClubMedia): void {
-    const typed = this.unsaved
-      ? { originalFileName: this.item().originalFileName, tags: this.item().tags }
-      : {};
+    const typed = this.unsaved ? this.changes() : {};
     const resourceTags = update.resourceTags.length ? update.resourceTags : this.displayTags();
     this.item.update((item) => ({ ...item, ...update, ...typed, resourceTags: [...resourceTags] }));
     this.displayTags.set(resourceTags);
@@ -352,14 +352,25 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.item.update((item) => ({ ...item, resourceTags }));
   }
 
-  private saveLater(): void {
+  private changes(): Pick<Partial<ClubMedia>, 'originalFileName' | 'tags'> {
+    const { originalFileName, tags } = this.item();
+    return {
+      ...(this.own.has('originalFileName') && { originalFileName }),
+      ...(this.own.has('tags') && { tags }),
+    };
+  }
+
+  private saveLater(...changed: ('originalFileName' | 'tags')[]): void {
     this.forget();
-    const { clubMediaId, originalFileName, tags } = this.item();
+    const { clubMediaId } = this.item();
+    for (const field of changed) this.own.add(field);
+    const changes = this.changes();
     if (!clubMediaId) return;
     const save = async () => {
       this.unsaved = undefined;
       try {
-        await this.service.saveChangesClubMedia({ clubMediaId, originalFileName, tags });
+        await this.service.saveChangesClubMedia({ clubMediaId, ...changes });
+        if (!this.unsaved) this.own.clear();
         this.failed.set('');
       } catch (error) {
         // It is sent again with the next change, or when the person is done.
