@@ -7,10 +7,7 @@ const longest = 25;
 /** Turns the web and mail addresses in a text, which may hold markup, into links that open outside the app. */
 export function linkText(text: string, mode?: 'andFormat' | 'b4r' | 'checkPersonalisation'): string {
   if (!text) return '';
-  if (mode === 'andFormat') {
-    const lines = text.replace(/\r\n|\r|\n/g, '<br/>');
-    return text.includes('_') ? lines : withLinks(lines);
-  }
+  if (mode === 'andFormat') return withLinks(text.replace(/\r\n|\r|\n/g, '<br/>'));
   return withLinks(mode ? text.replace('_b4r_', '|') : text);
 }
 

@@ -13,7 +13,8 @@ it('turns addresses into links that open outside the app', () => {
   );
   expect(linkText('<a href="https://a.example">a.example</a> <b>1 &lt; 2</b>')).toContain('<b>1 &lt; 2</b>');
   expect(linkText('one\ntwo', 'andFormat')).toBe('one<br/>two');
-  expect(linkText('a_b\nwww.example.com', 'andFormat')).toBe('a_b<br/>www.example.com');
+  const film = 'https://example.com/a_b_c';
+  expect(linkText(`See_you\n${film}`, 'andFormat')).toBe(`See_you<br>${link(film, film)}`);
   expect(linkText('Tue_b4r_Wed_b4r_', 'b4r')).toBe('Tue|Wed_b4r_');
 });
 
