@@ -173,6 +173,29 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   expect(titles).toContain('Our long story');
 });
 
+test('who waits for a page writes it as soon as its writer is done, with what stands there by then', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  test.slow();
+  const mine = await openAbout(page);
+  await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story', late);
+  const theirs = await openAbout(await pageOf('Maëlle Kowalczyk', 'saltmarsh'));
+  await expect(theirs.getByRole('heading', { name: 'Gwenllian is writing this page' })).toBeVisible(late);
+  await mine.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(mine).toHaveCount(0, late);
+
+  const title = theirs.getByRole('textbox', { name: 'Page title', exact: true });
+  await expect(title).toHaveText('Our long story', { timeout: 60_000 });
+  await title.fill('Our longer story');
+  await theirs.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(theirs).toHaveCount(0, late);
+  expect(textOf(server.world)).not.toContain('lockUserId');
+  const titles = [...siteOf(server.world).pages.values()].map((one) => one.title);
+  expect(titles).toContain('Our longer story');
+});
+
 test('a page is free once its writer has left the club, and what others change of it meanwhile stays', async ({
   page,
   server,

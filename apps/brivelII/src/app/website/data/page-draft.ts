@@ -17,6 +17,8 @@ import { fixedTag, layoutName } from './web-pages';
 import { type PageHolder, WebPagesService } from './web-pages.service';
 
 const RETRIES = 15_000;
+/** How often somebody who waits for a page asks for it. */
+const ASKS = 10_000;
 
 /**
  * A page of the website while somebody writes it. It saves by itself, and nobody else can write it meanwhile. An editor
@@ -84,7 +86,10 @@ export class PageDraft {
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.retry);
       // A message that was tapped leads elsewhere: what was typed stays, and the page is free.
-      if (this.isOver || this.holder() || !this.page()) return;
+      if (this.isOver || this.holder() || !this.page()) {
+        this.isOver = true;
+        return;
+      }
       this.isFinishing = true;
       void this.store(true)
         .catch((error: unknown) => console.warn('The page was not saved', error))
@@ -119,8 +124,15 @@ export class PageDraft {
     let layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page, { isNew: !srcUrl });
     if (!layout) return false;
     this.known = textOf(layout);
-    if (layout.lockUserId !== this.account.getCurrentUser().userAccountId) {
+    const isMine = layout.lockUserId === this.account.getCurrentUser().userAccountId;
+    if (this.isOver) {
+      // Who turned back before it was there doesn't keep it from others.
+      if (isMine) await this.sitePages.letGo({ ...page, data: withText(page, layout) });
+      return true;
+    }
+    if (!isMine) {
       this.holder.set(await this.sitePages.holderOf(layout));
+      this.retry = setTimeout(() => void this.askAgain(), ASKS);
     } else {
       const kept = await this.unsaved.restore({ page, layout });
       this.isKept = !!kept;
@@ -128,11 +140,13 @@ export class PageDraft {
     }
     const [first = newSubPage(), ...others] = layout.subPages;
     // Somewhere to begin, which isn't kept while it is empty.
-    const begun = first.blocks.length || this.holder() ? first : { ...first, blocks: [this.beginning] };
+    const begun = first.blocks.length || !isMine ? first : { ...first, blocks: [this.beginning] };
     const subPages = [begun, ...others];
-    this.selectedId.set(begun.id);
+    // Whoever reads the page while they wait for it stays where they are.
+    if (!this.selectedId()) this.selectedId.set(begun.id);
     this.layout.set({ ...layout, subPages });
     this.page.set(page);
+    if (isMine) this.holder.set(undefined);
     this.savedAt.set(Date.now());
     if (this.isKept) this.saver.later();
     // What an article is about stands above its text.
@@ -244,7 +258,7 @@ export class PageDraft {
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
       // A page without a title would be a blank in every list: it keeps the one it had until there is another.
       const title = page.title.trim() ? page.title : this.before?.title || page.pageName;
-      const sent = { ...page, title, data: { ...page.data, templateData } };
+      const sent = { ...page, title, data: withText(page, templateData) };
       const hasWritten = this.saver.pending();
       // Who only looked at the page leaves nothing to publish.
       if (clearLock && !this.isChanged && this.before) {
@@ -282,9 +296,30 @@ export class PageDraft {
     this.isKept = false;
   }
 
+  /** Whoever waited for the page writes it once it is free, as it is by then. */
+  private async askAgain(): Promise<void> {
+    const page = this.page();
+    if (!page || this.isOver) return;
+    try {
+      // Nobody takes it from others who doesn't look at it.
+      if (!document.hidden && (await this.sitePages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
+        const isOpen = await this.open(await this.fresh(page));
+        if (isOpen && !this.holder() && !this.isOver)
+          void this.toasts.presentToast('website.editor.yourTurn');
+        return;
+      }
+    } catch (error) {
+      console.warn('Nobody can say whether the page is free', error);
+    }
+    if (!this.isOver) this.retry = setTimeout(() => void this.askAgain(), ASKS);
+  }
+
   /** A colleague may have begun to write a page that had no text when the list of pages was read. */
   private async latest(page: SitePage): Promise<SitePage> {
-    if (page.data.srcUrl || page.sitesPageId < 1) return page;
+    return page.data.srcUrl || page.sitesPageId < 1 ? page : this.fresh(page);
+  }
+
+  private async fresh(page: SitePage): Promise<SitePage> {
     this.readers.forgetPages();
     const found = await this.readers.loadPage(page.url, this.sitePages.currentClub);
     if (found === 'error') throw new Error('The page could not be read');
@@ -334,5 +369,8 @@ export class PageDraft {
     return { ...subPage, isSelected: subPage.id === this.selected()?.id, blocks };
   }
 }
+
+/** On its way the text travels in the record. */
+const withText = ({ data }: SitePage, templateData: PageLayout) => ({ ...data, templateData });
 
 const newSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });

@@ -111,6 +111,12 @@ export class WebPagesService extends WebPages {
     return true;
   }
 
+  /** Whether nobody writes a page any more. */
+  async isLetGo(name: string): Promise<boolean> {
+    const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
+    return !!found && this.isFree(found);
+  }
+
   private async holdsLock(
     name: string,
     { lockUserId, lockTimeStamp }: PageLayout,

@@ -1,0 +1,44 @@
+import { TestBed } from '@angular/core/testing';
+import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { of } from 'rxjs';
+import { afterEach, expect, it, vi } from 'vitest';
+import { SiteTourService } from './site-tour.service';
+
+vi.mock('@app/shared/shared.screens', () => ({ siteTutorial: async () => undefined }));
+
+const add = (tag: string, id = '') => {
+  const element = Object.assign(document.createElement(tag), { id, dismiss: async () => element.remove() });
+  document.body.append(element);
+  return element;
+};
+const tutorial = () => document.querySelector('#siteTutorial');
+
+afterEach(() => document.body.replaceChildren());
+
+it.each([
+  { name: 'has begun nothing', before: () => {}, meanwhile: () => {}, opens: true },
+  { name: 'fills in a form', before: () => add('ion-modal'), meanwhile: () => {}, opens: false },
+  { name: 'types', before: () => add('input').focus(), meanwhile: () => {}, opens: false },
+  { name: 'opens a form just then', before: () => {}, meanwhile: () => add('ion-modal'), opens: false },
+])('shows the tutorial to who $name: $opens', async ({ before, meanwhile, opens }) => {
+  const record = vi.fn();
+  const openSiteSettingsTutorial = async () => {
+    add('ion-modal', 'siteTutorial');
+    meanwhile();
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: GeneralModalService, useValue: { openSiteSettingsTutorial } },
+      { provide: ModalService, useValue: { settled: async () => {} } },
+      { provide: UserActionService, useValue: { hasAction: () => of(false), record } },
+    ],
+  });
+  before();
+  const page = { getClientRects: () => [{}] } as unknown as HTMLElement;
+  await TestBed.inject(SiteTourService).offer('PAGE_BUILDER', page);
+  expect(!!tutorial()).toBe(opens);
+  // Whoever hasn't seen it gets it another time.
+  expect(record).toHaveBeenCalledTimes(opens ? 1 : 0);
+});
