@@ -25,7 +25,7 @@ interface Place {
 
 /**
  * The one who decides where people go on that use the keyboard or a screen reader:
- * - A page that they opened: at its heading. So does another step of the same page, which its `h1` names as `data-step`.
+ * - A page that they opened: at its heading. So does another step of the same page, which its heading names as `data-step`.
  * - What had the focus is gone: where they were before, or at what took its place. What they pressed may be at work for
  *   long, and the screen may move the focus itself meanwhile: so only once that has ended and nothing has the focus.
  */
@@ -182,7 +182,7 @@ const openQuestions = () => allQuestions().length;
 /** The heading of a page that leads through several steps, unless something else has to be answered first. */
 function stepInFront(): HTMLElement | undefined {
   const question = [...allQuestions()].at(-1) ?? document;
-  return [...question.querySelectorAll<HTMLElement>('h1[data-step]')].reverse().find(isShown);
+  return [...question.querySelectorAll<HTMLElement>('[data-step]')].reverse().find(isShown);
 }
 
 function placeOf(control: HTMLElement, host: Element): Place {
