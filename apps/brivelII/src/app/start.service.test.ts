@@ -18,20 +18,19 @@ it('asks each child for a guardian, once in a club', () => {
   const currentUser = new BehaviorSubject(noUser);
   const currentClub = new BehaviorSubject({ ...noClub, club: 'tern', addressBookId: 1 });
   const guardianPrompt = vi.fn();
+  const account = {
+    isAuthenticated: NEVER,
+    member: memberHere(currentUser, currentClub),
+    clubService: { currentClub },
+    isByLink: false,
+  };
   TestBed.configureTestingModule({
     providers: [
       provideRouter([]),
       provideTranslateService(),
       { provide: AREA_SLOTS, useValue: [{ guardianPrompt }] },
       { provide: NavController, useValue: {} },
-      {
-        provide: UserAccountService,
-        useValue: {
-          isAuthenticated: NEVER,
-          member: memberHere(currentUser, currentClub),
-          clubService: { currentClub },
-        },
-      },
+      { provide: UserAccountService, useValue: account },
     ],
   });
   TestBed.inject(StartService);
@@ -49,6 +48,11 @@ it('asks each child for a guardian, once in a club', () => {
   expect([asked(child(7)), asked(child(7)), asked(noUser), asked(child(8))]).toEqual([1, 1, 1, 2]);
   // The club learns only then how old they are.
   expect([asked({ ...child(9), dob: '' }), asked(child(9))]).toEqual([2, 3]);
+  // By a mailed link they can add nobody: they are asked once they have logged in.
+  account.isByLink = true;
+  expect(asked(child(10))).toBe(3);
+  account.isByLink = false;
+  expect(asked(child(10))).toBe(4);
   currentClub.next({ ...noClub, club: SUPPORT_CLUB, addressBookId: 2 });
-  expect(asked(child(8, 2))).toBe(3);
+  expect(asked(child(8, 2))).toBe(4);
 });

@@ -127,7 +127,8 @@ export class StartService {
         withLatestFrom(clubService.currentClub),
         map(([user, { club, addressBookId }]) => ({
           who: `${user.userAccountId} ${user.addressBookId}`,
-          lacks: club !== SUPPORT_CLUB && lacksGuardian(user, addressBookId),
+          // Who came by a mailed link can add nobody before they have logged in.
+          lacks: club !== SUPPORT_CLUB && !this.userAccount.isByLink && lacksGuardian(user, addressBookId),
         })),
         // The club may learn only now how old somebody is.
         distinctUntilChanged((one, next) => one.who === next.who && one.lacks === next.lacks),

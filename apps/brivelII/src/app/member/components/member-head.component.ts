@@ -4,6 +4,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { lacksGuardian } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MemberViewService } from '../data/member-view.service';
 import { SeasonChoiceComponent } from './season-choice.component';
@@ -46,7 +47,12 @@ export class MemberHeadComponent {
       tel: reaches && !!contact.mobiles[0]?.number,
     };
     const ways: Way[] = ['chat', 'email', 'emailTracked', 'tel'];
-    return ways.filter((way) => open[way]).map((way) => ({ way, icon: this.icons[way] }));
+    // A child who has nobody in the club gets the mail.
+    const isAlone = lacksGuardian(contact, contact.addressBookId);
+    const labelOf = (way: Way) => (way === 'emailTracked' && isAlone ? 'email' : way);
+    return ways
+      .filter((way) => open[way])
+      .map((way) => ({ way, icon: this.icons[way], label: labelOf(way) }));
   });
   protected readonly versions = computed(() => {
     const versions = this.view.isSupport() && this.view.contact()?.brivelSettings?.appVersions;
