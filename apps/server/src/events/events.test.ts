@@ -1101,7 +1101,7 @@ it.each([
   ['a manager', manager],
   ['a captain who manages it for once', 'Wren Ito'],
 ])('lets a member mark who trains once %s asked them to', async (_, sender) => {
-  const { ask, id, next, world } = setUp();
+  const { ask, id, next, world, change } = setUp();
   const training = next('Women’s 2nds', 'Training');
   const { eventFixtureId } = training;
   const places = calendarOf(world, 'saltmarsh').placesOf(training);
@@ -1116,6 +1116,11 @@ it.each([
   await send(player, id(manager));
   await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
   await send(sender, id(player));
+  if (sender === manager) {
+    change(training, { creatorId: -1, responseOptions: { limitManagers: true } });
+    await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
+    change(training, { responseOptions: {} });
+  }
   expect((await ask(player, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
 });
 

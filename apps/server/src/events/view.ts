@@ -17,7 +17,7 @@ import { insist, type Named, type Session } from '../handlers';
 import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
 import type { Member } from '../world';
 import { plainEvent } from './demo';
-import { type Calendar, calendarOf, type KeptEvent, runs, told } from './state';
+import { type Calendar, calendarOf, type KeptEvent, told } from './state';
 
 /** What the person who asks may see and do in the club's calendar. */
 export class EventView {
@@ -83,9 +83,16 @@ export class EventView {
       ({ members, messages }) =>
         members.some(({ userAccountId }) => userAccountId === userId) &&
         messages.some(
-          ({ message, userAccountId }) => message.includes(link) && runs(this.session, event, userAccountId),
+          ({ message, userAccountId }) => message.includes(link) && this.isManagedBy(event, userAccountId),
         ),
     );
+  }
+
+  /** Who is kept from managing it can't hand that on. */
+  private isManagedBy(event: KeptEvent, userAccountId: number): boolean {
+    const { world, club } = this.session;
+    const isHere = !!world.membership(club, userAccountId);
+    return isHere && new EventView(this.session.as(userAccountId)).manages(event);
   }
 
   manages(event: KeptEvent): boolean {
