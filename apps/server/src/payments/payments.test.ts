@@ -254,14 +254,15 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   const userAccountId = id('Wren Ito');
   const fine = (targetUserAccountId = userAccountId) =>
     ask(coach, 'createInvoices', {
-      ...{ targetUserAccountId, eventFixtureId: match.eventFixtureId, description: 'Fine' },
-      ...{ paymentDueDate: -1, livemode: true },
+      ...{ targetUserAccountId, eventFixtureId: match.eventFixtureId, description: 'Boots at home again' },
+      ...{ paymentDueDate: -1, sendNotification: true, livemode: true },
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Came without boots' }],
     });
   await expect(fine()).rejects.toThrow('may not ask');
   const places = calendar.placesOf(match);
   places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
   const { stripeInvoiceId } = one((await fine()).stripeInvoices);
+  expect(world.outbox.letters.at(-1)?.text).toContain('Boots at home again');
   await expect(fine(id('Bo Li'))).rejects.toThrow('may not ask');
 
   // It was the wrong one.

@@ -1,13 +1,14 @@
 import { amountDue, isPaidHere } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
 import { readersOf, Wording } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
-import { isOpen, type KeptInvoice, knownLedgers } from './ledger';
+import { isOpen, type KeptInvoice, kindOf, knownLedgers } from './ledger';
 import { billLetter } from './letters';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
@@ -25,6 +26,10 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
     payer: fullName(payer),
     about: [
       ...(event ? [`${named}, ${wording.day(event.startDate, 'weekday')}`] : []),
+      // What they called it.
+      ...(kindOf(first) === ProductType.Fine && !whatFor(first).includes(first.description)
+        ? [first.description]
+        : []),
       ...(first.notes ? [first.notes] : []),
     ],
     total: money(sumOf(invoices.map(amountDue))),
