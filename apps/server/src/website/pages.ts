@@ -91,11 +91,22 @@ export const pageHandlers: Pick<
     site.pages.set(sitesPageId, saved);
     // Whoever deletes a page may look at the website next.
     if (known && isOnline(known) !== isOnline(saved)) void refreshMenu(session.world, session.club);
-    const isRead = [saved, known].some((page) => page && !page.data.isDraft && isLive(page));
-    if (isRead && saved.template === 'News article') session.push('saveSitesPage', {});
+    // A text is saved with every pause of who writes it, and read when it is opened.
+    if (inLists(saved) !== (known ? inLists(known) : '')) session.push('saveSitesPage', {});
     return { sitesPage: saved };
   },
 };
+
+/** What the app's lists of news show of a page; nothing of one that isn't in them. */
+function inLists(page: SitePage): string {
+  const { template, title, description, bannerImageUrl, url, data } = page;
+  const { isDraft, visible, tags, authorId, createdTimestamp } = data;
+  if (template !== 'News article' || isDraft || !isLive(page)) return '';
+  return JSON.stringify([
+    ...[title, description, bannerImageUrl, url],
+    ...[visible, tags, authorId, createdTimestamp],
+  ]);
+}
 
 const isLive = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
 

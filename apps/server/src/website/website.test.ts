@@ -221,6 +221,29 @@ it('takes a site from nobody without a pass for it', async () => {
   expect(await write('menu.json', own)).toBe('error');
 });
 
+it('tells who has news open of each change that they show, and of no other', async () => {
+  const { world, ask } = await setUp();
+  const pages = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!.pages;
+  const { sitesPageId } = [...pages.values()].find(
+    ({ template, data }) => template === 'News article' && data.isDraft,
+  )!;
+  const told = vi.fn();
+  world.deliver = ({ method }) => method === 'saveSitesPage' && told();
+  const changes: [what: string, fields: Partial<SitePage>, data: object, isTold: boolean][] = [
+    ['a draft', { title: 'Mud' }, {}, false],
+    ['it goes live', {}, { isDraft: false }, true],
+    ['its text goes on', {}, { srcUrl: 'news_template_2' }, false],
+    ['another title', { title: 'More mud' }, {}, true],
+    ['it is a draft again', {}, { isDraft: true }, true],
+  ];
+  for (const [what, fields, data, isTold] of changes) {
+    told.mockClear();
+    const page = pages.get(sitesPageId)!;
+    await ask(gwen, 'saveSitesPage', { sitesPage: { ...page, ...fields, data: { ...page.data, ...data } } });
+    expect([what, told.mock.calls.length]).toEqual([what, isTold ? 1 : 0]);
+  }
+});
+
 it('shows each page, its text and its record to whom it is for', async () => {
   const { world, hashOf, get, write, ask } = await setUp();
   const coach = 'Oluwaseun Adébáyò-Fairweather';
