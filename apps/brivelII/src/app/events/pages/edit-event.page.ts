@@ -240,6 +240,8 @@ export class EditEventComponent extends ModalScreen<void> {
 
   /** Why the event is off, as it was typed before. */
   private reason = '';
+  /** A change of the series broke off: others may still lack what this event has by now. */
+  private isForSeries = false;
 
   /** The last try to save failed. */
   protected readonly unsaved = signal(false);
@@ -304,7 +306,7 @@ export class EditEventComponent extends ModalScreen<void> {
           publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
         }),
       };
-      const stored = this.isNew() ? undefined : this.base();
+      const stored = this.isNew() || this.isForSeries ? undefined : this.base();
       return stored ? realEdits(stored, changed) : changed;
     });
   }
@@ -566,6 +568,7 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
+    this.isForSeries = true;
     if (await this.changes.updateAll(event, this.edits(), others)) await this.close();
   }
 
