@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
+import { unsentPosts as folder } from '@app/session/data/written-here';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
-const folder = 'posts';
 /** Written last: without it some of the photos may be missing. */
 const record = 'post.json';
 

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { reloadAtOnce } from '@app/platform/data/reload';
@@ -11,6 +12,7 @@ import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
+import { unsentPosts } from './written-here';
 
 /** Signs a person out, and leaves nothing of them on the screen. */
 @Injectable({ providedIn: 'root' })
@@ -18,6 +20,7 @@ export class LogOutService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly branding = inject(BrandingService);
+  private readonly files = inject(DeviceFilesService);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
@@ -53,6 +56,12 @@ export class LogOutService {
     const requests = hasNetwork && this.socket.connected === 'isOpenWs' ? [] : this.socket.notSent;
     const isOpen = await firstValueFrom(this.store.isLoaded);
     const messages = isOpen ? await this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES) : [];
-    return new Set([...requests, ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid)]).size;
+    const posts = await this.files.list('data', unsentPosts).catch(() => []);
+    const names = [
+      ...requests,
+      ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid),
+      ...posts.map(({ name }) => name),
+    ];
+    return new Set(names).size;
   }
 }

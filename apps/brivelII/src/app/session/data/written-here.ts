@@ -6,6 +6,9 @@ const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 /** The folder of photos and other files whose messages are on their way. */
 export const unsentFiles = 'unsent';
 
+/** The same of posts in the newsfeed: one folder for each. */
+export const unsentPosts = 'posts';
+
 /** What somebody wrote and only the device has. All else comes from the server. */
 export interface Written {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];

@@ -1,0 +1,43 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { BrandingService } from '@app/platform/data/branding.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LogOutService } from '@app/session/data/log-out.service';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { NavController } from '@ionic/angular/nav-controller';
+import { of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { PostsOnTheWayService } from './posts-on-the-way.service';
+
+it('asks who logs out while the photos of a post are on their way', async () => {
+  const confirm = vi.fn(async () => false);
+  const logout = vi.fn();
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: AlertsService, useValue: { confirm } },
+      { provide: BrandingService, useValue: {} },
+      { provide: LanguageService, useValue: { text: (_key: string, { count }: { count: number }) => count } },
+      { provide: NavController, useValue: {} },
+      { provide: StoreWorkerAdapterService, useValue: { isLoaded: of(false) } },
+      { provide: UserAccountService, useValue: { logout } },
+      {
+        provide: WebsocketService,
+        useValue: { networkConnected: of(true), connected: 'isOpenWs', notSent: [] },
+      },
+    ],
+  });
+  const photos = [new File(['photo'], 'mug.png', { type: 'image/png' })];
+  TestBed.inject(PostsOnTheWayService).keep({
+    ...{ uuid: 'a', club: 'saltmarsh', photos },
+    post: {} as NewsfeedPost,
+  });
+  const files = TestBed.inject(DeviceFilesService);
+  await vi.waitFor(async () => expect(await files.list('data', 'posts/a')).toHaveLength(2));
+  await TestBed.inject(LogOutService).logout();
+  expect(confirm).toHaveBeenCalledWith('session.notSent.title', 1, 'session.notSent.leave');
+  expect(logout).not.toHaveBeenCalled();
+});
