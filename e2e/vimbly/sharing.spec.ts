@@ -62,12 +62,14 @@ test('shares a picture of the result from the match’s page', async ({ page, se
     expect((await download).suggestedFilename()).toMatch(/\.png$/);
   }
 
-  await preview.getByRole('button', { name: 'Close' }).click();
+  // A phone may drop the page while the other app is open.
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')));
   await expect
     .poll(() => server.received('saveVimblyPost').at(-1))
     .toMatchObject({
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
+  await preview.getByRole('button', { name: 'Close' }).click();
 
   // The score is corrected after that.
   const stored = eventsOf(server.world)('saltmarsh');

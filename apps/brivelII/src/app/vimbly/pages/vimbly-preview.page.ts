@@ -59,6 +59,8 @@ const isChrome = () => /chrome/i.test(navigator.userAgent);
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './vimbly-preview.page.html',
   styleUrls: ['../posts-parts.css', './vimbly-preview.page.css'],
+  // Who shares turns to another app, and the phone may drop this page.
+  host: { '(window:pagehide)': 'doSave()', '(document:visibilitychange)': 'doSave()' },
 })
 export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly alerts = inject(AlertsService);
@@ -302,7 +304,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   }
 
   /** What somebody else changed of the post meanwhile stays. */
-  private async doSave(): Promise<void> {
+  protected async doSave(): Promise<void> {
     clearTimeout(this.timer);
     const [post, before] = [this.post(), this.vimblyPost()];
     if (!this.hasChange || !post || !before) return;
