@@ -52,7 +52,9 @@ test('a visitor checks in at the gate, then who came along', async ({ page, serv
   await page.getByLabel('First name').fill('Bo');
   await expect(page.getByRole('checkbox', { name: 'Use my contact details', exact: true })).toHaveCount(0);
   await page.getByLabel('Mobile number').fill('07700 900359');
-  await page.getByRole('button', { name: 'Continue', exact: true }).press('Enter');
+  const goOn = page.getByRole('button', { name: 'Continue', exact: true });
+  await expect(goOn).toBeEnabled();
+  await goOn.press('Enter');
   await expect(page.getByRole('heading', { name: 'I am here to', exact: true })).toBeFocused();
   await expect(page.getByRole('button', { name: 'Play, coach or officiate', exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Play, coach or officiate', pressed: true })).toHaveCount(0);

@@ -12,7 +12,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
-import { isWaiting } from '@common/members';
+import { isWaiting, lacksGuardian } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { firstValueFrom } from 'rxjs';
@@ -77,7 +77,9 @@ export class HomeChecksService {
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
     const completed = await firstKnown(this.actions.hasAction('hasCompletedProfile'));
-    if (!completed || isContactAccount) await this.afterOtherQuestions();
+    if (!completed || isContactAccount) {
+      await this.afterOtherQuestions(lacksGuardian(user, club.addressBookId));
+    }
     if (this.onWelcome()) {
       this.haveCalledCheckedProfile = false;
       return;
@@ -109,10 +111,10 @@ export class HomeChecksService {
   }
 
   /** They may lead away from here. Nor does it cover what the person has just opened. */
-  private async afterOtherQuestions(): Promise<void> {
+  private async afterOtherQuestions(isAlone: boolean): Promise<void> {
     let question: HTMLIonAlertElement | HTMLIonModalElement | undefined;
-    // Whether to finish a new club is asked in the first seconds of a start, if at all.
-    let patience = (await this.clubSetup.pendingStep()) === undefined ? 1 : 10;
+    // Whether to finish a new club, and who a child's guardian is, is asked in the first seconds of a start, if at all.
+    let patience = isAlone || (await this.clubSetup.pendingStep()) !== undefined ? 10 : 1;
     do {
       await new Promise((over) => setTimeout(over, 500));
       await this.modals.settled();

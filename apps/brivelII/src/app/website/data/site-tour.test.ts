@@ -8,8 +8,12 @@ import { SiteTourService } from './site-tour.service';
 
 vi.mock('@app/shared/shared.screens', () => ({ siteTutorial: async () => undefined }));
 
+/** No HTML, so that it isn't Ionic's own where another test has brought that along. */
+const kind = 'http://www.w3.org/2000/svg';
+
 const add = (tag: string, id = '') => {
-  const element = Object.assign(document.createElement(tag), { id, dismiss: async () => element.remove() });
+  const made = tag === 'input' ? document.createElement(tag) : document.createElementNS(kind, tag);
+  const element = Object.assign(made, { id, dismiss: async () => element.remove() });
   document.body.append(element);
   return element;
 };
