@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { labelsOf } from '../../apps/server/src/contacts/records';
 import { checkedOf } from '../../apps/server/src/registration/checked';
 import { expect, test } from '../journey';
@@ -63,14 +63,18 @@ test('what somebody agreed to and has read stays so over a reload', async ({ pag
 
 test('who registers by keyboard begins each step at its heading', async ({ page }) => {
   await page.goto('/club/register/saltmarsh');
+  const enter = async (button: Locator) => {
+    await expect(button).toBeEnabled();
+    await button.press('Enter');
+  };
   const goOn = page.getByRole('button', { name: 'Continue' }).last();
   await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).press('Space');
-  await goOn.press('Enter');
+  await enter(goOn);
   await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).press('Space');
-  await goOn.press('Enter');
-  await page.getByRole('button', { name: 'I’m joining' }).press('Enter');
+  await enter(goOn);
+  await enter(page.getByRole('button', { name: 'I’m joining' }));
   const heading = (name: string) => page.getByRole('heading', { level: 1, name });
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).press('Enter');
+  const press = (name: string) => enter(page.getByRole('button', { name, exact: true }));
   await page.getByLabel('First name').fill('Ana');
   await page.getByLabel('Last name').fill('Ruiz');
   await page.getByLabel('Email').fill('ana@people.example');
