@@ -177,7 +177,8 @@ export class KeptPlace {
 
 const allQuestions = () =>
   document.querySelectorAll(questions.map((kind) => `${kind}:not(.overlay-hidden)`).join());
-const openQuestions = () => allQuestions().length;
+/** How many dialogs and other questions lie over the page. */
+export const openQuestions = () => allQuestions().length;
 
 /** The heading of a page that leads through several steps, unless something else has to be answered first. */
 function stepInFront(): HTMLElement | undefined {

@@ -303,10 +303,10 @@ export class PageDraft {
     try {
       // Nobody takes it from others who doesn't look at it.
       if (!document.hidden && (await this.sitePages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
-        const isOpen = await this.open(await this.fresh(page));
-        if (isOpen && !this.holder() && !this.isOver)
-          void this.toasts.presentToast('website.editor.yourTurn');
-        return;
+        if (await this.open(await this.fresh(page))) {
+          if (!this.holder() && !this.isOver) void this.toasts.presentToast('website.editor.yourTurn');
+          return;
+        }
       }
     } catch (error) {
       console.warn('Nobody can say whether the page is free', error);

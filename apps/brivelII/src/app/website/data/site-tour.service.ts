@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { openQuestions } from '@app/platform/data/kept-place';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -15,10 +16,6 @@ const seen: Partial<Record<SiteTutorialView, string>> = {
   TEAMS_SETTINGS: 'seenSitesTeamsSettings',
   TEAMS_SETTINGS_MOBILE: 'seenSitesTeamsSettings',
 };
-
-const overlays = ['modal', 'alert', 'popover', 'action-sheet']
-  .map((kind) => `ion-${kind}:not(.overlay-hidden)`)
-  .join();
 
 /** Shows how a page of the website editor works: by itself once, and whenever the person asks. */
 @Injectable({ providedIn: 'root' })
@@ -39,12 +36,12 @@ export class SiteTourService {
     await siteTutorial();
     await this.screens.settled();
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
-    if (!page.getClientRects().length || document.querySelector(overlays) || isTyping) return;
+    if (!page.getClientRects().length || openQuestions() || isTyping) return;
     await this.modals.openSiteSettingsTutorial(view);
     await this.screens.settled();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
     // A form was opened in the same moment, and would lie below it.
-    if (document.querySelectorAll(overlays).length > 1) await tutorial?.dismiss();
+    if (openQuestions() > 1) await tutorial?.dismiss();
     else if (tutorial) this.actions.record(action);
   }
 }
