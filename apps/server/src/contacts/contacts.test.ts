@@ -8,7 +8,7 @@ import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
 import { provenAccount } from '../sign-up/accounts';
 import { asking } from '../testing/asking';
-import { World } from '../world';
+import { type Account, World } from '../world';
 import { rolesOf } from './roles';
 import { signInChangePaths } from './sign-in-changes';
 import { directoryOf } from './state';
@@ -724,4 +724,37 @@ it('asks who comes into another section for what only that one wants to know', a
   expect(await checked()).toBeGreaterThan(0);
   await put(otters);
   expect(await checked()).toBe(-1);
+});
+
+it('gives who came of age without a way in one, if need be once a parent of theirs agrees', async () => {
+  const { ask, id, world } = setUp();
+  const adult = { lastName: 'Vale', email: '', dob: '01/02/2000', guardianIds: [id('Noor Haddad')] };
+  const grown = (firstName: string, clubs: string[]) => {
+    const account = world.addAccount({ ...adult, firstName });
+    for (const club of clubs) world.join(club, account.userAccountId, { guardianIds: adult.guardianIds });
+    return account;
+  };
+  const enter = (who: string, { firstName, userAccountId: targetUserAccountId }: Account) =>
+    ask(who, 'updateProfile', {
+      ...{ firstName, lastName: 'Vale', email: `${firstName}@people.example`, targetUserAccountId },
+    });
+
+  const idris = grown('Idris', ['saltmarsh']);
+  expect(await enter(administrator, idris)).not.toHaveProperty('toConfirm');
+  expect(idris.email).toBe('Idris@people.example');
+  expect(provenAccount(world, 'idris@people.example')).toBe(idris);
+
+  const [amal, nadia] = [grown('Amal', ['saltmarsh', 'brannocs']), grown('Nadia', ['saltmarsh', 'brannocs'])];
+  await enter('Noor Haddad', amal);
+  expect(amal.email).toBe('Amal@people.example');
+  expect(await enter(administrator, nadia)).toMatchObject({ toConfirm: true });
+  expect(nadia.email).toBe('');
+  const { to, text } = world.outbox.letters.at(-1)!;
+  expect([to, text]).toEqual([
+    world.personNamed('Noor Haddad').email,
+    expect.stringContaining('Nadia signs in'),
+  ]);
+  const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
+  signInChangePaths(world)['POST /brivel/profile/confirm/']!({ rest, language: 'en' } as PathRequest);
+  expect(nadia.email).toBe('Nadia@people.example');
 });

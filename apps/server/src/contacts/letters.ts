@@ -63,15 +63,15 @@ interface Wish {
 export const wishes: Record<Language, (wish: Wish) => string> = {
   en: ({ email, numbers }) =>
     [
-      email !== undefined && `Your email address would be ${email || 'taken away'}.`,
-      numbers !== undefined && `Your phone number would be ${numbers || 'taken away'}.`,
+      email !== undefined && `The email address would be ${email || 'taken away'}.`,
+      numbers !== undefined && `The phone number would be ${numbers || 'taken away'}.`,
     ]
       .filter(Boolean)
       .join(' '),
   es: ({ email, numbers }) =>
     [
-      email !== undefined && (email ? `Tu correo sería ${email}.` : 'Tu correo se quitaría.'),
-      numbers !== undefined && (numbers ? `Tu teléfono sería ${numbers}.` : 'Tu teléfono se quitaría.'),
+      email !== undefined && (email ? `El correo sería ${email}.` : 'El correo se quitaría.'),
+      numbers !== undefined && (numbers ? `El teléfono sería ${numbers}.` : 'El teléfono se quitaría.'),
     ]
       .filter(Boolean)
       .join(' '),
@@ -120,15 +120,15 @@ export const signInLetters = {
     }),
   } satisfies Letter<{ address: string }>,
   confirmChange: {
-    en: ({ club, wish, link }) => ({
-      subject: 'Please confirm your new details',
-      text: `${club} wants to change how you sign in. ${wishes.en(wish)}\n\nIf that is right, confirm it here: ${link}`,
+    en: ({ club, wish, link, name }) => ({
+      subject: `Please confirm ${name ? `the new details of ${name}` : 'your new details'}`,
+      text: `${club} wants to change how ${name ? `${name} signs` : 'you sign'} in. ${wishes.en(wish)}\n\nIf that is right, confirm it here: ${link}`,
     }),
-    es: ({ club, wish, link }) => ({
-      subject: 'Confirma tus nuevos datos',
-      text: `${club} quiere cambiar con qué entras en la app. ${wishes.es(wish)}\n\nSi es correcto, confírmalo aquí: ${link}`,
+    es: ({ club, wish, link, name }) => ({
+      subject: `Confirma ${name ? `los nuevos datos de ${name}` : 'tus nuevos datos'}`,
+      text: `${club} quiere cambiar con qué ${name ? `entra ${name}` : 'entras'} en la app. ${wishes.es(wish)}\n\nSi es correcto, confírmalo aquí: ${link}`,
     }),
-  } satisfies Letter<{ club: string; wish: Wish; link: string }>,
+  } satisfies Letter<{ club: string; wish: Wish; link: string; name?: string }>,
 };
 
 interface ConfirmPage {

@@ -61,16 +61,28 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   if (!session.pass && account === world.accounts.get(session.userId)) {
     return changeOwn(session, account, wish);
   }
-  if (mayChange(session, account)) {
+  const [first] = waysInto(account);
+  const confirming = first ? [codeGoesTo(world, account, first)] : parentsElsewhere(session, account);
+  if (mayChange(session, account) || !confirming.length) {
     change(world, account, wish);
     return false;
   }
   const link = linkFor(world, account, 'club', wish);
-  const about = { club: asName(clubRecord.title), wish: named(wish), link };
-  const [first] = waysInto(account);
+  const name = first ? undefined : asName(account.firstName);
+  const about = { club: asName(clubRecord.title), wish: named(wish), link, name };
   const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
-  if (first) world.outbox.send(codeGoesTo(world, account, first), letter);
+  for (const way of confirming) world.outbox.send(way, letter);
   return true;
+}
+
+/** Who came of age without an address of their own can't be asked: those can who answered for them in their other clubs. */
+function parentsElsewhere({ world, club }: Session, { userAccountId }: Account): string[] {
+  const others = world.trustedBy(userAccountId).filter((member) => member.club !== club);
+  return [...new Set(others.flatMap(({ guardianIds }) => guardianIds))].flatMap((guardianId) => {
+    const guardian = world.accounts.get(guardianId);
+    const [first] = guardian ? waysInto(guardian) : [];
+    return guardian && first ? codeGoesTo(world, guardian, first) : [];
+  });
 }
 
 function changeOwn(session: Session, account: Account, { email, mobiles }: SignIn): boolean {
@@ -138,17 +150,21 @@ function linkFor(world: World, { userAccountId }: Account, whose: Whose, wish: S
   return `${world.origin}${whose === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/'}${secret}`;
 }
 
-/** The owner with a credential of their own, who answers for a child wherever it is, and the club that made the account. */
+/**
+ * The owner with a credential of their own, who answers for a child wherever it is, and the club that made the account. Who
+ * came of age without a way in is in the same hands until they have one.
+ */
 export function mayChange({ world, club, userId, pass }: Session, account: Account): boolean {
   const { userAccountId, registered, dob } = account;
   if (world.membership(club, userAccountId)?.entered === account) return true;
   if (pass) return false;
   const clubs = world.trustedBy(userAccountId);
-  const isChild = !isAdult(ageOf(dob));
+  const hasNoWay = !waysInto(account).length;
+  const isInCare = hasNoWay || !isAdult(ageOf(dob));
   return (
     userId === userAccountId ||
-    (registered === -1 && clubs.every((member) => member.club === club)) ||
-    (isChild && clubs.every(({ guardianIds }) => guardianIds.includes(userId)))
+    ((hasNoWay || registered === -1) && clubs.every((member) => member.club === club)) ||
+    (isInCare && clubs.every(({ guardianIds }) => guardianIds.includes(userId)))
   );
 }
 
