@@ -1,18 +1,38 @@
 import { inject } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ModalScreen } from '@app/shared/modal.service';
 
-/** A modal screen whose changes count once the person confirms them. Who turns back is asked first. */
+/**
+ * A screen whose changes count once the person confirms them. It says what there is to lose; who turns back, reloads or
+ * closes the page is asked first.
+ */
 export abstract class FormScreen<Result> extends ModalScreen<Result> {
   protected readonly alerts = inject(AlertsService);
 
   protected abstract readonly hasChanges: () => boolean;
+
+  constructor() {
+    super();
+    // Over others the modal asks.
+    if (!this.inOverlay) guardScreen(() => this.hasChanges());
+  }
 
   protected override hasUnsaved(): boolean {
     return this.hasChanges();
   }
 
   protected override async mayLeave(): Promise<boolean> {
-    return !this.hasChanges() || this.alerts.confirmLoss();
+    return !this.hasChanges() || this.mayLose();
+  }
+
+  /** For the route of a form that is a page of its own. */
+  canDeactivate(): Promise<boolean> {
+    return this.mayLeave();
+  }
+
+  /** Asks in the form's own words, if it has some. */
+  protected mayLose(): Promise<boolean> {
+    return this.alerts.confirmLoss();
   }
 }

@@ -10,9 +10,9 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ReadableError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -23,9 +23,10 @@ import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
@@ -150,8 +151,7 @@ const refusal = 'mail-refused';
     }
   `,
 })
-export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implements OnDestroy {
-  private readonly alerts = inject(AlertsService);
+export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements OnDestroy {
   private readonly injector = inject(Injector);
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
@@ -174,6 +174,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   protected readonly written = linkedSignal(() => this.subject());
   protected readonly changed = signal(false);
   protected readonly attachments = signal<Attachment[]>([]);
+  private readonly files = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
   protected readonly sending = signal(false);
   protected readonly isReady = computed(() => !!this.written() && this.changed());
   /** Nobody gets it twice when it is tried again for the others. */
@@ -190,11 +191,12 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
     this.picker.removeFilesFor(target);
   }
 
-  /** Asks before a mail is lost that somebody wrote. */
-  override async mayLeave(): Promise<boolean> {
-    const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
-    const text = this.editor().markup();
-    if (!text && !files.length && this.written() === this.subject()) return true;
+  protected readonly hasChanges = () =>
+    !!this.editor().markup() ||
+    this.attachments().length + this.files().length > 0 ||
+    this.written() !== this.subject();
+
+  protected override mayLose(): Promise<boolean> {
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',

@@ -23,13 +23,11 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { webAddressOf } from '@app/platform/data/addresses';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -42,9 +40,10 @@ import { AttachmentPickerService } from '@app/shared/data/attachments/attachment
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { SponsorsService } from '@app/website/data/sponsors.service';
@@ -113,8 +112,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
   templateUrl: './push-notifications.page.html',
   styleUrl: './push-notifications.page.css',
 })
-export class PushNotificationsComponent extends ModalScreen<boolean> implements OnDestroy {
-  private readonly alerts = inject(AlertsService);
+export class PushNotificationsComponent extends FormScreen<boolean> implements OnDestroy {
   private readonly book = inject(AddressBookService);
   private readonly broadcasts = inject(BroadcastService);
   private readonly chats = inject(ChatService);
@@ -320,7 +318,6 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
 
   constructor() {
     super();
-    guardScreen(() => this.isWritten() && !this.isMassDelete());
     void inject(KeyboardService).showAccessoryBar(true);
     effect(() => {
       const asked = this.asked();
@@ -397,11 +394,13 @@ export class PushNotificationsComponent extends ModalScreen<boolean> implements 
     return !!text && text !== this.suggestedText().trim();
   }
 
-  /** Asks before a message is lost that somebody wrote. What is on its way arrives in any case. */
-  override async mayLeave(): Promise<boolean> {
-    if (this.step() === 'sending') return true;
-    const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
-    if (this.isMassDelete() || (!this.isWritten() && !this.preText() && !files.length)) return true;
+  /** What is on its way arrives in any case. */
+  protected readonly hasChanges = () =>
+    this.step() !== 'sending' &&
+    !this.isMassDelete() &&
+    (this.isWritten() || !!this.preText() || this.attachments().length + this.files().length > 0);
+
+  protected override mayLose(): Promise<boolean> {
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',

@@ -16,6 +16,6 @@ export class SendNotificationsPage {
   }
 
   canDeactivate(): Promise<boolean> {
-    return this.composer().mayLeave();
+    return this.composer().canDeactivate();
   }
 }

@@ -1,7 +1,6 @@
 import { Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { DeviceContactsService } from '@app/platform/data/device-contacts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -10,8 +9,9 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailValidators } from '@app/shared/data/validators';
+import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -31,8 +31,7 @@ import { JoinLinkService } from '../data/join-link.service';
   templateUrl: './invite-phone-contacts.page.html',
   styleUrl: './invite-phone-contacts.page.css',
 })
-export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
-  private readonly alerts = inject(AlertsService);
+export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   private readonly book = inject(AddressBookService);
   private readonly device = inject(DeviceContactsService);
   private readonly language = inject(LanguageService);
@@ -108,11 +107,13 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
   });
 
   /** A list that took a while to write isn't lost by a slip of the thumb. */
-  protected override async mayLeave(): Promise<boolean> {
+  protected readonly hasChanges = () => this.count() > 0;
+
+  protected override mayLose(): Promise<boolean> {
     this.addTyped();
     const count = this.chosen().length;
     const text = (key: string) => this.language.text(`addMember.leave.${key}`, { count });
-    return !count || this.alerts.confirm(text('header'), text('message'), text('yes'));
+    return this.alerts.confirm(text('header'), text('message'), text('yes'));
   }
 
   protected override leftWith(): Contact[] {

@@ -278,7 +278,7 @@ export class TicketBookingComponent {
     const [invoice] = invoices || [];
     if (invoice) {
       this.startAnew();
-      if (this.pus.takesPayments(product)) await this.pay(invoice);
+      if (this.pus.takesPayments(product)) await this.pus.payNow(invoice, true);
       // What was booked stands at the top, also when it isn't paid yet.
       this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
@@ -305,7 +305,7 @@ export class TicketBookingComponent {
         return;
     }
     if (!(await this.isSure(invoice))) return;
-    await this.pay(invoice);
+    await this.pus.payNow(invoice, true);
     this.startAnew();
     this.changed.emit();
   }
@@ -359,11 +359,6 @@ export class TicketBookingComponent {
     this.rows.update((rows) =>
       rows.filter(({ guestIndex }) => !guestIndex).map((row) => ({ ...row, includeInSubtotal: false })),
     );
-  }
-
-  private async pay(invoice: Invoice): Promise<void> {
-    this.pus.setPaymentSuccess();
-    await this.pus.payNow(invoice, true);
   }
 
   private change({ key }: BookingRow, changes: Partial<BookingRow>): void {

@@ -16,7 +16,6 @@ import {
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { mediaAddress } from '@app/platform/data/addresses';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -33,9 +32,10 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { currencySymbol } from '@app/shared/data/texts';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { hasStarted, isAhead, isAnnounced, isCancelled, isLiveEvent, mayDelete } from '@common/events';
 import { isSame } from '@common/merge-changes';
@@ -95,7 +95,7 @@ import { pickNumber } from '../events.screens';
   templateUrl: './edit-event.page.html',
   styleUrl: './edit-event.page.css',
 })
-export class EditEventComponent extends ModalScreen<void> {
+export class EditEventComponent extends FormScreen<void> {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
   private readonly events = inject(EventFixtureService);
@@ -110,7 +110,6 @@ export class EditEventComponent extends ModalScreen<void> {
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
-  private readonly alerts = inject(AlertsService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
@@ -496,8 +495,9 @@ export class EditEventComponent extends ModalScreen<void> {
     if (fixtureId !== undefined) this.change({ platformData: { ...platformData, fixtureId } });
   }
 
-  protected override async mayLeave(): Promise<boolean> {
-    if (!Object.keys(this.edits()).length) return true;
+  protected readonly hasChanges = () => Object.keys(this.edits()).length > 0;
+
+  protected override mayLose(): Promise<boolean> {
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',

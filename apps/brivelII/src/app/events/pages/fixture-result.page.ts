@@ -1,13 +1,12 @@
 import { Component, computed, effect, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isSame } from '@common/merge-changes';
@@ -45,8 +44,7 @@ type Side = 'homeScore' | 'awayScore';
   templateUrl: './fixture-result.page.html',
   styleUrl: './fixture-result.page.css',
 })
-export class FixtureResultComponent extends ModalScreen<MatchResult> {
-  private readonly alerts = inject(AlertsService);
+export class FixtureResultComponent extends FormScreen<MatchResult> {
   private readonly events = inject(EventFixtureService);
   private readonly texts = inject(GeneralUtilsService);
   private readonly scores = inject(SimpleScoreService);
@@ -186,8 +184,9 @@ export class FixtureResultComponent extends ModalScreen<MatchResult> {
     this.unsaved.set(true);
   });
 
-  protected override async mayLeave(): Promise<boolean> {
-    if (!this.scoreChange() && !this.statForm()?.isChanged()) return true;
+  protected readonly hasChanges = () => this.scoreChange() || !!this.statForm()?.isChanged();
+
+  protected override mayLose(): Promise<boolean> {
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',

@@ -12,15 +12,14 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { focusField } from '@app/platform/data/keyboard-at-hand';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { markupToText } from '@common/markup-text';
 import { isLive } from '@common/members';
@@ -51,8 +50,7 @@ const unset: ClubRegistrationOption = {
  * way back closes it without either.
  */
 @Directive()
-export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> implements OnInit {
-  protected readonly alerts = inject(AlertsService);
+export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> implements OnInit {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -305,9 +303,11 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
     await this.close('changes');
   });
 
-  override async mayLeave(): Promise<boolean> {
+  protected readonly hasChanges = () => this.unsavedChanges() > 0;
+
+  protected override mayLose(): Promise<boolean> {
     const text = 'regForms.unsaved';
-    return !this.unsavedChanges() || this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`);
+    return this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`);
   }
 
   protected override leftWith(): 'changes' | 'cancel' {

@@ -14,7 +14,6 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { MembersService } from '@app/contacts/data/members.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -23,10 +22,11 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
@@ -66,8 +66,7 @@ type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: b
   templateUrl: './contacts-import.page.html',
   styleUrl: './contacts-import.page.css',
 })
-export class ContactsImportComponent extends ModalScreen<'complete'> implements OnInit {
-  private readonly alerts = inject(AlertsService);
+export class ContactsImportComponent extends FormScreen<'complete'> implements OnInit {
   private readonly book = inject(AddressBookService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly explanations = inject(MoreInfoService);
@@ -305,13 +304,14 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   }
 
   protected override hasUnsaved(): boolean {
-    return this.isTouched() || this.startImport.running();
+    return this.hasChanges() || this.startImport.running();
   }
 
-  protected override async mayLeave(): Promise<boolean> {
+  protected readonly hasChanges = () => this.isTouched() && this.rows().length > 0;
+
+  protected override mayLose(): Promise<boolean> {
     const text = this.hasImported ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
-    const isDone = !this.isTouched() || !this.rows().length;
-    return isDone || this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
+    return this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
   }
 
   /** After a change of one row the person was told of all numbers already. */

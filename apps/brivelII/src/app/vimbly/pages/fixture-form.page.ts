@@ -5,13 +5,12 @@ import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventPickersService } from '@app/events/data/event-pickers.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { playedAt } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -45,10 +44,9 @@ const blank: EventFixture = {
   styleUrl: './fixture-form.page.css',
 })
 export class VimblyAddEditEventComponent
-  extends ModalScreen<{ modifications?: EventInfoModifications; eventFixture?: EventFixture }>
+  extends FormScreen<{ modifications?: EventInfoModifications; eventFixture?: EventFixture }>
   implements OnInit
 {
-  private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly pickers = inject(EventPickersService);
@@ -192,8 +190,9 @@ export class VimblyAddEditEventComponent
     await this.close({ modifications });
   }
 
-  protected override async mayLeave(): Promise<boolean> {
-    if (!this.scoreHasChanged() && !this.form.dirty) return true;
+  protected readonly hasChanges = () => this.scoreHasChanged() || this.form.dirty;
+
+  protected override mayLose(): Promise<boolean> {
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',

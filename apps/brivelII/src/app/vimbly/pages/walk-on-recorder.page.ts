@@ -10,16 +10,16 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraPreviewService, type CameraState } from '@app/platform/data/camera-preview.service';
 import { FilesService } from '@app/platform/data/files.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -52,9 +52,8 @@ const SAMPLE_WIDTH = 320;
   templateUrl: './walk-on-recorder.page.html',
   styleUrl: './walk-on-recorder.page.css',
 })
-export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia }> implements OnDestroy {
+export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }> implements OnDestroy {
   private readonly account = inject(UserAccountService);
-  private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraPreviewService);
   private readonly destroyed = inject(DestroyRef);
   private readonly files = inject(FilesService);
@@ -220,7 +219,7 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
 
   /** The film that was made before stays in the library, or is on its way there. */
   protected async another(): Promise<void> {
-    if (await this.mayLose()) await this.anew();
+    if (await this.mayDiscard()) await this.anew();
   }
 
   private async anew(): Promise<void> {
@@ -272,14 +271,17 @@ export class WalkOnRecorderComponent extends ModalScreen<{ clubMedia: ClubMedia 
     await this.turnBack();
   }
 
-  protected override async mayLeave(): Promise<boolean> {
+  protected readonly hasChanges = () =>
+    this.videoRecording() ||
+    (this.isUnsaved() ? !this.isKept : !!this.currentClubMedia() && !this.currentResourceTag());
+
+  protected override async mayLose(): Promise<boolean> {
     if (this.videoRecording()) return false;
-    if (this.isUnsaved()) return this.mayLose();
-    if (!this.currentClubMedia() || this.currentResourceTag()) return true;
+    if (this.isUnsaved()) return this.mayDiscard();
     return this.alerts.confirm('Are you sure?', 'walkOn.untagged', 'walkOn.leave');
   }
 
-  private async mayLose(): Promise<boolean> {
+  private async mayDiscard(): Promise<boolean> {
     if (!this.isUnsaved() || this.isKept) return true;
     return this.alerts.confirm('walkOn.unsaved', 'walkOn.unsavedMore', 'walkOn.lose');
   }

@@ -273,7 +273,6 @@ export class ContactInvoiceComponent {
     const invoice = await this.teams.withTeams(this.invoice());
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
-    this.payments.setPaymentSuccess();
     this.hasJustPaid.set(!!(await this.payments.payNow(invoice, true)));
     // Also a payment that failed leaves its mark, such as a question of the bank.
     this.reload.emit();

@@ -26,9 +26,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { invoiceName } from '../../accounts/data/statements';
-import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import type { PaymentsDueSummary } from '../data/payments-due';
@@ -45,8 +43,6 @@ export class PaymentsDueComponent {
   private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
-  private readonly cards = inject(StripeAccountService);
-  private readonly debits = inject(GoCardlessService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly members = toSignal(this.book.viewAddressBook);
 
@@ -127,17 +123,12 @@ export class PaymentsDueComponent {
 
   /** All that is open, together. */
   protected readonly payMultiple = new Task(async () => {
-    const { userAccountId } = this.currentUser();
     if (!this.sameSeller() || !this.mayPay()) return;
     const [invoices, { card, debit }] = [this.payable(), this.ways()];
     const way = await this.payments.askWay(card, debit);
     if (!way) return;
-    const paid =
-      way === 'card'
-        ? await this.cards.checkCardsAndPay(invoices, userAccountId, undefined, true)
-        : await this.debits.checkMandateAndPay(invoices, userAccountId, undefined, true);
+    await this.payments.payBy(way, invoices, true);
     await this.getPayments(true);
-    this.payments.setPaymentSuccess(paid ? 'reload' : false);
   });
 
   constructor() {

@@ -67,7 +67,6 @@ export class BuyProductService {
   async payDue(due: Invoice): Promise<PaymentResult | undefined> {
     const invoice = await this.teams.withTeams(due);
     if (!invoice) return undefined;
-    this.payments.setPaymentSuccess();
     return this.payments.payNow(invoice, true);
   }
 
@@ -84,7 +83,6 @@ export class BuyProductService {
     // There was nothing to pay, or it is paid already.
     if (!first) return true;
     if (!this.payments.takesPayments(first)) return false;
-    this.payments.setPaymentSuccess();
     return this.payments.payNow({ ...first, ...joined(option, userAccountId) }, true);
   }
 

@@ -67,7 +67,7 @@ export class PaymentUtilsService {
   private readonly paying = new Map<number, Promise<PaymentResult>>();
   private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
 
-  /** How the last payment ended. Whoever starts one empties it first, and waits for the next value. */
+  /** How the last payment ended, and nothing while one is under way. */
   getPaymentSuccess(): Observable<PaymentResult | undefined> {
     return this.paymentSuccess;
   }
@@ -76,7 +76,7 @@ export class PaymentUtilsService {
     this.paymentSuccess.next(result);
   }
 
-  /** Pays one invoice, and publishes how that ended. Another call while it runs pays nothing more. */
+  /** Pays one invoice in the way that the person chooses. Another call while it runs pays nothing more. */
   payNow(invoice: Invoice, needsReload = false): Promise<PaymentResult> {
     const { stripeInvoiceId } = invoice;
     const running = this.paying.get(stripeInvoiceId);
@@ -84,6 +84,33 @@ export class PaymentUtilsService {
     const payment = this.pay(invoice, needsReload).finally(() => this.paying.delete(stripeInvoiceId));
     this.paying.set(stripeInvoiceId, payment);
     return payment;
+  }
+
+  /** Pays invoices together, and publishes how that ended. `needsReload` has the page load again in any case. */
+  async payBy(
+    way: PaymentWay | undefined,
+    invoices: Invoice[],
+    needsReload: boolean,
+    userTeams?: Invoice['userTeams'],
+  ): Promise<PaymentResult> {
+    this.setPaymentSuccess();
+    let result: PaymentResult = false;
+    try {
+      // What was ordered may be free.
+      const owed = invoices.filter((invoice) => !isPaid(invoice));
+      const { userAccountId } = this.user.getCurrentUser();
+      const outcome = !owed.length
+        ? { needsReload }
+        : way === 'card'
+          ? await this.cards.checkCardsAndPay(owed, userAccountId, userTeams, needsReload)
+          : way === 'debit' &&
+            (await this.debits.checkMandateAndPay(owed, userAccountId, userTeams, needsReload));
+      if (outcome) result = outcome.needsReload ? 'reload' : true;
+    } finally {
+      // Also after a fault: somebody waits for it.
+      this.setPaymentSuccess(result);
+    }
+    return result;
   }
 
   /** Whether money for it can be paid here. */
@@ -231,28 +258,8 @@ export class PaymentUtilsService {
   }
 
   private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
-    let result: PaymentResult = false;
-    try {
-      // What was ordered may be free.
-      const outcome = isPaid(invoice)
-        ? { needsReload }
-        : await this.payBy(await this.chooseWay(invoice), invoice, needsReload);
-      if (outcome) result = outcome.needsReload ? 'reload' : true;
-    } finally {
-      // Also after a fault: somebody waits for it.
-      this.setPaymentSuccess(result);
-    }
-    return result;
-  }
-
-  private async payBy(way: PaymentWay | undefined, invoice: Invoice, needsReload: boolean) {
-    const { userAccountId } = this.user.getCurrentUser();
-    const { userTeams } = invoice;
-    if (way === 'card') {
-      return this.cards.checkCardsAndPay([invoice], userAccountId, userTeams, needsReload);
-    }
-    if (way !== 'debit') return false;
-    return this.debits.checkMandateAndPay([invoice], userAccountId, userTeams, needsReload);
+    const way = isPaid(invoice) ? undefined : await this.chooseWay(invoice);
+    return this.payBy(way, [invoice], needsReload, invoice.userTeams);
   }
 
   private async chooseWay(invoice: Invoice): Promise<PaymentWay | undefined> {

@@ -136,7 +136,7 @@ it('pays an invoice once, however often that is asked for, and says how it went'
   const { userAccountId } = world.personNamed('Noor Haddad');
   const [bottle] = (await buy(userAccountId, 'Water bottle')) || [];
   const answers: unknown[] = [];
-  utils.getPaymentSuccess().subscribe((result) => answers.push(result));
+  utils.getPaymentSuccess().subscribe((result) => result !== undefined && answers.push(result));
   const sheet = { present: async () => undefined, onDidDismiss: async () => ({ data: 'card' }) };
   vi.spyOn(TestBed.inject(ActionSheetController), 'create').mockResolvedValue(sheet as never);
   const pay = vi.spyOn(TestBed.inject(StripeAccountService), 'checkCardsAndPay');
@@ -145,7 +145,7 @@ it('pays an invoice once, however often that is asked for, and says how it went'
   expect(pay).toHaveBeenCalledTimes(1);
   expect(pay).toHaveBeenCalledWith([bottle], userAccountId, undefined, false);
   expect(await utils.payNow(bottle!)).toBe(false);
-  expect(answers).toEqual([undefined, 'reload', false]);
+  expect(answers).toEqual(['reload', false]);
 });
 
 it('knows on the first visit already what the monthly payment takes', async () => {

@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isOnSale, isPaid, receivingAccounts } from '@common/invoices';
+import { isOnSale, receivingAccounts } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -19,13 +19,11 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { GoCardlessService } from '../../accounts/data/go-cardless.service';
-import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { orderedOptions } from '../../products/data/ordered-options';
 import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
-import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
+import { type PaymentResult, PaymentUtilsService, type PaymentWay } from '../data/payment-utils.service';
 import { UnpaidWishesService } from '../data/unpaid-wishes.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
@@ -70,9 +68,7 @@ interface BasketLine extends BasketEntry, Chosen {
 export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly cards = inject(StripeAccountService);
   private readonly cps = inject(ClubProductsService);
-  private readonly debits = inject(GoCardlessService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
@@ -213,14 +209,14 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     );
   }
 
-  private async chooseWay(): Promise<'STRIPE' | 'GOCARDLESS' | undefined> {
+  private async chooseWay(): Promise<PaymentWay | undefined> {
     const accounts = receivingAccounts(this.invoiceToPay(), this.currentClub());
     const [byCard, byDebit] = [!!accounts.stripeConnectedAccountId, !!accounts.goCardlessAccountId];
-    if (byCard !== byDebit) return byCard ? 'STRIPE' : 'GOCARDLESS';
+    if (byCard !== byDebit) return byCard ? 'card' : 'debit';
     if (byCard) {
       return this.alerts.ask('payments.choosePaymentMethod', 'payments.stripeOrGoCardless', {
-        GOCARDLESS: 'payments.goCardless',
-        STRIPE: 'payments.stripe',
+        debit: 'payments.goCardless',
+        card: 'payments.stripe',
       });
     }
     await this.alerts.tell(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
@@ -228,19 +224,14 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     return undefined;
   }
 
-  private async payInvoices(extras: Invoice[], way: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
-    // Some of what was added may be free.
-    const invoices = [this.invoiceToPay(), ...extras.filter((extra) => !isPaid(extra))];
-    const { userAccountId } = this.currentUser();
-    const { userTeams } = this.invoiceToPay();
-    const needsReload = this.willRequireReload();
-    this.payments.setPaymentSuccess();
-    const outcome =
-      way === 'STRIPE'
-        ? await this.cards.checkCardsAndPay(invoices, userAccountId, userTeams, needsReload)
-        : await this.debits.checkMandateAndPay(invoices, userAccountId, userTeams, needsReload);
-    const result = outcome && (outcome.needsReload || needsReload ? 'reload' : true);
-    this.payments.setPaymentSuccess(result);
+  private async payInvoices(extras: Invoice[], way: PaymentWay): Promise<void> {
+    const invoice = this.invoiceToPay();
+    const result = await this.payments.payBy(
+      way,
+      [invoice, ...extras],
+      this.willRequireReload(),
+      invoice.userTeams,
+    );
     if (!result) return this.giveUp(extras);
     await this.end(result, 'payments#history');
   }

@@ -173,7 +173,6 @@ export class PassCardComponent {
   }
 
   private async pay(invoice: Invoice): Promise<PaymentResult> {
-    this.pus.setPaymentSuccess();
     const withTeams = await this.joined.withTeams(invoice);
     const isPaid = !!withTeams && (await this.pus.payNow(withTeams, true));
     if (!isPaid) await this.wishes.offerBack(invoice);

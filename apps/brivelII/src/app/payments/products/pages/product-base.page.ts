@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, viewChild } from '@angular/core';
+import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -14,7 +14,7 @@ import { ManageProductPage } from './manage-product.page';
   imports: [ionic],
   template: '<ion-nav class="productBase" [root]="rootPage" [rootParams]="rootParams()" />',
 })
-export class ProductBaseComponent extends ModalScreen<Product> {
+export class ProductBaseComponent extends FormScreen<Product> {
   /** The id of a product, or what kind of product to make. */
   readonly productInput = input<string | ProductInput>();
   readonly event = input<Partial<EventFixture>>();
@@ -30,14 +30,16 @@ export class ProductBaseComponent extends ModalScreen<Product> {
     fromFixture: !!this.fromFixture(),
   }));
 
-  /** A way back leads through the editor's own pages first. */
-  override async mayLeave(): Promise<boolean> {
-    if (!(await this.stack().canGoBack())) return this.forms.mayDiscard();
-    await (this.forms.stepBack?.() ?? this.stack().pop());
-    return false;
+  protected readonly hasChanges = () => this.forms.isChanged();
+
+  protected override mayLose(): Promise<boolean> {
+    return this.forms.mayDiscard();
   }
 
-  canDeactivate(): Promise<boolean> {
-    return this.mayLeave();
+  /** A way back leads through the editor's own pages first. */
+  protected override async mayLeave(): Promise<boolean> {
+    if (!(await this.stack().canGoBack())) return super.mayLeave();
+    await (this.forms.stepBack?.() ?? this.stack().pop());
+    return false;
   }
 }

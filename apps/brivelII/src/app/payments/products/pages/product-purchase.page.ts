@@ -147,7 +147,6 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const [first] = invoices;
     if (!first) return;
     if (!takesPayments) return this.close({ navTo: 'payments' });
-    this.pus.setPaymentSuccess();
     const isPaid = await this.pus.payNow(first, true);
     if (!isPaid && (await this.wishes.offerBack(first))) return this.close();
     await this.close({ navTo: isPaid ? 'payments#history' : 'payments' });
