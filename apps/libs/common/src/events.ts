@@ -50,6 +50,13 @@ export function isAnnounced(
   return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDrafted);
 }
 
+/** Its players are checked in at the ground. */
+export const hasCheckIn = ({
+  locationAddress,
+  responseOptions,
+}: Partial<Pick<EventFixture, 'locationAddress' | 'responseOptions'>>): boolean =>
+  !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
+
 /** Whether visitors of the club's website may know of an event. What its managers still plan is theirs until it begins. */
 export const isPublicEvent = (
   event: Pick<EventFixture, 'publishOptions' | 'startDate' | 'deletedDate'>,

@@ -31,6 +31,15 @@ const privateFields = [
   'registrationOptions',
 ] as const satisfies (keyof Contact)[];
 
+/** Oneself and one's kin. An aunt who doesn't answer for a child sees no more of it than others. */
+export function familyOf(me: Unseen<Contact>): ReadonlySet<number> {
+  const { userAccountId, addressBookId, dependants, guardians } = me;
+  const kin = [dependants, guardians].flatMap((relations) =>
+    relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
+  );
+  return new Set([userAccountId, ...kin]);
+}
+
 /**
  * What a member is told of the others in a club: everything of their family and of those on teams that they manage,
  * administrators of everybody. Treasurers also need ages, those of a section in their section, and so do managers for
@@ -40,12 +49,8 @@ export function sightOf(
   me: Unseen<Contact>,
   labels: ReadonlyMap<number, ContactLabel>,
 ): (contact: Unseen<Contact>) => Sight {
-  const { userAccountId, addressBookId, addressLabels } = me;
-  // An aunt who doesn't answer for a child sees no more of it than others.
-  const kin = [me.dependants, me.guardians].flatMap((relations) =>
-    relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
-  );
-  const family = new Set([userAccountId, ...kin]);
+  const { addressLabels } = me;
+  const family = familyOf(me);
   const managed = managesNow(addressLabels, labels);
   const kept = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
   const pickedFrom = [...managed].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);

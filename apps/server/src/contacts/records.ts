@@ -9,7 +9,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { keepsMembers } from '@common/rights';
-import { type Sight, type Unseen, shownWith, sightOf } from '@common/sight';
+import { type Sight, type Unseen, familyOf, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
   AddressLabel,
@@ -242,7 +242,7 @@ export class View {
   readonly me: Unseen<Contact>;
   private readonly labels: Map<number, ContactLabel>;
   private readonly managed: Set<number>;
-  private readonly family: Set<number>;
+  private readonly family: ReadonlySet<number>;
   private readonly sight: (contact: Unseen<Contact>) => Sight;
   /** Who answers for the same children. */
   private readonly parents: Set<number>;
@@ -256,12 +256,8 @@ export class View {
     const isPage = session.pass && !isPersonal(session.pass);
     this.sight = isPage ? () => ({ details: false, personal: false }) : sightOf(this.me, this.labels);
     this.managed = managesNow(this.me.addressLabels, this.labels);
-    const { userAccountId, dependants, guardians, addressBookId } = this.me;
-    // An aunt who doesn't answer for a child sees no more of it than others.
-    const kin = [dependants, guardians].flatMap((relations) =>
-      relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
-    );
-    this.family = new Set([userAccountId, ...kin]);
+    const { dependants, addressBookId } = this.me;
+    this.family = familyOf(this.me);
     const children = relativeIds(dependants, addressBookId).filter(
       (id) => dependants[addressBookId]?.[id]?.guardian,
     );

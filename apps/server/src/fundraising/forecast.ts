@@ -1,4 +1,5 @@
 import { humanToken } from '@common/human-token';
+import { isMailAddress } from '@common/mail-address';
 import { File, insist, type Paths } from '../handlers';
 import { asName, type Letter, writeToAddress } from '../letters';
 import { areaState, type World } from '../world';
@@ -31,7 +32,7 @@ export const forecastPaths = (world: World): Paths => ({
       field('recaptchaToken') === humanToken('SendOneTimeLogin'),
       'We couldn’t check that you’re a person. Please try again.',
     );
-    insist(/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(field('email')), 'This isn’t a valid email address');
+    insist(isMailAddress(field('email')), 'This isn’t a valid email address');
     const file = parts.get('uploadFile');
     insist(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
     const name = field('fileName');

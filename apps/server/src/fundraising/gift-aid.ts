@@ -1,3 +1,4 @@
+import { isMailAddress } from '@common/mail-address';
 import { fromMinor, inMinor, isPrice } from '@common/money';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import { isIt } from '../doors';
@@ -99,7 +100,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return { activeAuth: true };
   }),
   createDonor: allow('waiting', (fields, { world, userId }) => {
-    insist(/^\S+@\S+$/.test(fields.email), 'The agency needs an email address');
+    insist(isMailAddress(fields.email), 'The agency needs an email address');
     const { email, firstName, lastName, addressLine1, postCode, country } = fields;
     const donorId = `donor-${world.nextId('giftAidDonor')}`;
     const details = { email, firstName, lastName, addressLine1, postCode, country };

@@ -1,3 +1,4 @@
+import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
 import { File, insist, type Paths } from '../handlers';
 import { asName, type Letter, writeTo, writeToAddress } from '../letters';
@@ -63,7 +64,7 @@ export function ticketPages(world: World): Paths {
       const club = find(rest);
       if ('draw' in fields) return drawn(world, club);
       const { firstName = '', lastName = '', email = '' } = fields;
-      insist(firstName.trim() && /^\S+@\S+$/.test(email), 'A ticket needs a name and an email address');
+      insist(firstName.trim() && isMailAddress(email), 'A ticket needs a name and an email address');
       const { bought } = officeOf(world);
       bought.set(rest, [...(bought.get(rest) ?? []), { firstName, lastName, email }]);
       return outsidePage('You are in', office, [

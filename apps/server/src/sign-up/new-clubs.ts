@@ -1,6 +1,7 @@
 import { countries, countryOf } from '@common/countries';
 import { currenciesByCountry } from '@common/currencies';
 import { humanToken } from '@common/human-token';
+import { isMailAddress } from '@common/mail-address';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { labelsOf } from '../contacts/records';
 import { beginDirectory } from '../contacts/state';
@@ -55,7 +56,7 @@ export const newClubPaths = (world: World): Paths => ({
       const info = `Existing account found in ${hasOne ? 'Corvane' : 'brivel'}`;
       return { requirePassword: true, info };
     }
-    if (!known && !/^[^\s@]+@[^\s@]+$/.test(email)) return { errorMessage: words.email, errorField: 'email' };
+    if (!known && !isMailAddress(email)) return { errorMessage: words.email, errorField: 'email' };
     const mobileNumber = field('mobileNumber');
     if (belongsToOther(world, mobileNumber, known)) {
       return { errorMessage: words.number, errorField: 'mobileNumber' };

@@ -1,4 +1,5 @@
 import { humanToken } from '@common/human-token';
+import { isMailAddress } from '@common/mail-address';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { insist, type PathRequest, type Paths } from '../handlers';
@@ -63,5 +64,5 @@ export function codeLetter(code: string, language: PathRequest['language'], link
 
 function addressOf(text = ''): string {
   const email = text.trim().toLowerCase();
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) ? email : '';
+  return isMailAddress(email) ? email : '';
 }

@@ -1,3 +1,4 @@
+import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
 import { isIt, isNone } from '../../doors';
@@ -51,7 +52,7 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   sendConnectEmail: ({ stripeEmail }, session) => {
     accounts(session);
     const { world, clubRecord } = session;
-    insist(/^\S+@\S+\.\S+$/.test(stripeEmail), 'Please enter an email address');
+    insist(isMailAddress(stripeEmail), 'Please enter an email address');
     const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
     const about = { club: asName(clubRecord.title), link: world.origin + url };

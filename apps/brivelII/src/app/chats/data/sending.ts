@@ -6,6 +6,7 @@ import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { isDeletedMessage, isInConversation, isMuted } from '@common/conversations';
+import { wait } from '@common/wait';
 import {
   type Attachment,
   type BotOptions,
@@ -43,8 +44,6 @@ const SENT_SHOWS = 2000;
 
 /** What waits in a conversation to be sent. */
 export type Draft = Pick<Conversation, 'pendingMessageText' | 'pendingMarkup' | 'pendingDocuments'>;
-
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /** The person's messages on their way out, those of others coming in, and who has seen what. */
 export abstract class Sending extends Messages {

@@ -11,6 +11,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
+import { wait } from '@common/wait';
 import type { BotFinding, BotOptions, Conversation, ConversationMessage } from '@common/wire/chats';
 import { Subscription } from 'rxjs';
 import { isSent } from './message-merge';
@@ -23,8 +24,6 @@ const PAUSE = 1000;
 /** Nobody waits longer for the assistant. */
 const PATIENCE = 15_000;
 const THREAD = 'usedBrivelAIBot';
-
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /** What an open chat with the product's support does beyond others. The page provides it, and it ends with the page. */
 @Injectable()

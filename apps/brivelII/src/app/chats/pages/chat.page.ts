@@ -32,6 +32,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isInConversation, mayWriteIn } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { isDeletedMember } from '@common/members';
+import { wait } from '@common/wait';
 import {
   ChatType,
   type Conversation,
@@ -81,8 +82,6 @@ const MOST_BATCHES = 6;
 const ACTIVITY_STEP = 2000;
 /** The list, the chat and who it is with side by side. */
 const ROOM_FOR_PROFILE = 1440;
-
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /** An open conversation: the newest message at the foot, older ones as one looks back. */
 @Component({

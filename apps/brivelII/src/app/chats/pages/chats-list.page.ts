@@ -38,6 +38,7 @@ import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isArchived } from '@common/conversations';
+import { wait } from '@common/wait';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
@@ -61,8 +62,6 @@ const PULL_PAUSE = 15_000;
 /** After this time the list is shown, whatever came. */
 const PATIENCE = 10_000;
 const NEWS_TIME = 2000;
-
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /** The conversations of the signed-in person; on a wide window the open one stands beside them. */
 @Component({

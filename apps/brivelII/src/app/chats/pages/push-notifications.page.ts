@@ -50,6 +50,7 @@ import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
+import { wait } from '@common/wait';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -87,8 +88,6 @@ const clubMail = () => {
 
 const linkAmong = (items: readonly LinkTarget[], wanted: string) =>
   items.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
-
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /**
  * Writes to many people at once: a message to each of them, or only a notification. Beside a table of members it goes to

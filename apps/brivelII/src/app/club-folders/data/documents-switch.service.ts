@@ -15,7 +15,7 @@ export class DocumentsSwitchService {
       const customise = { ...clientSettings?.customise, clubDocuments: true };
       return { clientSettings: { ...clientSettings, customise } };
     };
-    const work = () => this.account.changeClub(club, change);
+    const work = () => this.account.editClub(club, change);
     return !!(await this.loader.withLoader(work, 5000, { spinner: 'bubbles' }));
   }
 }

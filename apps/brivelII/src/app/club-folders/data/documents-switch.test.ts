@@ -10,11 +10,11 @@ it('switches documents on beside what else the club chose, and knows when that f
   const chosen = { theme: 'dark', customise: { clubDocuments: false, logo: 'big' } };
   let latest = { clientSettings: chosen } as unknown as ClubRecord;
   let isRefused = false;
-  const changeClub = async (_: string, change: ClubChange) =>
+  const editClub = async (_: string, change: ClubChange) =>
     !isRefused && (latest = { ...latest, ...change(latest) });
   TestBed.configureTestingModule({
     providers: [
-      { provide: UserAccountService, useValue: { changeClub } },
+      { provide: UserAccountService, useValue: { editClub } },
       { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
     ],
   });

@@ -57,7 +57,7 @@ export class ActivateReportsComponent extends ModalScreen<void> {
       const before = { publishedEvents: false, promotedContent: false, ...sitesData?.sitesContent };
       return { sitesData: { ...sitesData, sitesContent: { ...before, teamNews: true } } };
     };
-    const work = () => this.account.changeClub(club, change);
+    const work = () => this.account.editClub(club, change);
     const saved = await this.loader.withLoader(work, 5000, { spinner: 'bubbles' });
     if (!saved) return;
     if (!this.navId() || !this.stack) return this.close();

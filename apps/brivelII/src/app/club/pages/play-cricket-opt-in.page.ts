@@ -48,7 +48,7 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
 
   private async saveClub(yes: boolean): Promise<boolean> {
     const answer = { ecbOptIn: yes, ecbOptOut: !yes };
-    return !!(await this.account.changeClub(this.currentClub().club, ({ registrationSettings }) => ({
+    return !!(await this.account.editClub(this.currentClub().club, ({ registrationSettings }) => ({
       registrationSettings: { ...registrationSettings, ...answer },
     })));
   }

@@ -8,7 +8,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { mailValidators } from '@app/shared/data/validators';
+import { mailValidator } from '@app/shared/data/validators';
 import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -54,7 +54,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     firstName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
     lastName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
     phone: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidators }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
   });
   protected readonly isComplete = toSignal(
     this.form.events.pipe(

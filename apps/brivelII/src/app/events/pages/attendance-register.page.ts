@@ -38,7 +38,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isLiveEvent, sellsPlaces } from '@common/events';
+import { hasCheckIn, isLiveEvent, sellsPlaces } from '@common/events';
 import { amountAsked } from '@common/invoices';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
@@ -123,10 +123,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** Its players are checked in, which can't be taken back. */
   protected readonly isMatch = computed(() => this.isFixture() || this.only()?.eventType === 'Fixture');
   protected readonly hasSignOuts = computed(() => !!this.only() && !this.isMatch());
-  protected readonly isKestroLocation = computed(() => {
-    const { locationAddress, responseOptions } = this.only() ?? {};
-    return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
-  });
+  protected readonly isKestroLocation = computed(() => hasCheckIn(this.only() ?? {}));
   /** Before everybody has a name, rows still come in between others, under the thumb. */
   protected readonly isListed = computed(() => {
     this.rights.members();

@@ -39,7 +39,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isSelected } from '@common/events';
+import { hasCheckIn, isSelected } from '@common/events';
 import { fullName, inCareOf } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -185,10 +185,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   /** What members owe is the treasurers' to change. */
   private readonly mayCredit = () => this.rights.rights().keepsMoney;
-  private readonly isKestroLocation = computed(() => {
-    const { locationAddress, responseOptions } = this.view.event() ?? {};
-    return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
-  });
+  private readonly isKestroLocation = computed(() => hasCheckIn(this.view.event() ?? {}));
   /** Who is at the venue, for a match whose players check in. */
   private readonly checkIns = resource({
     params: stable(() => {

@@ -40,7 +40,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
-import { calcBackgroundImage, hasStarted, isSelected } from '@common/events';
+import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
@@ -241,10 +241,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
         !!this.actions.showVimbly()),
   );
   /** The players of a match can be checked in at its venue. */
-  protected readonly showCheckIn = computed(() => {
-    const { locationAddress, responseOptions } = this.view.event() ?? {};
-    return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
-  });
+  protected readonly showCheckIn = computed(() => hasCheckIn(this.view.event() ?? {}));
   /** Nobody comes to what is called off. */
   protected readonly marksAttendance = computed(
     () => !this.view.isCancelled() && (this.view.event()?.eventType !== 'Fixture' || this.showCheckIn()),

@@ -84,7 +84,7 @@ export class ClubRewardsService {
     change: (known: NonNullable<ClubRecord['partnerData']>) => ClubRecord['partnerData'],
   ): Promise<boolean> {
     const work = () =>
-      this.account.changeClub(club, ({ partnerData = {} }) => ({
+      this.account.editClub(club, ({ partnerData = {} }) => ({
         partnerData: { ...partnerData, ...change(partnerData) },
       }));
     return this.loader.withLoader(async () => !!(await work()));

@@ -2,9 +2,8 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { isShown } from '@app/platform/data/is-shown';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
-
-const wait = (milliseconds: number) => new Promise((over) => setTimeout(over, milliseconds));
 
 /** Opens the quick links by themselves on an administrator's first day, once nothing else lies on the screen. */
 @Injectable()

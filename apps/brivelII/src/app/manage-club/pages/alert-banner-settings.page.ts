@@ -89,7 +89,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private async save(alertTicker: AlertTicker): Promise<boolean> {
     const { club } = this.club();
     let wasOnWeb = false;
-    const saved = await this.account.changeClub(club, ({ partnerData }) => {
+    const saved = await this.account.editClub(club, ({ partnerData }) => {
       wasOnWeb = !!partnerData?.alertTicker?.onWeb;
       return { partnerData: { ...partnerData, alertTicker } };
     });

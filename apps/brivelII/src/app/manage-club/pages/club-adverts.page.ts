@@ -198,7 +198,7 @@ export class ClubAdvertsPage {
   /** Others may have changed the club meanwhile. */
   private async save(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
     const { club } = this.currentClub();
-    return !!(await this.account.changeClub(club, ({ partnerData }) => ({
+    return !!(await this.account.editClub(club, ({ partnerData }) => ({
       partnerData: { ...partnerData, clubAdverts: change(partnerData?.clubAdverts ?? []) },
     })));
   }

@@ -191,7 +191,7 @@ export class EditClubDetailsPage {
 
   /** Others may have changed the club meanwhile. */
   private async send(): Promise<boolean> {
-    return !!(await this.account.changeClub(this.clubCode, (latest) =>
+    return !!(await this.account.editClub(this.clubCode, (latest) =>
       changedProperties(latest, this.changeProps()),
     ));
   }

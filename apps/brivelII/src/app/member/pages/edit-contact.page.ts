@@ -16,7 +16,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { countryIn } from '@app/shared/data/country-names';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
-import { mailValidators } from '@app/shared/data/validators';
+import { mailValidator } from '@app/shared/data/validators';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -88,7 +88,7 @@ export class EditContactComponent extends FormScreen<void> {
   protected readonly theForm = new FormGroup({
     firstName: new FormControl('', { nonNullable: true, validators: required }),
     lastName: new FormControl('', { nonNullable: true, validators: required }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidators }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
     phone: new FormControl<PhoneValue | string | undefined>(undefined),
     dob: new FormControl('', { nonNullable: true }),
     gender: new FormControl('', { nonNullable: true }),
@@ -171,7 +171,7 @@ export class EditContactComponent extends FormScreen<void> {
       parents.includes(String(value).trim().toLowerCase()) ? { parents: true } : null;
     this.theForm.controls.email.setValidators([
       ...(signsIn ? [Validators.required] : []),
-      ...mailValidators,
+      mailValidator,
       isNoParents,
     ]);
     // Some people have one name only.

@@ -1,4 +1,5 @@
 import { plain } from '@app/payments/invoices/data/row-search';
+import { isMailAddress } from '@common/mail-address';
 import { birthdayOf, fullName } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
@@ -142,9 +143,6 @@ export function columnFault(columns: readonly ImportColumn[]): string | undefine
   return has('email') ? undefined : 'noEmail';
 }
 
-// A browser takes an address without its end; it reaches nobody.
-const mailAddress = /^[^\s@,;<>()]+@[^\s@,;<>()]+\.[^\s@.,;<>()]{2,}$/;
-
 /** The rows with their cells marked, and mobile numbers as the server takes them. */
 export function checkCells(
   rows: readonly ImportRow[],
@@ -163,7 +161,7 @@ export function checkCells(
   const check = ({ value: shown, given }: ImportCell, at: number): Omit<ImportCell, 'given'> => {
     const field = columns[at]?.field;
     const value = given ?? shown;
-    if (field === 'email') return { value, valid: mailAddress.test(value.trim()) ? '' : 'badEmail' };
+    if (field === 'email') return { value, valid: isMailAddress(value.trim()) ? '' : 'badEmail' };
     if (field === 'fullName' || field === 'firstName') {
       return { value, valid: value.trim() ? '' : 'noName' };
     }

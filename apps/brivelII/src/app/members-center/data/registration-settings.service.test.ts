@@ -10,7 +10,7 @@ it('keeps a change that is made while another is saved, and takes back what was 
   let isRefused = false;
   const save = vi.fn();
   const account = {
-    changeClub: async (_: string, change: ClubChange) => {
+    editClub: async (_: string, change: ClubChange) => {
       const changes = change(record);
       if (changes) save(changes);
       return !isRefused && (record = { ...record, ...changes });

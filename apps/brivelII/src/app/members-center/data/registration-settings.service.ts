@@ -45,6 +45,6 @@ export class RegistrationSettingsService {
       before?.[name] === value
         ? undefined
         : { registrationSettings: { ...before, [name]: value } as RegistrationSettings };
-    return !!(await this.account.changeClub(club, change, told));
+    return !!(await this.account.editClub(club, change, told));
   }
 }

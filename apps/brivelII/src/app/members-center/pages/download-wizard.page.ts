@@ -265,7 +265,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const isThere = templatesOf(latest).some((template) => template.title === title);
     const question = this.language.text('downloadWizard.replace', { title });
     if (isThere && !(await this.alerts.confirm('downloadWizard.saveTemplate', question, 'Save'))) return;
-    const saved = await this.session.changeClub(club, ({ clientSettings = {} }) => {
+    const saved = await this.session.editClub(club, ({ clientSettings = {} }) => {
       const known = templatesOf({ clientSettings });
       const reportTemplates = [
         ...known.filter((template) => template.title !== title),

@@ -485,7 +485,7 @@ export abstract class NewsfeedSync {
       return instagram.replace(/^@/, '');
     }
     const name = instagramName(instagram);
-    void this.user.changeClub(
+    void this.user.editClub(
       club,
       (latest) =>
         latest.socialHandles?.instagram === instagram

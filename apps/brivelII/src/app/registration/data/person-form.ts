@@ -1,6 +1,6 @@
 import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
-import { dateOfBirthValidator, mailValidators, wholeDayValidator } from '@app/shared/data/validators';
+import { dateOfBirthValidator, mailValidator, wholeDayValidator } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
 import { birthdayToDay, dayToBirthday, fullName, readGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
@@ -33,7 +33,7 @@ export function nameControls(needsEmail: boolean, needsPhone = false) {
   return {
     firstName: text(...written),
     lastName: text(...written),
-    email: text(...mailValidators, ...(needsEmail ? [Validators.required] : [])),
+    email: text(mailValidator, ...(needsEmail ? [Validators.required] : [])),
     phone: new FormControl<PhoneValue | string | null>(null, needsPhone ? Validators.required : []),
   };
 }

@@ -16,7 +16,7 @@ import { ClubEntranceService } from '../data/club-entrance.service';
   selector: 'app-team-code',
   imports: [ionic, CodeBoxesComponent, TranslatePipe],
   templateUrl: './team-code.page.html',
-  styleUrl: './team-code.page.css',
+  styleUrl: '../../shared/code-page.css',
 })
 export class TeamCodePage implements ViewDidEnter {
   private readonly entrance = inject(ClubEntranceService);

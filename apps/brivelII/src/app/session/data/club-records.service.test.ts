@@ -86,7 +86,7 @@ it('changes one setting among those that others changed meanwhile, one change af
     return { responseData: { dravoVoucher: { club, registrationSettings: settings } } };
   };
   const set = (setting: object) =>
-    records.changeClub('saltmarsh', ({ registrationSettings }) => ({
+    records.editClub('saltmarsh', ({ registrationSettings }) => ({
       registrationSettings: { ...registrationSettings, ...setting } as RegistrationSettings,
     }));
   const changes = Promise.all([set({ waitingRoom: false }), set({ newMembersInactive: true })]);

@@ -44,7 +44,7 @@ export class ClubRecordsService {
    * gets the club as it is now, with what others changed meanwhile, and says what to save, or nothing. Answers with the
    * club afterwards; false when it couldn't be read or saved.
    */
-  changeClub(club: string, change: ClubChange, told: Told = 'above'): Promise<ClubRecord | false> {
+  editClub(club: string, change: ClubChange, told: Told = 'above'): Promise<ClubRecord | false> {
     const done = this.lastChange.then(async () => {
       const latest = await this.fetch(club, told === 'nowhere');
       const changes = latest && change(latest);

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AppGroupStorage } from '@app/platform/data/app-group-storage';
+import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
@@ -47,8 +48,4 @@ export class TerminationCheckService {
     await wait(500);
     await splash.dismiss();
   }
-}
-
-function wait(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

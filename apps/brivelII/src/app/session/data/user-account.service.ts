@@ -10,6 +10,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { reloadAtOnce } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
+import { wait } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { Contact, Relations } from '@common/wire/contacts';
 import type {
@@ -392,8 +393,8 @@ export class UserAccountService {
   }
 
   /** For a part of a nested record: `change` gets the club as the server has it now. False when it wasn't saved. */
-  changeClub(club: string, change: ClubChange, told?: Told): Promise<ClubRecord | false> {
-    return this.records.changeClub(club, change, told);
+  editClub(club: string, change: ClubChange, told?: Told): Promise<ClubRecord | false> {
+    return this.records.editClub(club, change, told);
   }
 
   updateClub(record: ClubRecord, club: string): void {
@@ -768,8 +769,4 @@ function handToWebShop(details: LoginDetails): boolean {
 function invitation(): string {
   const { pathname, search } = location;
   return (pathname.startsWith('/welcome') && new URLSearchParams(search).get('club')) || '';
-}
-
-function wait(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

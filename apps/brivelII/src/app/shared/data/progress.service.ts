@@ -1,13 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject } from 'rxjs';
 
 /** So long the last one may take when the person wants to stop. */
 const PATIENCE = 3000;
-
-const wait = (time: number) => new Promise((later) => setTimeout(later, time));
 
 @Injectable({ providedIn: 'root' })
 export class ProgressService {

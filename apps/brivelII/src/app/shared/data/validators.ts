@@ -1,9 +1,11 @@
-import { type AbstractControl, type ValidationErrors, type ValidatorFn, Validators } from '@angular/forms';
+import type { AbstractControl, ValidationErrors, ValidatorFn } from '@angular/forms';
+import { isMailAddress } from '@common/mail-address';
 import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 import { DateTime } from 'luxon';
 
-/** An e-mail address without its end reaches nobody, though a browser takes it. */
-export const mailValidators: ValidatorFn[] = [Validators.email, Validators.pattern(/\.[^\s.]{2,}\s*$/)];
+/** Empty stands for none. */
+export const mailValidator: ValidatorFn = ({ value }: AbstractControl<string | null>) =>
+  !value || isMailAddress(value.trim()) ? null : { email: true };
 
 /** A day from four years ago to eight years ahead, as "yyyy-MM-dd". Empty and -1 stand for none. */
 export const dateInRangeValidator: ValidatorFn = ({ pristine, value }) => {

@@ -11,6 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
 import { Environment } from '@common/environment';
+import { isMailAddress } from '@common/mail-address';
 import type { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCreation, type GroupType, shortestName } from '../data/club-creation.service';
@@ -54,7 +55,7 @@ export class CreateClubComponent {
   // Step 1
   protected readonly detailsMissing = computed(() => {
     const { firstName, lastName, email, mobile, countryId } = this.creation;
-    const hasEmail = /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email().trim());
+    const hasEmail = isMailAddress(email().trim());
     return !firstName().trim() || !lastName().trim() || !hasEmail || !mobile() || !countryId();
   });
 

@@ -26,6 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isMailAddress } from '@common/mail-address';
 import { IonInput } from '@ionic/angular/ion-input';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -110,7 +111,7 @@ export class SignUpComponent {
   });
 
   protected readonly email = signal(this.codes.sent()?.email ?? '');
-  protected readonly emailValid = computed(() => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(this.email().trim()));
+  protected readonly emailValid = computed(() => isMailAddress(this.email().trim()));
   /** Nobody is told off while still typing for the first time. */
   protected readonly emailLeft = signal(false);
   protected readonly emailWrong = computed(() => this.emailLeft() && !this.emailValid());

@@ -22,6 +22,7 @@ import { brandPresets, isStockImage } from '@common/branding';
 import { countries, countryOf } from '@common/countries';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
+import { wait } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
@@ -48,8 +49,6 @@ export type GroupType = 'Club' | 'Team' | 'School';
 
 /** Shorter names say too little among thousands of clubs. */
 export const shortestName = 5;
-const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(over, milliseconds));
-
 /** What a person types before the club is there. It outlives a reload, but not the window. */
 const draftKey = begun.newClub;
 interface Draft {

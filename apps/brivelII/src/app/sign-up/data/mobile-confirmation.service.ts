@@ -6,6 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
+import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { stays, validateSms } from '../sign-up.screens';
@@ -69,8 +70,4 @@ export class MobileConfirmationService {
   private async complete(club: string): Promise<void> {
     await this.navigation.navigateRoot(`/club/register/${encodeURIComponent(club)}/complete`);
   }
-}
-
-function wait(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

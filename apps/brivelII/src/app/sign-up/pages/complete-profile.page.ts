@@ -13,7 +13,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { dateOfBirthValidator } from '@app/shared/data/validators';
+import { dateOfBirthValidator, mailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -84,7 +84,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
       nonNullable: true,
       validators: [Validators.required, Validators.pattern(/\S/)],
     }),
-    email: new FormControl('', { nonNullable: true, validators: Validators.email }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
     gender: new FormControl('', { nonNullable: true, validators: Validators.required }),
     dob: new FormControl('', { nonNullable: true, validators: dateOfBirthValidator }),
     // Only for who isn't a member yet.

@@ -14,7 +14,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
   selector: 'app-email-code',
   imports: [ionic, ModalHeadComponent, CodeBoxesComponent, TranslatePipe],
   templateUrl: './email-code.page.html',
-  styleUrl: './typed-code.page.css',
+  styleUrl: '../../shared/code-page.css',
 })
 export class EmailCodePage extends ModalScreen<CodeProof> {
   private readonly codes = inject(OneTimeCodeService);

@@ -16,7 +16,7 @@ import { emailCode, type PasswordProof, stays } from '../sign-up.screens';
   selector: 'app-email-password',
   imports: [ionic, ModalHeadComponent, FormsModule, TranslatePipe],
   templateUrl: './email-password.page.html',
-  styleUrl: './typed-code.page.css',
+  styleUrl: '../../shared/code-page.css',
 })
 export class EmailPasswordPage extends ModalScreen<PasswordProof> {
   private readonly codes = inject(OneTimeCodeService);

@@ -1,11 +1,12 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, inject, signal, viewChild } from '@angular/core';
-import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { FormControl, FormGroup, ReactiveFormsModule, type ValidatorFn, Validators } from '@angular/forms';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SeoService } from '@app/platform/data/seo.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { mailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -15,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { type HandbookReader, HandbookService } from '../data/handbook.service';
 
-const needed = (...more: (typeof Validators)['email'][]) =>
+const needed = (...more: ValidatorFn[]) =>
   new FormControl('', { nonNullable: true, validators: [Validators.required, ...more] });
 
 const title = 'Be confident running your club';
@@ -51,7 +52,7 @@ export class HandbookPage implements ViewWillEnter {
   ] as const;
   protected readonly success = signal(false);
   protected readonly form = new FormGroup({
-    email: needed(Validators.minLength(5), Validators.email),
+    email: needed(Validators.minLength(5), mailValidator),
     firstName: needed(),
     lastName: needed(),
     teamName: needed(Validators.minLength(5)),

@@ -6,6 +6,7 @@ import { FeedbackService } from '@app/shared/data/feedback.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isMailAddress } from '@common/mail-address';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Who is stuck writes to our support, also before they are in. */
@@ -48,7 +49,7 @@ export class NeedHelpComponent extends ModalScreen<void> {
 
   protected readonly email = signal(inject(UserAccountService).getCurrentUser().email ?? '');
   protected readonly question = signal('');
-  protected readonly isReady = computed(() => /\S+@\S+\.\S+/.test(this.email()) && !!this.question().trim());
+  protected readonly isReady = computed(() => isMailAddress(this.email().trim()) && !!this.question().trim());
 
   protected readonly send = new Task(async () => {
     const question = `${this.email().trim()}: ${this.question().trim()}`;

@@ -21,7 +21,7 @@ import { SignInWayService } from '../data/sign-in-way.service';
   selector: 'app-typed-code',
   imports: [ionic, CodeBoxesComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './typed-code.page.html',
-  styleUrl: './typed-code.page.css',
+  styleUrl: '../../shared/code-page.css',
 })
 export class TypedCodePage implements ViewDidEnter {
   private readonly alerts = inject(AlertsService);

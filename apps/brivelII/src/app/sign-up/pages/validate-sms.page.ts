@@ -40,7 +40,7 @@ const recaptchaPlace = 'user-check-recaptcha-container';
   selector: 'app-validate-sms',
   imports: [ionic, ModalHeadComponent, CodeBoxesComponent, TranslatePipe],
   templateUrl: './validate-sms.page.html',
-  styleUrl: './typed-code.page.css',
+  styleUrl: '../../shared/code-page.css',
 })
 export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);

@@ -17,7 +17,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
+import { marked, TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -177,11 +177,7 @@ export class AttendanceReportComponent {
     });
   }
 
-  /** With the mark of whether they have paid to be a member. */
-  protected marked(contact: Contact): Contact {
-    const found = this.requirements()?.members.get(contact.userAccountId);
-    return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
-  }
+  protected readonly marked = marked;
 
   protected roleOf(contact: Contact): string {
     const team = this.team();

@@ -4,7 +4,7 @@ import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { contactDetail } from '@app/member/member.screens';
-import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
+import { marked, TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
@@ -37,7 +37,7 @@ import { isMember, placesOn } from '../data/team-people';
         @for (contact of shown(); track contact.userAccountId) {
           <app-contact
             [noTeams]="true"
-            [contact]="marked(contact)"
+            [contact]="marked(contact, requirements())"
             [roleInTeam]="contactLabel().contactLabelId"
             [members]="byId()"
             [checkedMembership]="isManager()"
@@ -109,11 +109,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
     super();
   }
 
-  /** With the mark of whether they have paid to be a member. */
-  protected marked(contact: Contact): Contact {
-    const found = this.requirements()?.members.get(contact.userAccountId);
-    return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
-  }
+  protected readonly marked = marked;
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {
     await this.stack?.push(await contactDetail(), { contactId: userAccountId });

@@ -2,8 +2,8 @@ import { memory } from '@tensorflow/tfjs-core';
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
+import { tinyModel } from '../testing';
 import { Matting, type Matted } from './matting';
-import { tinyModel } from './matting-model';
 
 const wasm = `${dirname(createRequire(import.meta.url).resolve('@tensorflow/tfjs-backend-wasm'))}/`;
 const frame = (currentTime: number) => ({

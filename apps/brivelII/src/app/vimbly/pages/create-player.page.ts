@@ -20,7 +20,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
-import { mailValidators } from '@app/shared/data/validators';
+import { mailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -132,7 +132,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     shirtNo: new FormControl('', { nonNullable: true }),
     position: new FormControl('', { nonNullable: true }),
     afters: new FormControl('', { nonNullable: true }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidators }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
     mobile: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
   });
   private readonly values = toSignal(

@@ -200,7 +200,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     const { club } = this.clubs.getCurrentClub();
     return this.records.run(async () => {
       if (!this.isCurrent({ club })) return false;
-      const saved = await this.account.changeClub(
+      const saved = await this.account.editClub(
         club,
         ({ sitesData: before }) => {
           const changes = change(before ?? {});

@@ -49,7 +49,7 @@ export class AutoPaySetUpService {
     for (const { product, autoPay } of products.filter((one) => !!one.product.autoPay !== one.autoPay)) {
       if (!(await this.cps.changeProduct(product, { autoPay }))) return false;
     }
-    const saved = await this.account.changeClub(club.club, ({ clientSettings }) => ({
+    const saved = await this.account.editClub(club.club, ({ clientSettings }) => ({
       ...limits,
       clientSettings: { ...clientSettings, autoPaySections },
     }));

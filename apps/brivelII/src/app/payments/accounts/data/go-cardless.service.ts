@@ -16,8 +16,8 @@ import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { PaymentWordsService } from './payment-words.service';
 import { ProviderPagesService } from './provider-pages.service';
-import { StripeAccountService } from './stripe-account.service';
 
 /** Direct debits: the mandates of members, the clubs' accounts for them, and paying with them. */
 @Injectable({ providedIn: 'root' })
@@ -31,7 +31,7 @@ export class GoCardlessService {
   private readonly pages = inject(ProviderPagesService);
   private readonly payments = inject(MakePaymentsService);
   private readonly session = inject(UserAccountService);
-  private readonly stripeAccountService = inject(StripeAccountService);
+  private readonly words = inject(PaymentWordsService);
   private readonly toasts = inject(ToastService);
 
   /** What somebody called their account before the form for it failed to open. */
@@ -140,7 +140,7 @@ export class GoCardlessService {
     });
     if (!invoices) return false;
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
-    return this.stripeAccountService.celebrated(outcome, needsReload);
+    return this.words.celebrated(outcome, needsReload);
   }
 
   /** Who has none is led to the form for one, and goes on paying when they are back. */
@@ -195,7 +195,7 @@ export class GoCardlessService {
     invoices: Invoice[],
     shown: Invoice[],
   ): Promise<number | undefined> {
-    const asked = await this.stripeAccountService.askedFor(invoices, shown);
+    const asked = await this.words.askedFor(invoices, shown);
     if (!asked) return undefined;
     const { amount, remarks, yes } = asked;
     const pay = this.language.text(yes, { amount });

@@ -1,12 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { GiftAidService } from '@app/fundraising/data/gift-aid.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
-import { MoneyService } from '@app/platform/data/money.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -18,7 +15,6 @@ import { ModalService } from '@app/shared/modal.service';
 import type { CardBillingDetails } from '@common/card-provider';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
-import { sumOf } from '@common/money';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { DeferredBalance, StripeCard, StripeCustomer, UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -30,18 +26,13 @@ import { CardProviderService } from '../../checkout/data/card-provider.service';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { StripeService } from '../../checkout/data/stripe.service';
-import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
-import { ClubProductsService } from '../../products/data/club-products.service';
-import { soldIds } from '../../products/data/ordered-options';
-import { deferredPayments } from '../accounts.screens';
 import { CurrencyUtilsService } from './currency-utils.service';
 import { availabilityIn, type PaymentAvailability } from './payment-availability';
+import { PaymentWordsService } from './payment-words.service';
 import { invoiceName } from './statements';
 
 /** The countries of Great Britain have a code together. */
 const british = ['England', 'Wales', 'Scotland'];
-
-const DAY = 86_400_000;
 
 const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$/;
@@ -49,28 +40,24 @@ const emailPattern =
 /** Cards of members, the clubs' accounts for them, and paying with them. */
 @Injectable({ providedIn: 'root' })
 export class StripeAccountService {
-  private readonly giftAid = inject(GiftAidService);
   private readonly wss = inject(WebsocketService);
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeMkIIService);
   private readonly currencyUtils = inject(CurrencyUtilsService);
-  private readonly dates = inject(DateTimeService);
   private readonly hosts = inject(EndpointHostsService);
-  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
-  private readonly products = inject(ClubProductsService);
   private readonly provider = inject(CardProviderService);
   private readonly session = inject(UserAccountService);
   private readonly sheets = inject(SheetsService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
+  private readonly words = inject(PaymentWordsService);
 
   private STRIPE_MK_II = true;
   private readonly stripeAddedSuccess = new BehaviorSubject(false);
@@ -253,18 +240,12 @@ export class StripeAccountService {
   }
 
   /** Shows what was put off, and when it is taken. */
-  async payDeferredModal(
+  payDeferredModal(
     balances: DeferredBalance[],
     deferredInvoices: Invoice[],
     paymentsMade: Invoice[],
   ): Promise<void> {
-    const { deferredPaymentLimit, deferredPaymentDays, currency } = this.session.clubService.getCurrentClub();
-    const limits = { clubsPaymentLimit: deferredPaymentLimit ?? 0, clubDueDate: deferredPaymentDays ?? 0 };
-    await this.modals.open(
-      deferredPayments,
-      { paymentsMade, deferredBalances: balances, deferredInvoices, ...limits, currency },
-      { cssClass: 'setDeferLimitsModal' },
-    );
+    return this.words.payDeferredModal(balances, deferredInvoices, paymentsMade);
   }
 
   /**
@@ -283,13 +264,13 @@ export class StripeAccountService {
       const known = await this.getAccountDetails(payer);
       return !!known && this.agrees(now, known, before);
     });
-    return invoices && this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
+    return invoices && this.words.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
   }
 
   /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
   private async agrees(invoices: Invoice[], cards: StripeCard[], shown: Invoice[]): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    const asked = await this.askedFor(invoices, shown);
+    const asked = await this.words.askedFor(invoices, shown);
     if (!asked) return false;
     const { amount, remarks, yes } = asked;
     const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };
@@ -316,98 +297,6 @@ export class StripeAccountService {
       : 0;
     if (chosen === undefined) return false;
     return !!(await (chosen ? this.makeDefaultStripeCard(chosen) : this.addNewStripeAccount(paying)));
-  }
-
-  /**
-   * How much it is, and what else somebody should know before they agree: that it isn't what they saw, that more goes
-   * with it, or that it isn't taken yet. False when nobody can say, which they were told.
-   */
-  async askedFor(
-    invoices: readonly Invoice[],
-    shown: readonly Invoice[],
-  ): Promise<Omit<Paying, 'what'> | false> {
-    const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
-    const changed =
-      now === before
-        ? ''
-        : this.language.text('payments.stripeService.changed', {
-            before: this.format(before ?? 0),
-          });
-    const putOff = await this.putOff(invoices);
-    if (!putOff) return false;
-    const amount = this.format(sumOf([now ?? 0, putOff.more]));
-    const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
-    return { amount, yes, remarks: [changed, putOff.remark].filter(Boolean) };
-  }
-
-  /**
-   * Up to a limit the club lets its members put off what it sells so. Who reaches it pays all of it at once, and hears
-   * of both. `more` is what is taken with it, or less than 0 for what isn't taken yet.
-   */
-  private async putOff(
-    invoices: readonly Invoice[],
-  ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
-    const nothing = { remark: '', more: 0 };
-    const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.session.clubService.getCurrentClub();
-    const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
-    if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
-    const products = await this.products.getProducts(-1, false, true);
-    if (!products) return false;
-    const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
-    const waiting = invoices.filter(
-      (one) => !isPutOff(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
-    );
-    if (!waiting.length) return nothing;
-    const balances = await this.invoices.getDeferredBalances([this.user.userAccountId]);
-    if (!balances) return false;
-    // What the other parent put off is in their balance.
-    const isOwn = (one: Invoice) => isPutOff(one) && one.deferredById === this.user.userAccountId;
-    const [all, again, now] = [
-      balances.map(({ balance }) => balance),
-      invoices.filter(isOwn).map(({ amount }) => amount),
-      waiting.map(({ amount }) => amount),
-    ].map(sumOf) as [number, number, number];
-    const before = sumOf([all, -again]);
-    const limit = this.format(deferredPaymentLimit);
-    if (sumOf([before, now]) >= deferredPaymentLimit) {
-      if (before <= 0) return nothing;
-      const amount = this.format(before);
-      const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
-      return { remark, more: before };
-    }
-    const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
-    const day = Math.min(...days.filter((time) => time > 0));
-    const isAll = waiting.length === invoices.length;
-    const remark = this.language.text('payments.stripeService.putOff', {
-      ...{ part: isAll ? 'all' : this.format(now), limit },
-      day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
-    });
-    return { remark, more: isAll ? 0 : -now, isAll };
-  }
-
-  private format(amount: number): string {
-    return this.money.format(amount, this.session.clubService.getCurrentClub().currency);
-  }
-
-  /** Says how a payment went, and what was put off. */
-  async celebrated(outcome: PaymentOutcome | false, needsReload: boolean): Promise<PaymentOutcome | false> {
-    if (!outcome) return false;
-    const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
-    if (deferredInvoices.length)
-      await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
-    else if (paymentsMade.length && !isCelebrated) await this.tellPaid(paymentsMade);
-    await this.giftAid.offer(paymentsMade);
-    return { ...outcome, needsReload: needsReload || outcome.needsReload };
-  }
-
-  /** Banks take some days for a direct debit. */
-  private async tellPaid(invoices: Invoice[]): Promise<void> {
-    const amount = this.format(sumOf(invoices.map((invoice) => invoice.amount)));
-    if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
-      return this.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
-    }
-    await this.paymentDone();
-    void this.toasts.presentToast(this.language.text('payments.stripeService.paid', { amount }));
   }
 
   /** Whether an administrator who tries the app out only wants to act as if it was paid. */

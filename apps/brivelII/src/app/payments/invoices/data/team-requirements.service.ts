@@ -13,16 +13,24 @@ export interface MemberRequirements {
   products: Product[];
 }
 
+export interface TeamRequirements {
+  products: Product[];
+  members: ReadonlyMap<number, MemberRequirements>;
+}
+
+/** With the mark of whether they have paid to be a member. */
+export function marked(contact: Contact, requirements: TeamRequirements | undefined): Contact {
+  const found = requirements?.members.get(contact.userAccountId);
+  return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
+}
+
 /** Which memberships teams require of their members, and who holds them. */
 @Injectable({ providedIn: 'root' })
 export class TeamRequirementsService {
   private readonly cps = inject(ClubProductsService);
   private readonly memberships = inject(MembershipStatusService);
 
-  async find(
-    contactLabelIds: readonly number[],
-    contacts: Contact[],
-  ): Promise<{ products: Product[]; members: ReadonlyMap<number, MemberRequirements> }> {
+  async find(contactLabelIds: readonly number[], contacts: Contact[]): Promise<TeamRequirements> {
     const clubSeason = await this.cps.getLatestClubSeason();
     const [required, all, checked] = await Promise.all([
       clubSeason && this.cps.getSeasonRequiredProducts(clubSeason.clubSeasonId),

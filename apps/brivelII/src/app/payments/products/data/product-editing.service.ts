@@ -1,5 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -39,10 +42,13 @@ export const isStored = (asked: string): boolean => /^\d+$/.test(asked);
 /** What the editors of products share: how one is loaded, and how it is saved. */
 @Injectable({ providedIn: 'root' })
 export class ProductEditingService {
+  private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly forms = inject(ProductFormService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly media = inject(ClubMediaService);
   private readonly rights = inject(RightsService);
   private readonly teams = inject(ProductTeamsService);
@@ -87,6 +93,16 @@ export class ProductEditingService {
       ...{ productTypes, allContactLabels },
       stripeConcessions: (stripeConcessions || []).filter(({ deleted = -1 }) => !(deleted > 0)),
     };
+  }
+
+  /** Asks first. False when it is still there. */
+  async delete({ stripeProductId, title }: Pick<Product, 'stripeProductId' | 'title'>): Promise<boolean> {
+    const text = (key: string) => this.language.text(`manageClub.editProduct.${key}`, { name: title });
+    const isSure = await this.alerts.confirm(text('areYouSure'), text('deleteProductConfirm'), 'Ok');
+    if (!isSure) return false;
+    const isGone = await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true));
+    if (isGone) void this.toasts.presentToast(text('productDeleted'));
+    return isGone;
   }
 
   /**

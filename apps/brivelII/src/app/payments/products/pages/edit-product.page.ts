@@ -159,16 +159,8 @@ export class EditProductPage {
   }
 
   protected async deleteProduct(): Promise<void> {
-    const { stripeProductId = -1, title = '' } = this.loaded()?.stored ?? {};
-    const name = { name: title };
-    const isSure = await this.alerts.confirm(
-      'manageClub.editProduct.areYouSure',
-      this.language.text('manageClub.editProduct.deleteProductConfirm', name),
-      'Ok',
-    );
-    if (!isSure) return;
-    if (!(await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true)))) return;
-    void this.toasts.presentToast(this.language.text('manageClub.editProduct.productDeleted', name));
+    const stored = this.loaded()?.stored;
+    if (!stored || !(await this.editing.delete(stored))) return;
     this.forms.reset();
     await this.onCancel();
   }

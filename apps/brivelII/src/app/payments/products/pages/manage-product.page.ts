@@ -270,18 +270,8 @@ export class ManageProductPage extends ModalScreen<Product> {
   }
 
   protected async deleteProduct(): Promise<void> {
-    const { stripeProductId = -1, title = '' } = this.product() ?? {};
-    const name = { name: title };
-    const isSure = await this.alerts.confirm(
-      'manageClub.editProduct.areYouSure',
-      this.language.text('manageClub.editProduct.deleteProductConfirm', name),
-      'Ok',
-    );
-    if (!isSure) return;
-    const isGone = await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true));
-    if (!isGone) return;
-    void this.toasts.presentToast(this.language.text('manageClub.editProduct.productDeleted', name));
-    await this.leave();
+    const product = this.product();
+    if (product && (await this.editing.delete(product))) await this.leave();
   }
 
   protected async editOnOnePage(): Promise<void> {

@@ -90,7 +90,7 @@ export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
         registrationSettings: { ...registrationSettings, juniorCutOffDate },
         requireOptInSeasonId: this.requireOptInSeasonId(),
       }) as Partial<ClubRecord>;
-    await this.loader.withLoader(() => this.account.changeClub(club, change));
+    await this.loader.withLoader(() => this.account.editClub(club, change));
     await this.close(true);
   });
 

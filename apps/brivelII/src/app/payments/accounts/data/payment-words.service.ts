@@ -1,0 +1,145 @@
+import { inject, Injectable } from '@angular/core';
+import { GiftAidService } from '@app/fundraising/data/gift-aid.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { sumOf } from '@common/money';
+import type { DeferredBalance } from '@common/wire/payments/checkout';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Paying } from '../../checkout/checkout.screens';
+import type { PaymentOutcome } from '../../checkout/data/make-payments.service';
+import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { soldIds } from '../../products/data/ordered-options';
+import { deferredPayments } from '../accounts.screens';
+
+const DAY = 86_400_000;
+
+/** What somebody is told before they pay, and after it, whether by card or from a bank account. */
+@Injectable({ providedIn: 'root' })
+export class PaymentWordsService {
+  private readonly account = inject(UserAccountService);
+  private readonly cards = inject(StripeMkIIService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+  private readonly giftAid = inject(GiftAidService);
+  private readonly invoices = inject(ClubInvoicesService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly products = inject(ClubProductsService);
+  private readonly toasts = inject(ToastService);
+
+  /**
+   * How much it is, and what else somebody should know before they agree: that it isn't what they saw, that more goes
+   * with it, or that it isn't taken yet. False when nobody can say, which they were told.
+   */
+  async askedFor(
+    invoices: readonly Invoice[],
+    shown: readonly Invoice[],
+  ): Promise<Omit<Paying, 'what'> | false> {
+    const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
+    const changed =
+      now === before
+        ? ''
+        : this.language.text('payments.stripeService.changed', {
+            before: this.format(before ?? 0),
+          });
+    const putOff = await this.putOff(invoices);
+    if (!putOff) return false;
+    const amount = this.format(sumOf([now ?? 0, putOff.more]));
+    const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
+    return { amount, yes, remarks: [changed, putOff.remark].filter(Boolean) };
+  }
+
+  /**
+   * Up to a limit the club lets its members put off what it sells so. Who reaches it pays all of it at once, and hears
+   * of both. `more` is what is taken with it, or less than 0 for what isn't taken yet.
+   */
+  private async putOff(
+    invoices: readonly Invoice[],
+  ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
+    const nothing = { remark: '', more: 0 };
+    const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
+    const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
+    if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
+    const products = await this.products.getProducts(-1, false, true);
+    if (!products) return false;
+    const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
+    const waiting = invoices.filter(
+      (one) => !isPutOff(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
+    );
+    if (!waiting.length) return nothing;
+    const balances = await this.invoices.getDeferredBalances([this.account.getCurrentUser().userAccountId]);
+    if (!balances) return false;
+    // What the other parent put off is in their balance.
+    const isOwn = (one: Invoice) =>
+      isPutOff(one) && one.deferredById === this.account.getCurrentUser().userAccountId;
+    const [all, again, now] = [
+      balances.map(({ balance }) => balance),
+      invoices.filter(isOwn).map(({ amount }) => amount),
+      waiting.map(({ amount }) => amount),
+    ].map(sumOf) as [number, number, number];
+    const before = sumOf([all, -again]);
+    const limit = this.format(deferredPaymentLimit);
+    if (sumOf([before, now]) >= deferredPaymentLimit) {
+      if (before <= 0) return nothing;
+      const amount = this.format(before);
+      const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
+      return { remark, more: before };
+    }
+    const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
+    const day = Math.min(...days.filter((time) => time > 0));
+    const isAll = waiting.length === invoices.length;
+    const remark = this.language.text('payments.stripeService.putOff', {
+      ...{ part: isAll ? 'all' : this.format(now), limit },
+      day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
+    });
+    return { remark, more: isAll ? 0 : -now, isAll };
+  }
+
+  private format(amount: number): string {
+    return this.money.format(amount, this.clubs.getCurrentClub().currency);
+  }
+
+  /** Says how a payment went, and what was put off. */
+  async celebrated(outcome: PaymentOutcome | false, needsReload: boolean): Promise<PaymentOutcome | false> {
+    if (!outcome) return false;
+    const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
+    if (deferredInvoices.length)
+      await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
+    else if (paymentsMade.length && !isCelebrated) await this.tellPaid(paymentsMade);
+    await this.giftAid.offer(paymentsMade);
+    return { ...outcome, needsReload: needsReload || outcome.needsReload };
+  }
+
+  /** Banks take some days for a direct debit. */
+  private async tellPaid(invoices: Invoice[]): Promise<void> {
+    const amount = this.format(sumOf(invoices.map((invoice) => invoice.amount)));
+    if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
+      return this.cards.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
+    }
+    await this.cards.paymentDone();
+    void this.toasts.presentToast(this.language.text('payments.stripeService.paid', { amount }));
+  }
+
+  /** Shows what was put off, and when it is taken. */
+  async payDeferredModal(
+    balances: DeferredBalance[],
+    deferredInvoices: Invoice[],
+    paymentsMade: Invoice[],
+  ): Promise<void> {
+    const { deferredPaymentLimit, deferredPaymentDays, currency } = this.clubs.getCurrentClub();
+    const limits = { clubsPaymentLimit: deferredPaymentLimit ?? 0, clubDueDate: deferredPaymentDays ?? 0 };
+    await this.modals.open(
+      deferredPayments,
+      { paymentsMade, deferredBalances: balances, deferredInvoices, ...limits, currency },
+      { cssClass: 'setDeferLimitsModal' },
+    );
+  }
+}
