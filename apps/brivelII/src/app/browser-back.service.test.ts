@@ -25,7 +25,7 @@ async function load(): Promise<void> {
 
 /** The browser moves in turns of its own, and the router one after it. */
 async function settle(): Promise<void> {
-  for (let turn = 0; turn < 10; turn++) await new Promise((next) => setTimeout(next));
+  for (let turn = 0; turn < 30; turn++) await new Promise((next) => setTimeout(next));
 }
 
 async function back(): Promise<void> {
