@@ -136,7 +136,8 @@ test.describe('an administrator', () => {
 
     const visitor = await browser.newPage({ baseURL: server.url });
     const name = 'Ann Lee';
-    const checkInData = JSON.stringify({ kestroUrl: 'tern-point-sports-hall', name, number: '0770' });
+    const there = { kestroUrl: 'tern-point-sports-hall', userAccountId: 0, eventFixtureId: 0 };
+    const checkInData = JSON.stringify({ ...there, name, number: '0770' });
     await visitor.request.get('/brivel/Kestro/CheckIn.do', { params: { checkInData } });
     await visitor.close();
 

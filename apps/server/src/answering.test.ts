@@ -11,6 +11,7 @@ function setUp() {
     const { userAccountId } = world.personNamed(name);
     const userHash = world.userHash(userAccountId);
     const text = await answering.answer({
+      ...{ syncTimestamp: -1, localId: 1, sendPrompts: false, eventFixtureId: 1, e: '' },
       ...{ method, club: 'saltmarsh', userAccountId, userHash, metadata: { uuid } },
       ...fields,
     });
@@ -30,6 +31,18 @@ it.each([
 ])('refuses %s', async (_, name, fields, words) => {
   const { ask } = setUp();
   expect(await ask(name, 'syncEvents', fields)).toMatchObject(refused(words));
+});
+
+it.each([
+  ['null for a text', { firstName: null }, 'updateProfile.updateFields.firstName'],
+  ['a record for a text', { lastName: { toString: 1 } }, 'updateProfile.updateFields.lastName'],
+  ['a text without an end', { firstName: 'x'.repeat(20_000) }, 'Please shorten it'],
+])('refuses %s, before a handler has it', async (_, updateFields, words) => {
+  const { world, ask } = setUp();
+  const { userAccountId: targetUserAccountId } = world.personNamed('Noor Haddad');
+  const who = { addressId: 1, addressBookId: 101, targetUserAccountId };
+  const answer = await ask('Noor Haddad', 'updateProfile', { ...who, updateFields });
+  expect(answer.responseMessage).toContain(words);
 });
 
 it('knows who asks by the hash, since a method may name another person', async () => {

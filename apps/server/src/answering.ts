@@ -1,8 +1,10 @@
 import { signedOutWords } from '@common/wire/connection';
-import type { Frame } from '@common/wire/wire';
+import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
-import { audienceOf, Refusal, Session } from './handlers';
+import { aside } from './aside';
+import { audienceOf, insist, Refusal, Session } from './handlers';
 import { admits } from './passes';
+import { checkedForm, checkedRequest } from './shapes';
 import type { World } from './world';
 
 /** A request as it came, less its `userHash`. */
@@ -35,10 +37,24 @@ type Handler = (request: never, session: Session) => unknown;
 const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
 
 /** What the app tells of itself with every request. */
-const envelope = new Set([
+const enveloped = new Set([
+  ...['method', 'club', 'metadata', 'userHash'],
   ...['appId', 'realDiskFree', 'memoryUsed', 'mkII', 'isPlatform', 'queueData'],
   ...['activeWidget', 'apiKey', 'origin', 'wak', 'appVersion', 'deviceUUID'],
 ]);
+
+function framed({ method, club, metadata }: Envelope, answer: Partial<Frame>): string {
+  const frame = { method: `r_${replyNames.get(method) ?? method}`, club: club ?? '', metadata };
+  return JSON.stringify({ ...frame, ...answer });
+}
+
+function refused(error: unknown, method: string): Partial<Frame> {
+  if (error instanceof Refusal) {
+    return { responseType: 'error', responseMessage: error.message, responseData: error.data };
+  }
+  console.error(error);
+  return { responseType: 'error', responseMessage: `The server failed at ${method}` };
+}
 
 /** How many characters of answers are kept for requests that are sent again. */
 const memory = 50_000_000;
@@ -70,39 +86,47 @@ export class Answering {
     return id && this.world.ownerOf(String(userHash)) === id ? id : 0;
   }
 
-  /** Gives the answer's frame, or nothing when it got lost. What it causes is not pushed to its `origin`. */
+  /** Gives the answer's frame, or nothing when it got lost; it never fails. What it causes is not pushed to its `origin`. */
   async answer(
     asked: Record<string, unknown>,
     connection?: Proven,
     origin: Proven | undefined = connection,
   ): Promise<string | undefined> {
-    const { method, club: named, metadata, userHash, ...others } = asked;
-    const fields = Object.fromEntries(Object.entries(others).filter(([name]) => !envelope.has(name)));
-    const { uuid, waited } = (metadata as Frame['metadata']) ?? {};
-    const club = typeof named === 'string' ? named : '';
-    const reply = (answer: Partial<Frame>) => {
-      const frame = { method: `r_${replyNames.get(String(method)) ?? String(method)}`, club, metadata };
-      return JSON.stringify({ ...frame, ...answer });
-    };
-    if (typeof method !== 'string') {
-      return reply({ responseType: 'error', responseMessage: 'A request names its method' });
+    let envelope: Envelope;
+    try {
+      envelope = checkedForm('envelope', asked);
+    } catch (error) {
+      // The app sends nothing like it, so nobody waits for the answer.
+      return framed({ method: '' }, refused(error, 'a request'));
     }
-    const shown = String(userHash || asked['apiKey'] || '');
+    try {
+      return await this.answerTo(envelope, asked, connection, origin);
+    } catch (error) {
+      return framed(envelope, refused(error, envelope.method));
+    }
+  }
+
+  private async answerTo(
+    envelope: Envelope,
+    asked: Record<string, unknown>,
+    connection: Proven | undefined,
+    origin: Proven | undefined,
+  ): Promise<string | undefined> {
+    const { method, metadata, userHash, apiKey } = envelope;
+    const { uuid, waited } = metadata ?? {};
+    const club = envelope.club ?? '';
+    const shown = userHash || apiKey || '';
     const pass = this.world.passFor(shown);
-    const credential = pass ? shown : String(userHash || connection?.credential || '');
+    const credential = pass ? shown : userHash || connection?.credential || '';
     // A method may ask about another person by `userAccountId`; the credential is still that of who asks.
     const userId =
-      pass?.userAccountId ?? (userHash ? this.world.ownerOf(String(userHash)) : (connection?.userId ?? 0));
-    if (userHash && !userId) {
-      return reply({ responseType: 'error', responseMessage: signedOutWords });
-    }
+      pass?.userAccountId ?? (userHash ? this.world.ownerOf(userHash) : (connection?.userId ?? 0));
+    insist(userId || !userHash, signedOutWords);
     const handler = this.handlers.get(method);
-    if (pass && !admits(pass, method, club, handler && audienceOf(handler))) {
-      return reply({
-        responseType: 'error',
-        responseMessage: 'This page may only show what it was made for',
-      });
-    }
+    insist(
+      !pass || admits(pass, method, club, handler && audienceOf(handler)),
+      'This page may only show what it was made for',
+    );
     // A pass proves nobody: what it asks without its credential is refused.
     if (connection && userId && !pass) {
       if (connection.userId !== userId) this.world.seen(userId);
@@ -110,9 +134,10 @@ export class Answering {
     }
 
     const trouble = this.troubles.get(method)?.shift();
+    const fields = Object.fromEntries(Object.entries(asked).filter(([name]) => !enveloped.has(name)));
     this.received.push({ method, club, userAccountId: userId, fields });
     if (trouble?.delay) await new Promise((later) => setTimeout(later, trouble.delay));
-    if (trouble?.refuse) return reply({ responseType: 'error', responseMessage: trouble.refuse });
+    if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
     // The app sends again what stays unanswered. That may not do it twice.
     const key = `${userId} ${method} ${uuid}`;
@@ -121,8 +146,9 @@ export class Answering {
       // Nobody keeps from others what they cause by naming the others' connection.
       const own = origin?.userId === userId ? origin : undefined;
       const session = new Session(this.world, userId, club, own, credential, pass, waited);
-      answer = this.handle(method, fields, session).then(reply);
-      if (uuid) void this.remember(key, answer);
+      const begun = this.handle(envelope, asked, session);
+      if (uuid) aside(() => this.remember(key, begun));
+      answer = begun;
     }
     const text = await answer;
     return trouble?.drop ? undefined : text;
@@ -138,20 +164,18 @@ export class Answering {
     }
   }
 
-  private async handle(method: string, fields: unknown, session: Session): Promise<Partial<Frame>> {
+  private async handle(envelope: Envelope, asked: object, session: Session): Promise<string> {
+    const { method } = envelope;
     try {
       const handler = this.handlers.get(method);
       if (!handler) throw new Refusal(`The local server does not know ${method} yet`);
       this.admit(handler, session);
-      const responseData = await handler(fields as never, session);
-      for (const { after } of areas) after?.(session);
-      return { responseType: 'success', responseData };
+      const request = checkedRequest(method, { ...asked, club: session.club });
+      const responseData = await handler(request as never, session);
+      for (const { after } of areas) aside(() => after?.(session));
+      return framed(envelope, { responseType: 'success', responseData });
     } catch (error) {
-      if (error instanceof Refusal) {
-        return { responseType: 'error', responseMessage: error.message, responseData: error.data };
-      }
-      console.error(error);
-      return { responseType: 'error', responseMessage: `The server failed at ${method}` };
+      return framed(envelope, refused(error, method));
     }
   }
 

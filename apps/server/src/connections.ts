@@ -3,8 +3,12 @@ import type { Frame } from '@common/wire/wire';
 import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Answering } from './answering';
+import { aside } from './aside';
 import { isMeant } from './sign-up/accounts';
 import type { World } from './world';
+
+/** In bytes, but for what brings pictures or files. */
+export const largestRequest = 1_000_000;
 
 /** An open websocket. */
 export interface Connection {
@@ -35,7 +39,7 @@ export class Connections {
       perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
       server: http,
       path: socketPath,
-      maxPayload: 1_000_000,
+      maxPayload: largestRequest,
       handleProtocols: () => 'brivel',
     });
     server.on('connection', (socket, request) => this.welcome(socket, request));
@@ -91,15 +95,18 @@ export class Connections {
       this.world.seen(connection.userId);
     });
     socket.on('error', () => socket.terminate());
-    socket.on('message', async (data) => {
-      const asked = parse(String(data));
-      if (!asked) return socket.close(1007, 'A frame is a JSON record');
-      if (asked['ping']) {
-        return socket.send(JSON.stringify({ type: 'Ping', message: connection.userId ? 'P' : 'inactive' }));
-      }
-      const answer = await this.answering.answer(asked, connection);
-      if (answer !== undefined) socket.send(answer);
-    });
+    socket.on('message', (data) => aside(() => this.hear(connection, String(data))));
+  }
+
+  private async hear(connection: Connection, text: string) {
+    const { socket, userId } = connection;
+    const asked = parse(text);
+    if (!asked) return socket.close(1007, 'A frame is a JSON record');
+    if (asked['ping']) {
+      return socket.send(JSON.stringify({ type: 'Ping', message: userId ? 'P' : 'inactive' }));
+    }
+    const answer = await this.answering.answer(asked, connection);
+    if (answer !== undefined) socket.send(answer);
   }
 }
 

@@ -1,8 +1,10 @@
+import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from './answering';
 import type { Chat } from './chats/chats';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
+import { whole } from './testing/whole';
 import { World } from './world';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
@@ -14,7 +16,10 @@ function setUp() {
   /** Answers with the data, or why there is none. */
   const ask = async (userHash: string, method: string, fields: object = {}, club = 'saltmarsh') => {
     const metadata = { uuid: crypto.randomUUID() };
-    const text = await answering.answer({ method, club, userHash, metadata, ...fields });
+    const text = await answering.answer({
+      ...whole(method as Method, fields),
+      ...{ method, club, userHash, metadata },
+    });
     const { responseType, responseMessage, responseData } = JSON.parse(text!);
     return responseType === 'success' ? responseData : responseMessage;
   };

@@ -1,15 +1,16 @@
+import { longestIn } from '@common/longest';
 import { socketPath } from '@common/wire/connection';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { brotliCompressSync, constants } from 'node:zlib';
 import type { Answering } from './answering';
 import { areas } from './areas';
-import { type Connection, parse } from './connections';
-import { File, type PathRequest, Redirect, Refusal, Session, StatusRefusal } from './handlers';
+import { type Connection, largestRequest, parse } from './connections';
+import { File, isUpload, type PathRequest, Redirect, Refusal, Session, StatusRefusal } from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
-/** The largest body that is read. Larger files come in parts. */
-const largestBody = 200_000_000;
+/** Larger files come in parts. */
+const largestUpload = 200_000_000;
 
 /** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
 export function answerPaths(world: World, answering: Answering, connections: ReadonlySet<Connection>) {
@@ -24,7 +25,8 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
     const path = find(paths, `${request.method} ${pathname}`, query);
     if (!path && !long) return false;
 
-    const body = await read(request);
+    const largest = path && isUpload(path.answer) ? largestUpload : largestRequest;
+    const body = await read(request, largest);
     if (!body) {
       response.writeHead(413).end('error');
     } else if (long) {
@@ -37,6 +39,11 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
     } else if (path) {
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
+      const around = largest === largestUpload ? largest : undefined;
+      if (Object.entries(who).some(([name, text]) => text.length > longestIn(name, around))) {
+        response.writeHead(413).end('error');
+        return true;
+      }
       const [, bearer = ''] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? [];
       const credential = bearer || who['userHash'] || '';
       const userId = world.ownerOf(credential);
@@ -101,15 +108,16 @@ function fieldsOf(type: string, body: Buffer): Record<string, string> {
     return Object.fromEntries(new URLSearchParams(body.toString()));
   }
   if (!type.startsWith('application/json')) return {};
-  return (parse(body.toString()) ?? {}) as Record<string, string>;
+  const texts = Object.entries(parse(body.toString()) ?? {}).filter(([, value]) => typeof value === 'string');
+  return Object.fromEntries(texts) as Record<string, string>;
 }
 
-async function read(request: IncomingMessage): Promise<Buffer | undefined> {
+async function read(request: IncomingMessage, largest: number): Promise<Buffer | undefined> {
   const parts: Buffer[] = [];
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > largestBody) return undefined;
+    if (size > largest) return undefined;
     parts.push(part);
   }
   return Buffer.concat(parts);

@@ -36,7 +36,7 @@ it.each(['{', '[]', 'null', '"text"'])('closes a connection that sends %s, and g
     good.socket.send(JSON.stringify(odd));
     await answered;
   }
-  expect(good.frames.map(({ responseType }) => responseType)).toEqual(['error', 'error', 'error', 'success']);
+  expect(good.frames.map(({ responseType }) => responseType)).toEqual(['error', 'error', 'error', 'error']);
   const pinged = good.next();
   good.socket.send(JSON.stringify({ ping: true }));
   await pinged;
@@ -52,7 +52,13 @@ it('pushes to members of the club only, and not to who caused it', async () => {
     open('Noor Haddad', false),
   ]);
   const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
-  const event = { eventFixtureId: -1, updateFields, contactLabelIds: [team?.teamId] };
+  const event = {
+    eventFixtureId: -1,
+    localId: 1,
+    sendPrompts: false,
+    updateFields,
+    contactLabelIds: [team?.teamId],
+  };
   const metadata = { uuid: 'one' };
   maelle.socket.send(JSON.stringify({ method: 'saveEvent', club: 'saltmarsh', ...event, metadata }));
   await vi.waitUntil(() => maelle.frames.length === 1);
@@ -79,7 +85,14 @@ it('answers a posted request with the frame that the websocket would bring', asy
   expect((await post('{')).status).toBe(400);
 
   const [mine, other] = [await open('Maëlle Kowalczyk', true, 'mine'), await open('Maëlle Kowalczyk')];
-  const saved = { method: 'saveEvent', club: 'saltmarsh', eventFixtureId: -1, updateFields };
+  const saved = {
+    method: 'saveEvent',
+    club: 'saltmarsh',
+    eventFixtureId: -1,
+    localId: 1,
+    sendPrompts: false,
+    updateFields,
+  };
   await post(JSON.stringify({ ...asked, ...saved }));
   await vi.waitUntil(() => other.frames.length);
   expect(other.frames).toMatchObject([{ method: 'b_saveEvent', broadcastData: { originUuid: 'mine' } }]);

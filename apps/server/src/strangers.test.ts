@@ -13,6 +13,7 @@ import { linkFor } from './passes';
 import { ledgerOf } from './payments/invoices/ledger';
 import { questionsOf } from './registration/questions';
 import { newMedia } from './shared/media';
+import { whole } from './testing/whole';
 import { postsOf } from './vimbly/posts';
 import { siteFor } from './website/demo';
 import { type Member, World } from './world';
@@ -189,6 +190,7 @@ function familyIn(world: World) {
     addResourceTags: { tags: [{ ...tag, targetId: userAccountId }] },
     answerPoll: { pollAnswer: { pollQuestionId, userAccountId, pollAnswerOptionId: 1 } },
     answerRegistrationOption: { registrationOption: { ...question, value } },
+    cmSmartEmail: { email: noor.email, dataMap: { subject: 'x', html: 'x', text: 'x', links: [] } },
     confirmFees: { ...fees, confirmFeesJson: fees.confirmMembershipJson },
     confirmMatchFees: { ...fees, confirmFeesJson: fees.confirmMembershipJson },
     confirmMembership: fees,
@@ -304,7 +306,7 @@ const events: Method[] = [
 const documents: Method[] = ['getFolder', 'deleteFolderFile'];
 const media: Method[] = [
   ...(['getClubMedia', 'editClubMedia', 'createNewsfeedPost'] as const),
-  ...(['findVimblyPosts', 'saveVimblyPost', 'deleteVimblyPost'] as const),
+  ...(['findVimblyPosts', 'saveVimblyPost', 'deleteVimblyPost', 'vimblyGenerate'] as const),
 ];
 const pictures = ['POST /brivel/EventFixture/UpdateImage.do', 'POST /brivel/ContactLabel/UpdateImage.do'];
 const website: string[] = [
@@ -343,7 +345,8 @@ it.each(Object.keys(strangers))(
       };
       const answering = new Answering(world);
       const ask = async (method: Method) => {
-        const asked = { ...family.fields, ...family.examples[method], method, club, userHash: credential };
+        const fields = whole(method, { ...family.fields, ...family.examples[method] });
+        const asked = { ...fields, method, club, userHash: credential };
         const text = await answering.answer({ ...asked, metadata: { uuid: crypto.randomUUID() } });
         return JSON.parse(text ?? '{}').responseType === 'success' ? text : '';
       };

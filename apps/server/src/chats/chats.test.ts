@@ -1,10 +1,12 @@
 import { isAhead } from '@common/events';
 import type { ConversationUser } from '@common/wire/chats';
+import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
 import { storageOf } from '../shared/storage';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 import { chatsOf } from './state';
 
@@ -16,7 +18,7 @@ function server() {
   const ask = async (name: string, method: string, fields: object = {}) => {
     const { userAccountId } = world.personNamed(name);
     const answer = await answering.answer(
-      { method, club: 'saltmarsh', ...fields },
+      { ...whole(method as Method, fields), method, club: 'saltmarsh' },
       { userId: userAccountId },
     );
     const { responseType, responseMessage, responseData } = JSON.parse(answer ?? '{}');
@@ -619,7 +621,7 @@ it('takes a message once that a device sends again after the server was started 
   const first = await ask('Noor Haddad', 'sendMessageMkII', written);
   const { userAccountId } = world.personNamed('Noor Haddad');
   const anew = await new Answering(world).answer(
-    { method: 'sendMessageMkII', club: 'saltmarsh', ...written },
+    { ...whole('sendMessageMkII', written), method: 'sendMessageMkII', club: 'saltmarsh' },
     { userId: userAccountId },
   );
   expect(JSON.parse(anew ?? '{}').responseData).toEqual(first);
@@ -631,7 +633,7 @@ it('lets the support write to several of those who asked it something, and to no
   const asSupport = async (userAccountIds: number[]) => {
     const fields = { ...said, broadcast: true, userAccountIds, conversationHash: 'broadcast' };
     const answer = await new Answering(world).answer(
-      { method: 'sendMessageMkII', club: 'support', ...fields },
+      { ...whole('sendMessageMkII', fields), method: 'sendMessageMkII', club: 'support' },
       { userId: 1 },
     );
     return JSON.parse(answer ?? '{}').responseType;

@@ -8,6 +8,7 @@ import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
 import { provenAccount } from '../sign-up/accounts';
 import { asking } from '../testing/asking';
+import { whole } from '../testing/whole';
 import { type Account, World } from '../world';
 import { rolesOf } from './roles';
 import { signInChangePaths } from './sign-in-changes';
@@ -72,7 +73,8 @@ it('keeps the old email address until its owner opens the link that was sent to 
   const before = wren.email;
   const { firstName, lastName, gender, dob, occupation } = wren;
   const profile = { firstName, lastName, gender, dob, occupation, targetUserAccountId: id('Wren Ito') };
-  const save = (email: string) => ask('Wren Ito', 'updateProfile', { ...profile, email } as never);
+  const save = (email: string) =>
+    ask('Wren Ito', 'updateProfile', whole('updateProfile', { ...profile, email }));
   const confirm = (address: string) => {
     const { text } = world.outbox.letters.filter(({ to }) => to === address).at(-1)!;
     const [, secret = ''] = /confirm\/(\S+)/.exec(text) ?? [];
@@ -645,7 +647,11 @@ it('still knows of who comes back that they want no photos and have an allergy',
   });
   await ask(administrator, 'deleteContact', { targetUserAccountId });
   const person = { firstName: 'Wren', lastName: 'Ito', email: contacts![0]!.email, delayInvite: true };
-  const back = await ask(administrator, 'inviteUser', { ...person, contactLabelId, clubRoleId: 1 } as never);
+  const back = await ask(
+    administrator,
+    'inviteUser',
+    whole('inviteUser', { ...person, contactLabelId, clubRoleId: 1 }),
+  );
   const { address } = (back as { contact: Contact }).contact;
   expect(address).toMatchObject({ photoPermission: false, hasMedicalData: true });
   expect(address.publicationConsent).toBeUndefined();
@@ -691,10 +697,14 @@ it('has who is added without a team stand with the new members, with the number 
     ...{ firstName: 'Tom', lastName: 'Reed', email: 'tom@mail.example', contactLabelId: -1 },
     address: { position },
   };
-  const { contact } = await asking(world)('Gwenllian Prys-Abercrombie', 'inviteUser', {
-    ...person,
-    clubRoleId: role.clubRoleId,
-  } as never);
+  const { contact } = await asking(world)(
+    'Gwenllian Prys-Abercrombie',
+    'inviteUser',
+    whole('inviteUser', {
+      ...person,
+      clubRoleId: role.clubRoleId,
+    }),
+  );
   const places = contact!.addressLabels.map(({ contactLabelId, clubRole }) => [
     world.teams.get(contactLabelId)?.name,
     clubRole.isManager,

@@ -1,7 +1,6 @@
 import { deadlinePassed, freePlacesLeft } from '@common/events';
 import type { ClubAccess } from '@common/wire/contacts';
 import type { EventFixture, EventVenue, MatchStatistic } from '@common/wire/events';
-import type { SitePage } from '@common/wire/website';
 import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
@@ -11,6 +10,7 @@ import { directoryOf } from '../contacts/state';
 import type { File, PathRequest } from '../handlers';
 import { spacesTaken } from '../payments/invoices/places';
 import { asking } from '../testing/asking';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
@@ -676,10 +676,7 @@ it('leaves out a manager who wants no messages to all people of a team’s event
   const reached = async (people: number[]) => {
     const message = { message: 'Bring a torch', sentLocal: 1, localId: 1, attachments: [] };
     const write = { ...message, conversationHash: 'broadcast', broadcast: true, eventFixtureId };
-    await ask(chair, 'sendMessageMkII', {
-      ...write,
-      userAccountIds: people,
-    } as unknown as Request<'sendMessageMkII'>);
+    await ask(chair, 'sendMessageMkII', whole('sendMessageMkII', { ...write, userAccountIds: people }));
     const notification = { message: 'Bring a torch', showNotification: true, eventFixtureId };
     const { sent } = await ask(chair, 'sendNotification', { ...notification, userAccountIds: people });
     const { conversations } = await ask(manager, 'syncConversations', {
@@ -981,7 +978,7 @@ it('invites the team that a match is given to, and tells the one that had it', a
   const contactLabelIds = [team('Men’s 1sts')];
   await ask(administrator, 'saveEvent', {
     ...{ eventFixtureId, localId: 1, contactLabelIds, updateFields: { startDate }, sendPrompts: true },
-  } as unknown as Request<'saveEvent'>);
+  });
   expect([await isAsked(player), await isAsked('Bo Li')]).toEqual([false, true]);
   const lastTo = (name: string) =>
     world.outbox.letters.filter(({ to }) => to === world.personNamed(name).email).at(-1)?.text;
@@ -1075,18 +1072,17 @@ it.each([
 });
 
 const messageTo = (userAccountId: number, link: string) =>
-  ({
-    ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, attachments: [], quotedMessageId: -1 },
-    ...{ keepAudio: true, overwriteExisting: false, removeWatermark: true },
-    ...{ mobileFirst: true, makePdfThumbs: true },
+  whole<Request<'sendMessageMkII'>>('sendMessageMkII', {
+    ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, quotedMessageId: -1 },
     userAccountIds: [userAccountId],
     message: `<a class="internalLink" ${link}>Please</a>`,
-  }) as Partial<Request<'sendMessageMkII'>> as Request<'sendMessageMkII'>;
+  });
 
 it('lets a member write about a match once a manager asked them to, for its team', async () => {
   const { ask, id, next } = setUp();
   const url = `events/reports/${next('Women’s 2nds').eventFixtureId}`;
-  const sitesPage = { sitesPageId: -1, uuid: 'report', url, data: { visible: 'public' } } as SitePage;
+  const page = { sitesPageId: -1, uuid: 'report', url, data: { visible: 'public' } };
+  const { sitesPage } = whole<Request<'saveSitesPage'>>('saveSitesPage', { sitesPage: page });
   const link = `data-link="editreport:${url}"`;
   await ask(player, 'sendMessageMkII', messageTo(id(manager), link));
   await expect(ask(player, 'saveSitesPage', { sitesPage })).rejects.toThrow('webmasters');
@@ -1246,7 +1242,7 @@ it('shares no page of what its managers still plan', async () => {
   const match = next('Under 12 Otters');
   change(match, { publishOptions: { draftEvent: true } });
   const { eventFixtureId } = match;
-  const sharing = ask(coach, 'publishEvent', { eventFixtureId } as Request<'publishEvent'>);
+  const sharing = ask(coach, 'publishEvent', whole('publishEvent', { eventFixtureId }));
   await expect(sharing).rejects.toThrow('no page for others yet');
 });
 
@@ -1264,7 +1260,7 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   const change = { eventFixtureId, localId: 1, sendPrompts: false };
   const toTraining = { ...change, updateFields: { eventType: 'Training' as const } };
   await expect(ask(manager, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
-  await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('valid time');
+  await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('startDate');
 });
 
 it('lets who was appointed for it see, or plan, the matches of every team', async () => {
@@ -1313,7 +1309,7 @@ it('leaves a ground with a printed check-in code to who keeps the check-in', asy
 
 it('lets a manager mend a venue until others play there, too', async () => {
   const { ask, change, next, world } = setUp();
-  const add = { addressId: -1, venueName: 'Oxly Park', addressType: 'Fixture' } as EventVenue;
+  const add = { addressId: -1, addressBookId: 101, venueName: 'Oxly Park', addressType: 'Fixture' as const };
   const { address } = await ask(coach, 'saveAddress', { address: add });
   const now = () => calendarOf(world, 'saltmarsh').venues.get(address.addressId)!;
   const save = (fields: Partial<EventVenue>) =>

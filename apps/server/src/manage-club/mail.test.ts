@@ -1,6 +1,8 @@
+import type { Method } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { directoryOf } from '../contacts/state';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 import { bulletinsOf } from './reports';
 import { mailsOf } from './timeline';
@@ -9,23 +11,22 @@ it('lets only the member, their parents and administrators say which mails come'
   const world = new World();
   const answering = new Answering(world);
   const idOf = (name: string) => world.personNamed(name).userAccountId;
-  const ask = async (name: string, fields: object) => {
-    const envelope = { club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
-    return JSON.parse(
-      (await answering.answer({ ...envelope, ...fields } as never, { userId: idOf(name) })) ?? '',
-    );
+  const ask = async (name: string, method: Method, fields: object) => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const answer = await answering.answer({ ...whole(method, fields), ...envelope }, { userId: idOf(name) });
+    return JSON.parse(answer ?? '');
   };
   const stopMails = async (name: string, of: string) => {
     const targetUserAccountId = idOf(of);
     const id = world.membership('saltmarsh', targetUserAccountId)?.addressId ?? 0;
     const addresses = { [id]: { id, stopBrivelMailTimestamp: 5 } };
-    return (await ask(name, { method: 'updateSubscribe', addresses, targetUserAccountId })).responseType;
+    return (await ask(name, 'updateSubscribe', { addresses, targetUserAccountId })).responseType;
   };
 
   expect(await stopMails('Noor Haddad', 'Wren Ito')).toBe('error');
   expect(await stopMails('Noor Haddad', 'Sami Haddad')).toBe('success');
   expect(await stopMails('Wren Ito', 'Wren Ito')).toBe('success');
-  const { responseData } = await ask('Wren Ito', { method: 'getSubscriptionStatus', singleClub: true });
+  const { responseData } = await ask('Wren Ito', 'getSubscriptionStatus', { singleClub: true });
   expect(Object.values(responseData.addresses)).toMatchObject([{ stopBrivelMailTimestamp: 5 }]);
 });
 
@@ -40,29 +41,29 @@ it('reports what somebody mailed to several members, to administrators and the s
   const world = new World();
   const answering = new Answering(world);
   const idOf = (name: string) => world.personNamed(name).userAccountId;
-  const ask = async (name: string, fields: object) => {
-    const envelope = { club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() }, ...fields };
-    const answer = await answering.answer(envelope as never, { userId: idOf(name) });
+  const ask = async (name: string, method: Method, fields: object) => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const answer = await answering.answer({ ...whole(method, fields), ...envelope }, { userId: idOf(name) });
     return JSON.parse(answer ?? '').responseData;
   };
   const [wren, sami] = [idOf('Wren Ito'), idOf('Sami Haddad')];
   const { addressId = 0 } = world.membership('saltmarsh', wren) ?? {};
   directoryOf(world).addresses.set(addressId, { stopBrivelNewMessageTimestamp: 5 } as never);
-  await ask('Gwenllian Prys-Abercrombie', {
-    ...{ method: 'sendMessageMkII', conversationHash: 'broadcast', broadcast: true, copyViaEmail: true },
+  await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
+    ...{ conversationHash: 'broadcast', broadcast: true, copyViaEmail: true },
     ...{ message: 'Bring boots', attachments: [], userAccountIds: [wren, sami] },
   });
 
   const latest = async (name: string) => {
     const asked = { offset: 0, noOneToOnes: true, getBrivelEmailEvents: false };
-    return (await ask(name, { method: 'getForwardedEmailsReports', ...asked })).emails[0];
+    return (await ask(name, 'getForwardedEmailsReports', asked)).emails[0];
   };
   const report = await latest('Gwenllian Prys-Abercrombie');
   expect(report).toMatchObject({ targetSends: 2, recipientCount: 1, toUserName: 'Sami Haddad and Wren Ito' });
   expect((await latest('Maëlle Kowalczyk')).subject).not.toBe(report.subject);
   const { forwardedEmailId } = report;
-  const { emailEventStats } = await ask('Gwenllian Prys-Abercrombie', {
-    ...{ method: 'getEmailEventStats', forwardedEmailId },
+  const { emailEventStats } = await ask('Gwenllian Prys-Abercrombie', 'getEmailEventStats', {
+    forwardedEmailId,
   });
   expect(
     emailEventStats.find(({ userAccountId }: { userAccountId: number }) => userAccountId === wren),

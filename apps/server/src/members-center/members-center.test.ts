@@ -1,6 +1,6 @@
-import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { asking } from '../testing/asking';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 
 const administrator = 'Gwenllian Prys-Abercrombie';
@@ -65,7 +65,7 @@ it('tells who is out of the club no more of it', async () => {
   const { ask, id, world } = setUp();
   const wren = id('Wren Ito');
   const message = { userAccountIds: [wren], message: 'The car park is closed', targetUrl: '' };
-  await ask(administrator, 'sendDirectMessage', message as Request<'sendDirectMessage'>);
+  await ask(administrator, 'sendDirectMessage', whole('sendDirectMessage', message));
   const clubs = async () => {
     const { unviewedNotifications = [] } = await ask('Wren Ito', 'unviewedNotifications', {});
     return unviewedNotifications.map(({ dravoVoucher }) => dravoVoucher?.club);

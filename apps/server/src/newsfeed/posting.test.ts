@@ -4,6 +4,7 @@ import { directoryOf } from '../contacts/state';
 import { mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
 import { asking } from '../testing/asking';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 
 function setUp() {
@@ -17,7 +18,7 @@ it('takes posts only from those whom the club lets write', async () => {
   const { world, ask } = setUp();
   const club = world.clubs.get('saltmarsh')!;
   const post = { postItems: [{ caption: 'Hello', customPracticeId: -1, link: '' }], multiPostCaption: '' };
-  const write = (name: string) => ask(name, 'createNewsfeedPost', post as never);
+  const write = (name: string) => ask(name, 'createNewsfeedPost', whole('createNewsfeedPost', post));
   await expect(write('Noor Haddad')).resolves.toHaveProperty('newsfeedPost');
   club.newsfeedSettings = { postPermission: 4 };
   await expect(write('Noor Haddad')).rejects.toThrow('can’t post');
@@ -30,7 +31,11 @@ it('takes a photo without a word, but nothing empty', async () => {
   const photo = [...mediaOf(world).values()].find((item) => item.dravoVoucherId === dravoVoucherId)!;
   const write = (clubMediaId: number) => {
     const postItems = [{ caption: ' ', customPracticeId: -1, clubMediaId, link: '' }];
-    return ask(administrator, 'createNewsfeedPost', { postItems, multiPostCaption: '' } as never);
+    return ask(
+      administrator,
+      'createNewsfeedPost',
+      whole('createNewsfeedPost', { postItems, multiPostCaption: '' }),
+    );
   };
   const { newsfeedPost } = await write(photo.clubMediaId);
   expect(newsfeedPost.postItems).toMatchObject([{ clubMedia: { clubMediaId: photo.clubMediaId } }]);
@@ -107,15 +112,27 @@ it('tells administrators of a complaint until one of them has decided, or the po
 it('says where the film of a post lies', async () => {
   const { world, ask } = setUp();
   const film = { mimeType: 'video/mp4', fileSize: 9, fileName: 'cup.mp4', objectData: {} };
-  const { sketch, awsDirectoryKey } = await ask(administrator, 'setUpAwsSketch', film as never);
+  const { sketch, awsDirectoryKey } = await ask(
+    administrator,
+    'setUpAwsSketch',
+    whole('setUpAwsSketch', film),
+  );
   const { customPracticeId } = sketch!;
   const externalFilePath = `${awsDirectoryKey}/cup.mp4`;
   storageOf(world).save(externalFilePath, film.mimeType, Buffer.from('cup'));
   const saved = { customPracticeId, externalFilePath, title: 'Cup', objectData: {} };
-  await ask(administrator, 'sketchSaveExternalFilePath', saved as never);
+  await ask(administrator, 'sketchSaveExternalFilePath', whole('sketchSaveExternalFilePath', saved));
   const postItems = [{ caption: '', customPracticeId, link: '' }];
-  await ask(administrator, 'createNewsfeedPost', { postItems, multiPostCaption: '' } as never);
-  const { URLs } = await ask('Noor Haddad', 'getEmbeddableTempUrl', { customPracticeId } as never);
+  await ask(
+    administrator,
+    'createNewsfeedPost',
+    whole('createNewsfeedPost', { postItems, multiPostCaption: '' }),
+  );
+  const { URLs } = await ask(
+    'Noor Haddad',
+    'getEmbeddableTempUrl',
+    whole('getEmbeddableTempUrl', { customPracticeId }),
+  );
   expect(URLs.expiringUrl).toBe(`storage/${externalFilePath}`);
 });
 
@@ -124,7 +141,7 @@ it('puts nothing into a post but what its author may say and show', async () => 
   const noor = 'Noor Haddad';
   const item = { caption: 'Us', customPracticeId: -1, link: '' };
   const post = { postItems: [item], multiPostCaption: '' };
-  const { newsfeedPost } = await ask(noor, 'createNewsfeedPost', post as never);
+  const { newsfeedPost } = await ask(noor, 'createNewsfeedPost', whole('createNewsfeedPost', post));
   const { postItemId = 0 } = newsfeedPost.postItems[0]!;
   const forged = {
     ...item,
@@ -132,7 +149,7 @@ it('puts nothing into a post but what its author may say and show', async () => 
     comments: [{ commentId: 1, comment: 'Training is off' }],
     deleted: 1,
   };
-  const saved = await ask(noor, 'savePostItem', forged as never);
+  const saved = await ask(noor, 'savePostItem', whole('savePostItem', forged));
   expect(saved.newsfeedPost.postItems[0]).toMatchObject({ comments: [], deleted: -1 });
 
   const others = [...mediaOf(world).values()].find(({ dravoVoucherId }) => dravoVoucherId === 1)!;
@@ -142,7 +159,11 @@ it('puts nothing into a post but what its author may say and show', async () => 
 
   const { userAccountId: targetId } = world.personNamed('Wren Ito');
   const tagged = (tag: object) =>
-    ask(noor, 'createNewsfeedPost', { ...post, resourceTags: [tag as ResourceTag] } as never);
+    ask(
+      noor,
+      'createNewsfeedPost',
+      whole('createNewsfeedPost', { ...post, resourceTags: [tag as ResourceTag] }),
+    );
   const renamed = await tagged({ targetType: 'USER_ACCOUNT', targetId, firstName: 'Sami' });
   expect(renamed.newsfeedPost.resourceTags?.[0]).toMatchObject({ targetId, firstName: 'Wren' });
   await expect(tagged({ targetType: 'CONTACT_LABEL', targetId: 99_999 })).rejects.toThrow('no such team');
@@ -173,7 +194,7 @@ it('sends nobody the text of what was deleted, and of what has a complaint only 
   expect(await readers()).toEqual([false, false]);
 
   const post = { postItems: [{ caption: '12 Marsh Lane', customPracticeId: -1 }], multiPostCaption: '' };
-  const own = await ask('Noor Haddad', 'createNewsfeedPost', post as never);
+  const own = await ask('Noor Haddad', 'createNewsfeedPost', whole('createNewsfeedPost', post));
   expect(await readers()).toEqual([true, true]);
   await ask('Noor Haddad', 'deleteNewsfeedPost', { newsfeedPostId: own.newsfeedPost.newsfeedPostId });
   expect(await readers()).toEqual([false, false]);
@@ -194,10 +215,14 @@ it('keeps no empty place for a picture that was deleted for good', async () => {
       customPracticeId: -1,
       link: '',
     }));
-    const { newsfeedPost } = await ask(administrator, 'createNewsfeedPost', {
-      postItems,
-      multiPostCaption: '',
-    } as never);
+    const { newsfeedPost } = await ask(
+      administrator,
+      'createNewsfeedPost',
+      whole('createNewsfeedPost', {
+        postItems,
+        multiPostCaption: '',
+      }),
+    );
     return newsfeedPost.newsfeedPostId;
   };
   const [several, alone, bare] = [

@@ -8,6 +8,7 @@ import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { administrator, coach, setUp, treasurer } from '../testing/club-money';
+import { whole } from '../testing/whole';
 import type { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
@@ -48,7 +49,7 @@ it('gives a product a new price when it is changed, and keeps what was asked bef
   const cup = { title: 'Cup', stripeProductTypeId: 1042, cost: 1, instalmentCost: 1 };
   await expect(save({ ...cup, instalmentCount: 3_000_000 })).rejects.toThrow('number of instalments');
   const eras = { instalmentPeriodType: 'ERAS' as 'DAYS' };
-  await expect(save({ ...cup, ...eras })).rejects.toThrow('valid date');
+  await expect(save({ ...cup, ...eras })).rejects.toThrow('instalmentPeriodType');
   for (const cost of [-1, 1.005]) {
     await expect(save({ title: 'Hat', stripeProductTypeId: 1042, cost })).rejects.toThrow('value for Cost');
   }
@@ -302,7 +303,11 @@ it('sells no more tickets than there are', async () => {
       ({ stripeInvoiceId }) => stripeInvoiceId === ticket.stripeInvoiceId,
     );
   const pay = () =>
-    ask('Wren Ito', 'makePayments', { stripeInvoiceIds: [ticket.stripeInvoiceId], livemode: true } as never);
+    ask(
+      'Wren Ito',
+      'makePayments',
+      whole('makePayments', { stripeInvoiceIds: [ticket.stripeInvoiceId], livemode: true }),
+    );
   await ask('Gwenllian Prys-Abercrombie', 'cancelEventFixture', { eventFixtureId });
   expect(await isDue()).toBe(false);
   const payer = world.accounts.get(summary[0]!.paidUserAccountIds[0]!)!;
@@ -341,7 +346,9 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   const before = await places(-1);
   expect(before).toMatchObject({ own: undefined, child: undefined });
   const answer = { eventFixtureId, targetUserAccountId: child, responseType: 'Yes' } as const;
-  await expect(ask('Noor Haddad', 'respondToEvent', answer as never)).rejects.toThrow('paid for first');
+  await expect(ask('Noor Haddad', 'respondToEvent', whole('respondToEvent', answer))).rejects.toThrow(
+    'paid for first',
+  );
 
   const asked = Date.now();
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
@@ -369,7 +376,7 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   const paid = expect.any(Number);
   expect(await places(asked)).toEqual({ taken: before.taken + 2, own: paid, child: paid });
   expect(isChased()).toBe(false);
-  const { eventUser } = await ask('Noor Haddad', 'respondToEvent', answer as never);
+  const { eventUser } = await ask('Noor Haddad', 'respondToEvent', whole('respondToEvent', answer));
   expect(eventUser).toMatchObject({ responseType: 'Yes', paid });
 });
 
@@ -391,9 +398,13 @@ it('takes a pass for a paid place at each event that sells it, wherever it was b
     stripeProductIds: [pass.stripeProductId],
   });
   const answer = (responseType: 'Yes' | 'No') =>
-    ask('Noor Haddad', 'respondToEvent', {
-      ...{ eventFixtureId, targetUserAccountId: child.userAccountId, responseType },
-    } as never);
+    ask(
+      'Noor Haddad',
+      'respondToEvent',
+      whole('respondToEvent', {
+        ...{ eventFixtureId, targetUserAccountId: child.userAccountId, responseType },
+      }),
+    );
   await answer('No');
   const { stripeInvoiceId } = one(await charge(pass, 'Sami Haddad', { by: 'Noor Haddad' }));
   await expect(answer('Yes')).rejects.toThrow('paid for first');

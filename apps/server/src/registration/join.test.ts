@@ -14,9 +14,23 @@ import { marksOf } from '../sign-up/marks';
 import { World } from '../world';
 import { joinPaths } from './join';
 
-const person = (firstName: string, email: string, more: Partial<RegistrationPerson> = {}) => ({
-  ...{ firstName, lastName: 'Ruiz', email, mobileNumber: '', gender: '', dateOfBirth: '', address: {} },
-  registrationLabelIds: [],
+const nowhere = {
+  addressBookId: 101,
+  address1: '',
+  address2: '',
+  city: '',
+  postCode: '',
+  state: '',
+  occupation: '',
+};
+const person = (
+  firstName: string,
+  email: string,
+  { address, ...more }: Partial<RegistrationPerson> = {},
+): RegistrationPerson => ({
+  ...{ firstName, lastName: 'Ruiz', fullName: `${firstName} Ruiz`, email, gender: '', dateOfBirth: '' },
+  ...{ mobileObj: {}, mobileNumber: '', countryName: '', countryId: 0, registrationLabelIds: [] },
+  address: { ...nowhere, ...address },
   ...more,
 });
 

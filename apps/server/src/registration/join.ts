@@ -25,6 +25,7 @@ import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, Session, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
 import { words } from '../members-center/letters';
+import { checkedText } from '../shapes';
 import {
   accountOf,
   isProven,
@@ -113,7 +114,7 @@ export const joinPaths = (world: World): Paths => ({
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
     const text = fields['registration'] ?? '{}';
-    const asked = JSON.parse(text) as RegistrationSaveRequest;
+    const asked = checkedText('registration', text);
     const before = savedOf(world).get(asked.uuid);
     if (before?.text === text) return before.result;
     // It writes to addresses that anybody may type.

@@ -4,7 +4,7 @@ import type { FoundImage } from '@common/wire/settings';
 import { randomUUID } from 'node:crypto';
 import { crest } from '../demo/crests';
 import { scenePath } from '../demo/scenes';
-import { insist, type Paths } from '../handlers';
+import { insist, type Paths, upload } from '../handlers';
 import { change } from '../session/handlers';
 import { readPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
@@ -15,7 +15,7 @@ const enough = 12;
 /** How a club looks: its pictures, and where to find colours and pictures for it. */
 export function brandingPaths(world: World): Paths {
   return {
-    'POST /brivel/Voucher/SetImage.do': ({ fields, session: sessionIn }) => {
+    'POST /brivel/Voucher/SetImage.do': upload(({ fields, session: sessionIn }) => {
       const session = sessionIn(fields['club'] ?? '');
       const club = session.clubRecord;
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
@@ -30,30 +30,32 @@ export function brandingPaths(world: World): Paths {
       change(session, changes);
       storageOf(world).save(path, 'image/png', content);
       return { image };
-    },
+    }),
 
     /** The colours that a website names most. */
-    'POST /brivel/Voucher/SitePalette.do': async ({ fields, userId }): Promise<{ colours: string[] }> => {
-      insist(world.accounts.has(userId), 'Please sign in');
-      const text = fields['address'] ?? '';
-      insist(URL.canParse(text), 'This is no address');
-      const address = new URL(text);
-      const known = [...world.clubs.values()].find(({ websiteDomain }) =>
-        websiteDomain?.includes(address.host),
-      );
-      if (known) {
-        const { bgColor = '', highlight = '' } = known.branding;
-        return { colours: [bgColor, highlight, '#f4efe6', '#2b2f38'] };
-      }
-      // Nobody has a site there, so whoever tries the app out may name any.
-      if (/\.(example|test)$/.test(address.hostname)) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
-      const counts = new Map<string, number>();
-      for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
-        if (parseColour(colour)) counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);
-      }
-      const byCount = [...counts].sort(([, one], [, other]) => other - one);
-      return { colours: byCount.slice(0, enough).map(([colour]) => colour) };
-    },
+    'POST /brivel/Voucher/SitePalette.do': upload(
+      async ({ fields, userId }): Promise<{ colours: string[] }> => {
+        insist(world.accounts.has(userId), 'Please sign in');
+        const text = fields['address'] ?? '';
+        insist(URL.canParse(text), 'This is no address');
+        const address = new URL(text);
+        const known = [...world.clubs.values()].find(({ websiteDomain }) =>
+          websiteDomain?.includes(address.host),
+        );
+        if (known) {
+          const { bgColor = '', highlight = '' } = known.branding;
+          return { colours: [bgColor, highlight, '#f4efe6', '#2b2f38'] };
+        }
+        // Nobody has a site there, so whoever tries the app out may name any.
+        if (/\.(example|test)$/.test(address.hostname)) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
+        const counts = new Map<string, number>();
+        for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
+          if (parseColour(colour)) counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);
+        }
+        const byCount = [...counts].sort(([, one], [, other]) => other - one);
+        return { colours: byCount.slice(0, enough).map(([colour]) => colour) };
+      },
+    ),
 
     /** The real one asks a picture search. */
     'POST /brivel/Voucher/SearchImages.do': ({ fields, session }): { images: FoundImage[] } => {

@@ -1,4 +1,5 @@
 import { File, type Paths } from '../handlers';
+import { checkedText } from '../shapes';
 import type { World } from '../world';
 
 const milestones: [heading: string, description: string, complete: boolean, milestone?: true][] = [
@@ -22,7 +23,7 @@ export const olderAppPaths = (world: World): Paths => ({
     return `\n[\n${items.join('\n')}\n]\n`;
   },
   'POST /drills/i/t2/index.jsp': ({ fields }) => {
-    const { uaId, userHash, branding } = JSON.parse(fields['jsonInput'] ?? '{}');
+    const { uaId, userHash, branding } = checkedText('olderApp', fields['jsonInput']);
     const account = world.accounts.get(Number(uaId));
     const isKnown = account && world.ownerOf(String(userHash)) === account.userAccountId;
     const greeting = isKnown ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';

@@ -5,7 +5,7 @@ import { labelsOf } from '../contacts/records';
 import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
-import { insist, type PathRequest, type Paths } from '../handlers';
+import { insist, type PathRequest, type Paths, upload } from '../handlers';
 import { postsOf } from '../vimbly/posts';
 import { mayBringFiles } from '../website/rights';
 import { areaState, type World } from '../world';
@@ -23,16 +23,16 @@ export const picturePaths = (world: World): Paths => {
     return `/storage/${path}`;
   };
   return {
-    'POST /brivel/UserProfile/S3SetProfileImage.do': ({ fields, ...request }) => {
+    'POST /brivel/UserProfile/S3SetProfileImage.do': upload(({ fields, ...request }) => {
       const target = world.accounts.get(Number(fields['userAccountId']));
       insist(target && mayPicture(world, request, target.userAccountId), 'You can’t change this picture');
       const path = `users/${target.userAccountId}/${randomUUID()}.png`;
       const portraitSource = keep(path, fields['imageDataString']);
       Object.assign(target, { portraitSource, hasProfileImage: true, edited: Date.now() });
       return portraitSource;
-    },
+    }),
 
-    'POST /brivel/EventFixture/UpdateImage.do': ({ fields, userId, session }) => {
+    'POST /brivel/EventFixture/UpdateImage.do': upload(({ fields, userId, session }) => {
       const eventFixtureId = Number(fields['eventFixtureId']);
       const club = world
         .clubsOf(userId)
@@ -43,9 +43,9 @@ export const picturePaths = (world: World): Paths => {
       const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
       view.calendar.events.set(eventFixtureId, { ...event, imageUrl, editedDate: now(view) });
       return { eventFixtureImageUrl: imageUrl };
-    },
+    }),
 
-    'POST /brivel/ContactLabel/UpdateImage.do': ({ fields, userId, ...request }) => {
+    'POST /brivel/ContactLabel/UpdateImage.do': upload(({ fields, userId, ...request }) => {
       const contactLabelId = Number(fields['contactLabelId']);
       const club = world
         .clubsOf(userId)
@@ -58,10 +58,10 @@ export const picturePaths = (world: World): Paths => {
       const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
       keepLabel(session, { ...label, imageUrl });
       return { contactLabelImageUrl: imageUrl };
-    },
+    }),
 
     /** Which parts of a picture show in a social post. */
-    'POST /brivel/Vimbly/UploadMask.do': ({ fields, userId, ...request }) => {
+    'POST /brivel/Vimbly/UploadMask.do': upload(({ fields, userId, ...request }) => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
       const session = club && request.session(club.club);
@@ -81,10 +81,10 @@ export const picturePaths = (world: World): Paths => {
       if (before !== path && !isShown) storageOf(world).remove(before);
       makers.set(path, userId);
       return { fullUrl };
-    },
+    }),
 
     /** Answers where each of the pictures lies, by its name. */
-    'POST /brivel/Websites/Upload.do': ({ fields, userId, session }) => {
+    'POST /brivel/Websites/Upload.do': upload(({ fields, userId, session }) => {
       const club = world
         .clubsOf(userId)
         .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
@@ -101,7 +101,7 @@ export const picturePaths = (world: World): Paths => {
         stored[name] = keep(`websites/${club.dravoVoucherId}/${file}`, fields[picture]);
       }
       return stored;
-    },
+    }),
   };
 };
 

@@ -2,6 +2,7 @@ import { cleanFileName, uploadPart } from '@common/uploads';
 import sharp from 'sharp';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
+import { whole } from '../testing/whole';
 import { storageOf } from './storage';
 
 async function setUp() {
@@ -66,7 +67,12 @@ it('gives the address of a file to who announced it, and nobody one beside it', 
     return (await at(path, { method: 'POST', headers, body: JSON.stringify(fields) })).text();
   };
   const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'us.png', objectData: {} };
-  const asked = { method: 'setUpAwsSketch', club: 'saltmarsh', userHash: noor, ...photo };
+  const asked = {
+    ...whole('setUpAwsSketch', photo),
+    method: 'setUpAwsSketch',
+    club: 'saltmarsh',
+    userHash: noor,
+  };
   const { awsDirectoryKey } = JSON.parse(await post('/servlet/chat', asked)).responseData;
   const sign = (credential?: string, name = 'us.png') =>
     post('/companion', { fileName: `${awsDirectoryKey}/${name}`, type: 'image/png' }, credential);

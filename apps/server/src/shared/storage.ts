@@ -1,7 +1,7 @@
 import { largestUpload, uploadFault, type UploadKind, uploadKind, uploadPart } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
-import { File, insist, type Paths, StatusRefusal } from '../handlers';
+import { File, insist, type Paths, StatusRefusal, upload } from '../handlers';
 import { areaState, type World } from '../world';
 
 interface Upload {
@@ -187,11 +187,11 @@ export const storagePaths = (world: World): Paths => {
   const storage = storageOf(world);
   return {
     'GET /storage/uploads/': ({ rest }) => ({ parts: storage.received(rest) }),
-    'PUT /storage/uploads/': ({ rest, body }) => {
+    'PUT /storage/uploads/': upload(({ rest, body }) => {
       const [token = '', part = ''] = rest.split('/');
       storage.receive(token, part, body);
       return '';
-    },
+    }),
     'POST /storage/uploads/': ({ rest }) => {
       storage.complete(rest);
       return '';

@@ -6,6 +6,7 @@ import type { NewClubAnswer } from '@common/wire/sign-up';
 import { labelsOf } from '../contacts/records';
 import { beginDirectory } from '../contacts/state';
 import { insist, type Paths } from '../handlers';
+import { checkedText } from '../shapes';
 import { type Account, areaState, type World } from '../world';
 import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword } from './accounts';
 
@@ -75,7 +76,7 @@ export const newClubPaths = (world: World): Paths => ({
       club,
       addressBookId: 100 + dravoVoucherId,
       title,
-      branding: { clubNameNotVisible: false, ...record(field('branding')) },
+      branding: { clubNameNotVisible: false, ...checkedText('branding', field('branding')) },
       // Without one, the app asks before it matters.
       currency: currenciesByCountry.get(countryCode) ?? '',
       countryCode,
@@ -84,7 +85,7 @@ export const newClubPaths = (world: World): Paths => ({
       groupIcon: field('groupIcon'),
       bannerImage: field('bannerImage'),
       websiteDomain: field('websiteDomain'),
-      socialHandles: record(field('socialHandles')),
+      socialHandles: checkedText('socialHandles', field('socialHandles')),
       singleTeam: field('singleTeam') === 'true',
       registrationSettings: { waitingRoom: true },
       createdDateTimestamp: Date.now(),
@@ -160,10 +161,4 @@ function freeCode(world: World, wanted: string): string {
   let code = plain;
   for (let next = 2; world.clubs.has(code) || world.unlisted.has(code); next++) code = `${plain}${next}`;
   return code;
-}
-
-function record(text: string): Record<string, string> {
-  const read: unknown = JSON.parse(text || '{}');
-  insist(read && typeof read === 'object' && !Array.isArray(read), 'Not a record');
-  return read as Record<string, string>;
 }

@@ -4,6 +4,7 @@ import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { insist, type PathRequest, type Paths } from '../handlers';
 import { openRecord } from '../session/clubs';
+import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { accountOf, codeGoesTo, provenAccount, registered } from './accounts';
 
@@ -23,7 +24,7 @@ export function oneTimeCodePaths(world: World): Paths {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
     const { code, secret } = world.issueCode(reads + email);
-    const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
+    const { targetPage = '' } = checkedText('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const place = account ? codeGoesTo(world, account, email) : email;
     world.outbox.send(place, codeLetter(code, language, link));

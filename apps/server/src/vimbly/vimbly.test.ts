@@ -6,6 +6,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { notificationsOf } from '../newsfeed/notifications';
 import { storageOf } from '../shared/storage';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 import { postsOf } from './posts';
 
@@ -21,7 +22,7 @@ beforeEach(() => {
   ask = async (name, method, fields) => {
     const { userAccountId } = world.personNamed(name);
     const who = { userAccountId, userHash: world.userHash(userAccountId), club: 'saltmarsh' };
-    const answer = await answering.answer({ method, ...who, ...(fields as object) });
+    const answer = await answering.answer({ ...whole(method as Method, fields as object), method, ...who });
     const { responseType, responseData, responseMessage } = JSON.parse(answer ?? '{}');
     if (responseType === 'error') throw new Error(responseMessage);
     return responseData;

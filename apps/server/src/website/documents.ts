@@ -3,7 +3,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { ContentBlock, PageLayout, SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
-import { type Handlers, insist, type Paths } from '../handlers';
+import { type Handlers, insist, type Paths, upload } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
 import { readLayout, siteOf } from './pages';
@@ -58,7 +58,7 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
 };
 
 export const documentPaths = (world: World): Paths => ({
-  'POST /brivel/Websites/UploadFile': async ({ body, session }) => {
+  'POST /brivel/Websites/UploadFile': upload(async ({ body, session }) => {
     const boundary = body.subarray(2, body.indexOf('\r\n')).toString();
     const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
     const parts = await new Response(new Uint8Array(body), { headers }).formData();
@@ -70,7 +70,7 @@ export const documentPaths = (world: World): Paths => ({
     const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
     documentsOf(world).set(folder, [document, ...(documentsOf(world).get(folder) ?? [])]);
     return document;
-  },
+  }),
 });
 
 /** Pages that offered it lose it at once: online, and for who edits them. */

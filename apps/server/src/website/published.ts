@@ -1,16 +1,9 @@
-import type { SitePage } from '@common/wire/website';
+import type { PublishFile, SitePage } from '@common/wire/website';
 import ejs from 'ejs';
 import { File } from '../handlers';
 import { areaState, type DrawnPage, type RenamedTeam } from '../world';
 import { renamedInMenu } from './menu-text';
 import { latestScripts } from './static';
-
-/** A file as the app sends it. */
-export interface PublishFile {
-  outputFilename: string;
-  content: string;
-  shotPath?: string;
-}
 
 interface ListItem {
   url: string;

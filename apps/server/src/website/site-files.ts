@@ -3,7 +3,7 @@ import { mayRead } from '@common/site-pages';
 import type { PageLayout, SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
-import { insist, type PathRequest, type Paths, Session, StatusRefusal } from '../handlers';
+import { insist, type PathRequest, type Paths, Session, StatusRefusal, upload } from '../handlers';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
 import { noteWriter, readLayout, signed, siteOf } from './pages';
@@ -38,7 +38,7 @@ export const siteFilePaths = (world: World): Paths => ({
   },
 
   /** The header proves who writes; the form's `userAccountId` proves nothing. */
-  'POST /brivel/WriteWebsiteJSON.do': ({ fields, ...request }: PathRequest) => {
+  'POST /brivel/WriteWebsiteJSON.do': upload(({ fields, ...request }: PathRequest) => {
     const { addressBookId, contents = '', fileName = '', before } = fields;
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
     const session = request.session(club?.club ?? '');
@@ -57,7 +57,7 @@ export const siteFilePaths = (world: World): Paths => ({
     insist(text !== undefined, 'Only webmasters can change the website');
     site.files.set(name, text);
     return 'saved';
-  },
+  }),
 });
 
 /** Whether somebody may read a file, or an earlier copy of it. */

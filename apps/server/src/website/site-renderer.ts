@@ -1,5 +1,6 @@
 import { readDrawing } from '@common/drawing';
 import { Environment } from '@common/environment';
+import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { labelsOf } from '../contacts/records';
 import { insist, Refusal } from '../handlers';
@@ -8,7 +9,7 @@ import { browserPath } from './browser';
 import { siteFor } from './demo';
 import { withoutGone } from './menu-text';
 import { isGone } from './online';
-import { publishedSite, type PublishFile } from './published';
+import { publishedSite } from './published';
 
 /** How many routes are drawn at once. */
 const atOnce = 3;
@@ -52,7 +53,7 @@ export class SiteRenderer {
     const run = pass && this.runs.get(pass);
     insist(run?.club === club, 'Nobody has asked for these files');
     const isName = ({ outputFilename }: PublishFile) => /^\/?[^/.][^\\]*\.(ejs|json)$/.test(outputFilename);
-    insist(Array.isArray(files) && files.every(isName), 'These are no files of a website');
+    insist(files.every(isName), 'These are no files of a website');
     run.files.push(...files);
     return 'taken';
   }

@@ -1,43 +1,34 @@
 import { readDrawing, writeDrawing } from '@common/drawing';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
-import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
+import { File, insist, type Paths, Redirect, Refusal, StatusRefusal, upload } from '../handlers';
+import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { withoutGone } from './menu-text';
 import { escapeText, noClubHere, notice } from './notice';
 import { eventAt, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
-import { type PublishedSite, publishedSite, type PublishFile } from './published';
+import { type PublishedSite, publishedSite } from './published';
 import { mayEditSite, mayPublish } from './rights';
 import { complain, rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
-
-interface PublishRequest {
-  publishPost?: {
-    publishUrls?: string[];
-    publishNow?: boolean;
-    /** The pages stay as they were published, but for what they list. */
-    onlyLists?: boolean;
-  };
-}
 
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 
 /** Plays the server that shows the clubs' websites to the world. */
 export const sitesServerPaths = (world: World): Paths => ({
   ...staticPaths,
-  'POST /sites/': async ({ rest, body, fields, pass }) => {
+  'POST /sites/': upload(async ({ rest, body, pass }) => {
     const [club = '', action = ''] = rest.split('/');
     const site = siteFor(world, club);
     insist(site, 'There is no such site');
     // These come from the app that draws for this server.
-    if (action === 'files')
-      return rendererOf(world).take(club, pass, JSON.parse(String(body)) as PublishFile[]);
+    if (action === 'files') return rendererOf(world).take(club, pass, checkedText('siteFiles', body));
     const {
       publishUrls = [],
       publishNow = true,
       onlyLists = false,
-    } = (fields as PublishRequest).publishPost ?? {};
+    } = (action === 'publish' ? checkedText('publishing', body).publishPost : {}) ?? {};
     const drawings = publishUrls.map((route) => readDrawing(new URLSearchParams(route)));
     const routes = drawings.map(writeDrawing);
     if (!mayPublish(world, pass, club, action === 'publish' ? drawings : undefined)) {
@@ -79,7 +70,7 @@ export const sitesServerPaths = (world: World): Paths => ({
       default:
         throw new StatusRefusal(404, 'There is nothing like that');
     }
-  },
+  }),
   'GET /sites/': async ({ rest, query, language }) => {
     const [club = '', ...path] = rest.split('/');
     if (club === 'favicons') {

@@ -3,6 +3,7 @@ import { Environment } from '@common/environment';
 import { humanToken } from '@common/human-token';
 import { isPublicPage } from '@common/site-pages';
 import type { SiteDocument, SitePage } from '@common/wire/website';
+import type { Method } from '@common/wire/wire';
 import { createCipheriv } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import https from 'node:https';
@@ -13,6 +14,7 @@ import { labelsOf } from '../contacts/records';
 import { eventsOf, sharedOf } from '../events/state';
 import { serve } from '../serve';
 import { asking } from '../testing/asking';
+import { whole } from '../testing/whole';
 import { World } from '../world';
 import { sitesOf } from './demo';
 import { publishedSite } from './published';
@@ -45,8 +47,8 @@ async function setUp() {
     return post('/brivel/WriteWebsiteJSON.do', new URLSearchParams(form), credential);
   };
   const files = sitesOf(world).get(dravoVoucherId)!.files;
-  const ask = async (name: string, method: string, fields: object) => {
-    const asked = { method, club: 'saltmarsh', userHash: hashOf(name), ...fields };
+  const ask = async (name: string, method: Method, fields: object) => {
+    const asked = { ...whole(method, fields), method, club: 'saltmarsh', userHash: hashOf(name) };
     const { responseData, responseMessage } = JSON.parse(
       String(await post('/servlet/chat', JSON.stringify(asked))),
     );
@@ -265,7 +267,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
   const second = { sitesPage: { ...report, uuid: 'r2', authorId, data } };
   expect((await ask(gwen, 'saveSitesPage', second)).sitesPage).toMatchObject({ uuid: 'r1', title: 'Muddy' });
   const isSent = async (name: string, asked: string) => {
-    const options = { editedSince: -1, userId: -1, contactLabelIds: [], template: null };
+    const options = { editedSince: -1, previousId: -1, userId: -1, contactLabelIds: [], template: null };
     const { sitesPages } = await ask(name, 'findSitesPages', { options });
     return (sitesPages as SitePage[]).find((page) => page.url === asked);
   };
@@ -425,7 +427,13 @@ it('shows who waits to be let in the club’s public pages, and nothing else', a
   const visible = async (name: string) => {
     const { userAccountId } = world.personNamed(name);
     const who = { userAccountId, userHash: world.userHash(userAccountId), metadata: { uuid: name } };
-    const options = { editedSince: -1, userId: -1, contactLabelIds: [], template: 'News article' };
+    const options = {
+      editedSince: -1,
+      previousId: -1,
+      userId: -1,
+      contactLabelIds: [],
+      template: 'News article',
+    };
     const text = await answering.answer({ method: 'findSitesPages', club: 'saltmarsh', options, ...who });
     const { sitesPages } = JSON.parse(text ?? '').responseData as { sitesPages: SitePage[] };
     return new Set(sitesPages.map((page) => (isPublicPage(page) ? 'public' : 'other')));

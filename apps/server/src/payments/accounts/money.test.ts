@@ -1,5 +1,7 @@
+import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../../answering';
+import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
@@ -10,8 +12,11 @@ const answering = new Answering(world);
 
 async function ask(name: string, method: string, fields: object = {}) {
   const { userAccountId } = world.personNamed(name);
-  const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() }, ...fields };
-  const answer = JSON.parse((await answering.answer(request, { userId: userAccountId })) ?? '');
+  const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+  const answer = JSON.parse(
+    (await answering.answer({ ...whole(method as Method, fields), ...request }, { userId: userAccountId })) ??
+      '',
+  );
   return answer.responseType === 'success' ? answer.responseData : answer.responseMessage;
 }
 

@@ -1,5 +1,6 @@
 import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
+import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
@@ -7,6 +8,7 @@ import { eventsOf } from '../../events/state';
 import { type Named, Session } from '../../handlers';
 import { notificationsOf } from '../../newsfeed/notifications';
 import { asking } from '../../testing/asking';
+import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { ledgerOf } from '../invoices/ledger';
 import { sendTemplate } from '../invoices/mails';
@@ -74,7 +76,9 @@ it('writes to nobody about a match whose monthly payment will take the fee', asy
     const wish = { eventFixtureId, description: '', paymentDueDate: -1, invoiceItems: [item] };
     createInvoices({ ...wish, targetUserAccountId: userAccountId }, session);
   }
-  const filter = { clubSeasonId: -1, limit: -1, getLite: true } as never;
+  const filter = whole<Request<'treasurerMatchFeeSummary'>>('treasurerMatchFeeSummary', {
+    ...{ clubSeasonId: -1, startDate: 0, endDate: 9e12 },
+  });
   const { summary } = await asking(world)('Wren Ito', 'treasurerMatchFeeSummary', filter, { club });
   const rows = (summary ?? []).filter(({ event }) => event.eventFixtureId === eventFixtureId);
   const told = rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds);

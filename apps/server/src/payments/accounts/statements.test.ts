@@ -1,7 +1,9 @@
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Method } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../../answering';
 import { chatsOf } from '../../chats/state';
+import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { statementsOf } from './statements';
 
@@ -10,8 +12,10 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   const answering = new Answering(world);
   const { userAccountId: userId } = world.personNamed('Bo Li');
   const ask = async (method: string, fields: object) => {
-    const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() }, ...fields };
-    return JSON.parse((await answering.answer(request, { userId })) ?? '').responseData;
+    const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    return JSON.parse(
+      (await answering.answer({ ...whole(method as Method, fields), ...request }, { userId })) ?? '',
+    ).responseData;
   };
   const disputed = async (): Promise<AutoPayStatement> => {
     const wish = { targetUserAccountId: -1, includeDependants: true, onlyPending: false, onlyPaid: false };

@@ -6,6 +6,7 @@ import { day } from '../../demo/tools';
 import { calendarOf } from '../../events/state';
 import { Session } from '../../handlers';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
+import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
@@ -40,7 +41,11 @@ async function shoppers() {
       return payment?.status === 'succeeded';
     },
     confirm: (name: string, intentId = '') =>
-      ask(name, 'confirmPaidViaClient', { intentId, livemode: true, objectData: { sentTime: 1 } } as never),
+      ask(
+        name,
+        'confirmPaidViaClient',
+        whole('confirmPaidViaClient', { intentId, livemode: true, objectData: { sentTime: 1 } }),
+      ),
   };
 }
 
@@ -54,7 +59,7 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
     expect(responseMessage).toContain('further actions');
     const { stripeInvoiceId } = invoices[0]!;
     const lower = method === 'editInvoice' && { amount: 1, amountCash: 1, notes: '' };
-    await ask(treasurer, method, { stripeInvoiceId, ...lower } as never);
+    await ask(treasurer, method, whole(method, { stripeInvoiceId, ...lower }));
     expect(agree(paymentsMade[0]!.stripeTransactionId)).toBe(false);
   },
 );

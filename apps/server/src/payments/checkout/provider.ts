@@ -1,7 +1,9 @@
 import type { CardDetails, CardToken, IntentRequest, IntentState } from '@common/card-provider';
 import { Environment } from '@common/environment';
+import type { Forms } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
 import { File, insist, type Paths } from '../../handlers';
+import { checkedText } from '../../shapes';
 import { areaState, type World } from '../../world';
 import { outsidePage } from './outside-page';
 
@@ -135,7 +137,7 @@ class CardProvider {
     return this.state(this.find(request));
   }
 
-  token({ key, card }: IntentRequest): CardToken | { error: string } {
+  token({ key, card }: Forms['cardToken']): CardToken | { error: string } {
     modeOf(key);
     insist(card, 'There is no card');
     const error = this.fault(card);
@@ -219,11 +221,12 @@ const bankPages = {
 /** `onPaid` hears of what a bank has agreed to, whatever becomes of the device on which its owner did. */
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
-  const asked = (fields: unknown) => fields as IntentRequest;
   return {
-    'POST /outside/cards/confirm': ({ fields }) => here(provider.confirm(asked(fields)), world),
-    'POST /outside/cards/retrieve': ({ fields }) => here(provider.retrieve(asked(fields)), world),
-    'POST /outside/cards/tokens': ({ fields }) => provider.token(asked(fields)),
+    'POST /outside/cards/confirm': ({ body }) =>
+      here(provider.confirm(checkedText('cardIntent', body)), world),
+    'POST /outside/cards/retrieve': ({ body }) =>
+      here(provider.retrieve(checkedText('cardIntent', body)), world),
+    'POST /outside/cards/tokens': ({ body }) => provider.token(checkedText('cardToken', body)),
     'GET /outside/cards/bank/': ({ rest, language }) => {
       const { payment } = provider.asked(rest);
       const currency = payment?.currency.toUpperCase();

@@ -5,20 +5,11 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
+import type { PublishFile } from '@common/wire/website';
 import { firstValueFrom } from 'rxjs';
 
 /** The sites server draws several pages for one request. On a busy day that takes a while. */
 const BUILDS = 180_000;
-
-/** One file of the published site. */
-export interface PublishFile {
-  /** "club-news.ejs", "partials/menu.ejs" */
-  outputFilename: string;
-  content: string;
-  /** Where the picture of the page goes, for shared links. */
-  shotPath?: string;
-  isPublic: boolean;
-}
 
 export interface SiteTraffic {
   /** By the device of the visitor. */

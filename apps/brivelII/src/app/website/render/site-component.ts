@@ -1,7 +1,6 @@
 import { Directive, input } from '@angular/core';
 import type { ClubRecord } from '@common/wire/session';
-import type { SitePage, SiteSettings } from '@common/wire/website';
-import type { PublishFile } from '../data/site-files.service';
+import type { PublishFile, SitePage, SiteSettings } from '@common/wire/website';
 
 /** A piece of the published site: drawn once, in no window, and gone as soon as its markup is read. */
 @Directive()
