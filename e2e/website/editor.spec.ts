@@ -303,6 +303,39 @@ test('what could not be saved is there again when the page is opened the next ti
   expect(textOf(server.world)).toContain('Written in the rain');
 });
 
+test('who leaves a page that could not be saved keeps nobody from it', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/not saved|not let go|can’t write|Failed to load resource|ERR_/);
+  const isHeld = () => textOf(server.world).includes('lockUserId');
+  const leave = async (editor: Awaited<ReturnType<typeof openAbout>>) => {
+    await editor.getByRole('button', { name: 'Done', exact: true }).click();
+    await page.getByRole('button', { name: 'Leave', exact: true }).click(late);
+    await expect(editor).toHaveCount(0, late);
+  };
+  const editor = await openAbout(page);
+  const heading = editor.getByRole('textbox', { name: 'Heading', exact: true });
+  await heading.fill('Written in the rain', late);
+  server.trouble('saveSitesPage', { refuse: 'Not today' }, { refuse: 'Not today' });
+  await leave(editor);
+  await expect.poll(isHeld, late).toBe(false);
+
+  // The same after a restart, when nothing could be written before.
+  await openAbout(page);
+  await expect(heading).toHaveText('Written in the rain', late);
+  await page.route('**/WriteWebsiteJSON.do*', (route) => route.abort());
+  await heading.fill('Written in the snow');
+  await leave(editor);
+  expect(isHeld()).toBe(true);
+  expect(textOf(server.world)).not.toContain('snow');
+  await page.unroute('**/WriteWebsiteJSON.do*');
+  await page.goto('/app/dashboard');
+  await expect.poll(isHeld, late).toBe(false);
+  expect(textOf(server.world)).not.toContain('snow');
+});
+
 test('a preview whose pages could not be loaded says so, and comes at another try', async ({
   page,
   server,

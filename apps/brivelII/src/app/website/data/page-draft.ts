@@ -9,6 +9,7 @@ import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '
 import { filter } from 'rxjs';
 import { isTyped, newBlock } from './blocks';
 import { DelayedSave } from './delayed-save';
+import { HeldPagesService } from './held-pages.service';
 import { moved } from './moved';
 import { RoPublishService } from './ro-publish.service';
 import { Turns } from './turns';
@@ -27,6 +28,7 @@ const ASKS = 10_000;
 @Injectable()
 export class PageDraft {
   private readonly account = inject(UserAccountService);
+  private readonly held = inject(HeldPagesService);
   private readonly network = inject(NetworkService);
   private readonly readers = inject(RoPublishService);
   private readonly sitePages = inject(WebPagesService);
@@ -77,6 +79,8 @@ export class PageDraft {
   /** The page's record as the site had it when this one last heard of it. */
   private before?: SitePage;
   private isKept = false;
+  /** The text as others know it while this one is written, and how that ends. */
+  private place?: { name: string; end: () => Promise<void> };
 
   constructor() {
     // Who turns to another app may not come back to this one.
@@ -88,12 +92,16 @@ export class PageDraft {
       // A message that was tapped leads elsewhere: what was typed stays, and the page is free.
       if (this.isOver || this.holder() || !this.page()) {
         this.isOver = true;
+        void this.turns.run(() => this.letGo());
         return;
       }
       this.isFinishing = true;
       void this.store(true)
         .catch((error: unknown) => console.warn('The page was not saved', error))
-        .finally(() => this.saver.stop());
+        .finally(() => {
+          this.saver.stop();
+          void this.letGo();
+        });
     });
   }
 
@@ -121,13 +129,15 @@ export class PageDraft {
       if (!stored) return false;
       this.before = page = stored;
     }
-    let layout = await this.sitePages.loadNLockTemplate(page.data.srcUrl ?? '', page, { isNew: !srcUrl });
+    const place = await this.begin(page);
+    let layout = await this.sitePages.loadNLockTemplate(place.srcUrl, page, { isNew: !srcUrl });
     if (!layout) return false;
     this.known = textOf(layout);
     const isMine = layout.lockUserId === this.account.getCurrentUser().userAccountId;
+    if (isMine) await this.held.note({ ...place, lockTimeStamp: layout.lockTimeStamp ?? 0 });
     if (this.isOver) {
       // Who turned back before it was there doesn't keep it from others.
-      if (isMine) await this.sitePages.letGo({ ...page, data: withText(page, layout) });
+      await this.letGo();
       return true;
     }
     if (!isMine) {
@@ -262,7 +272,9 @@ export class PageDraft {
       const hasWritten = this.saver.pending();
       // Who only looked at the page leaves nothing to publish.
       if (clearLock && !this.isChanged && this.before) {
-        return (await this.sitePages.letGo(sent)) && this.before;
+        const isFree = await this.sitePages.letGo(sent);
+        void this.held.forget(this.place?.name ?? '');
+        return isFree && this.before;
       }
       const saving = this.sitePages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
       const saved = await saving.catch(async (error: unknown) => {
@@ -274,6 +286,7 @@ export class PageDraft {
         if (hasWritten) await this.keepHere({ page, layout: templateData });
         return false;
       }
+      if (clearLock) void this.held.forget(this.place?.name ?? '');
       this.known = textOf(templateData);
       this.forget();
       this.before = saved;
@@ -281,6 +294,20 @@ export class PageDraft {
       this.page.update((now) => now && mergeChanges({ ...page, title }, now, saved));
       return saved;
     });
+  }
+
+  /** From here on no other window of this device lets go of the page. */
+  private async begin({ data: { srcUrl = '' } }: SitePage) {
+    const { dravoVoucherId, addressBookId } = this.sitePages.currentClub;
+    const name = `${dravoVoucherId}/${srcUrl}`;
+    this.place ??= { name, end: await this.held.begin(name) };
+    return { name, srcUrl, dravoVoucherId, addressBookId };
+  }
+
+  /** Others can write the page, also if this one wasn't saved. */
+  private async letGo(): Promise<void> {
+    await this.place?.end();
+    await this.held.letGo();
   }
 
   private async keepHere(written: { page: SitePage; layout: PageLayout }): Promise<void> {

@@ -15,6 +15,7 @@ const onlyHere: string[] = [
   StoreCollection.CLUB_MEDIA_UPLOADS,
   StoreCollection.UNSENT_MESSAGES,
   StoreCollection.UNSAVED_PAGES,
+  StoreCollection.HELD_PAGES,
 ];
 /** A collection is kept in so many texts, and only those with a change are written. */
 const CHUNKS = 32;

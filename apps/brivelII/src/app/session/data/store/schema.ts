@@ -28,6 +28,7 @@ export enum StoreCollection {
   USER_ACTIONS = 'userActions',
   FITNESS_DATA = 'fitnessData',
   UNSAVED_PAGES = 'unsavedPages',
+  HELD_PAGES = 'heldPages',
 }
 
 /** The fields that tell rows apart. */
@@ -77,6 +78,15 @@ export interface StoreRows {
     before: string;
     record?: SitePage;
   };
+  /** Texts of websites that nobody else can write, since this device has them open. */
+  [StoreCollection.HELD_PAGES]: {
+    /** The club's folder and the text's name. */
+    name: string;
+    srcUrl: string;
+    dravoVoucherId: number;
+    addressBookId: number;
+    lockTimeStamp: number;
+  };
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
@@ -101,6 +111,7 @@ export const collections = {
   [StoreCollection.POST_UPLOADS]: { masterDb: false, key: UniqueKey.UUID },
   [StoreCollection.CLUB_MEDIA_UPLOADS]: { masterDb: true, key: UniqueKey.clubMediaId },
   [StoreCollection.UNSAVED_PAGES]: { masterDb: false, key: UniqueKey.UUID },
+  [StoreCollection.HELD_PAGES]: { masterDb: true, key: UniqueKey.NAME },
 } as const satisfies { [C in Collection]: { masterDb: boolean; key: keyof StoreRows[C] } };
 
 /** What tells rows apart. */
