@@ -72,6 +72,10 @@ export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[
   return [...statistics].sort((a, b) => minute(a) - minute(b) || 0);
 }
 
+/** Somebody scored, for their own side. */
+export const isGoal = ({ event }: Pick<MatchStatistic, 'event'>): boolean =>
+  ['goal', 'penalty', 'try', 'conversion', 'dropGoal'].includes(event?.keyName ?? '');
+
 /** What happened in a match, as one person changed it: `before` is what they saw. What others noted meanwhile stays. */
 export function joinStatistics(
   now: readonly MatchStatistic[],

@@ -6,6 +6,7 @@ export {
   albumsOutline,
   alertCircle,
   alertCircleOutline,
+  americanFootballOutline,
   archiveOutline,
   arrowBack,
   arrowBackOutline,

@@ -50,6 +50,9 @@ import { eventStatData } from '../data/match-statistics';
     .opposition {
       text-align: end;
     }
+    .greenCard {
+      color: var(--yes);
+    }
     .yellowCard {
       color: #e0b000;
     }

@@ -1,15 +1,34 @@
 import type { MatchStatisticKind } from '@common/wire/events';
 
+const sports = { hockey: 1001, rugby: 1009 };
+
 /** What can happen in a match. The icon is the name of an Ionicon. */
 export const eventStatData: readonly MatchStatisticKind[] = [
+  { keyName: 'try', title: 'Try', icon: 'american-football-outline' },
+  { keyName: 'conversion', title: 'Conversion', icon: 'flag-outline' },
   { keyName: 'goal', title: 'Goal', icon: 'football-outline' },
   { keyName: 'assist', title: 'Assist', icon: 'git-merge-outline' },
   { keyName: 'penalty', title: 'Penalty', icon: 'radio-button-on-outline' },
+  { keyName: 'dropGoal', title: 'Drop goal', icon: 'american-football-outline' },
   { keyName: 'ownGoal', title: 'Own goal', icon: 'sad-outline' },
   { keyName: 'save', title: 'Save', icon: 'hand-left-outline' },
+  { keyName: 'greenCard', title: 'Green card', icon: 'square' },
   { keyName: 'yellowCard', title: 'Yellow card', icon: 'square' },
   { keyName: 'redCard', title: 'Red card', icon: 'square' },
   { keyName: 'substitution', title: 'Substitution', icon: 'swap-horizontal-outline' },
   { keyName: 'injury', title: 'Injury', icon: 'bandage-outline' },
   { keyName: 'playerOfTheMatch', title: 'Player of the match', icon: 'star-outline' },
 ];
+
+const onlyRugby = ['try', 'conversion', 'dropGoal'];
+const neverRugby = ['goal', 'ownGoal', 'save'];
+
+/** What can happen in a match of this sport, and what an entry says already. */
+export function statKindsOf(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
+  const isRugby = sportCodeId === sports.rugby;
+  const others = [
+    ...(isRugby ? neverRugby : onlyRugby),
+    ...(sportCodeId === sports.hockey ? [] : ['greenCard']),
+  ];
+  return eventStatData.filter(({ keyName }) => keyName === chosen || !others.includes(keyName));
+}

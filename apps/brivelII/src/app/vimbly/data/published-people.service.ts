@@ -4,9 +4,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { fullName, isDeletedMember } from '@common/members';
+import { isGoal } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { VimblyPost } from '@common/wire/vimbly';
-import { isGoal } from './render-modifications.service';
 import { sectionOf } from './sections';
 
 /** Milliseconds that somebody waits for the club's members. */

@@ -5,8 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
-import { cricketScore, isPlayed, scoreText } from '@common/scores';
-import type { MatchStatistic } from '@common/wire/events';
+import { cricketScore, isGoal, isPlayed, scoreText } from '@common/scores';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type {
@@ -298,8 +297,6 @@ export class RenderModificationsService {
     return new URL(mediaAddress(path), Environment.mediaHost).href;
   }
 }
-
-export const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
 
 /** Without a layer for an element of a list, which has its properties itself. */
 const keyOf = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);

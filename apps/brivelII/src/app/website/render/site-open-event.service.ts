@@ -15,7 +15,7 @@ import {
   isSelected,
 } from '@common/events';
 import { fullName } from '@common/members';
-import { byMinute } from '@common/scores';
+import { byMinute, isGoal } from '@common/scores';
 import { isPublicPage } from '@common/site-pages';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
@@ -64,8 +64,8 @@ export class SiteOpenEventService {
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const teams = calcEvContactLabels(event, labels);
     const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];
-    const scorers = byMinute(event.statistics ?? []).flatMap(({ event: kind, userAccountId }) =>
-      ['goal', 'penalty'].includes(kind?.keyName ?? '') && userAccountId ? [userAccountId] : [],
+    const scorers = byMinute(event.statistics ?? []).flatMap((done) =>
+      isGoal(done) && done.userAccountId ? [done.userAccountId] : [],
     );
     const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
     // Who can't be asked for is not named; the page says the rest all the same.
