@@ -16,16 +16,21 @@ export interface SiteReader {
   editsWebsite: boolean;
   /** Whether they write about an event, or else belong to its team. */
   partIn: (eventFixtureId: number) => 'writes' | 'belongs' | undefined;
+  isOn: (contactLabelId: number) => boolean;
 }
 
 /** Whether somebody may read a page, its text and whatever else belongs to it. */
-export function mayRead(page: Pick<SitePage, 'data' | 'deleted' | 'authorId'>, reader: SiteReader): boolean {
+export function mayRead(
+  page: Pick<SitePage, 'data' | 'deleted' | 'authorId' | 'contactLabelIds'>,
+  reader: SiteReader,
+): boolean {
   if (reader.editsWebsite || isPublicPage(page)) return true;
   if (!reader.isMember || (page.deleted ?? -1) > 0) return false;
   const { eventFixtureId, isDraft } = page.data;
   const part = eventFixtureId ? reader.partIn(eventFixtureId) : undefined;
   const writes = part === 'writes' || page.authorId === reader.userAccountId;
-  return writes || (part === 'belongs' && !isDraft);
+  const isForThem = part === 'belongs' || !!page.contactLabelIds?.some(reader.isOn);
+  return writes || (isForThem && !isDraft);
 }
 
 const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');

@@ -43,6 +43,7 @@ export function readerOf(session: Session): SiteReader {
       if (view.reports(event)) return 'writes';
       return view.concerns(event) ? 'belongs' : undefined;
     },
+    isOn: (contactLabelId) => !!member?.roles.some(({ teamId }) => teamId === contactLabelId),
   };
 }
 

@@ -285,6 +285,25 @@ it('shows each page, its text and its record to whom it is for', async () => {
     const texts = [await status(draft.data.srcUrl!), await status(srcUrl)];
     expect([name, ...texts]).toEqual([name, readsDraft ? 200 : 404, readsReport ? 200 : 404]);
   }
+  // News for one team is read by that team, once it is no draft any more.
+  const roles = world.membership('saltmarsh', world.personNamed('Mateusz Łuczak').userAccountId)!.roles;
+  const news = { ...draft, contactLabelIds: [team], data: { ...draft.data, visible: 'teamOnly' as const } };
+  for (const [isDraft, isOnTeam, isRead] of [
+    [false, false, false],
+    [false, true, true],
+    [true, true, false],
+  ]) {
+    site.pages.set(draft.sitesPageId, { ...news, data: { ...news.data, isDraft } });
+    const own = roles.splice(0);
+    if (isOnTeam) roles.push({ ...own[0]!, teamId: team });
+    expect([isDraft, isOnTeam, !!(await isSent('Mateusz Łuczak', draft.url))]).toEqual([
+      isDraft,
+      isOnTeam,
+      isRead,
+    ]);
+    roles.splice(0, 1, ...own);
+  }
+  site.pages.set(draft.sitesPageId, draft);
   expect(await get(`/brivel/websites/${dravoVoucherId}/menu.json`)).toBe(200);
   expect(await get(`/brivel/websites/${dravoVoucherId}/site-images.json`)).toBe(404);
   expect(await get(`/brivel/websites/${dravoVoucherId}/leaderboard.json`)).toBe(404);

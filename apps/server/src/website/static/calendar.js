@@ -14,7 +14,8 @@ const today = key(now);
 let entries = [];
 let month = new Date(now.getFullYear(), now.getMonth());
 let chosenDay = '';
-let isOneTeam = false;
+/** Those of which only one team has any. */
+let kindsOfOne = new Set();
 /** What the visitor left out: kinds, and names of teams. */
 const hidden = new Set();
 
@@ -66,7 +67,7 @@ function cellOf(day, isOther, events) {
   const links = events.map((event) => {
     const look = event.kind === 'fixture' ? event.at.toLowerCase() || 'home' : event.kind;
     // Of many teams it matters first whose match it is.
-    const text = `${event.time} ${isOneTeam ? event.title : event.team}`.trim();
+    const text = `${event.time} ${kindsOfOne.has(event.kind) ? event.title : event.team}`.trim();
     const off = event.isCancelled ? `${inWords('Cancelled', 'Cancelado')}: ` : '';
     return make(
       'a',
@@ -198,7 +199,8 @@ const events = table.dataset.events
 events
   .then((found) => {
     entries = found;
-    isOneTeam = new Set(found.map(({ team }) => team)).size === 1;
+    const teamsOf = (kind) => new Set(found.flatMap((event) => (event.kind === kind ? event.team : [])));
+    kindsOfOne = new Set(found.flatMap(({ kind }) => (teamsOf(kind).size === 1 ? kind : [])));
     draw();
     onTap('.calendar .prev', () => turn(-1));
     onTap('.calendar .next', () => turn(1));
