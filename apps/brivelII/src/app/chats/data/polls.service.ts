@@ -51,6 +51,10 @@ export class PollsService {
   );
 
   constructor() {
+    // A chat that is opened from now on shows these answers.
+    merge(this.pollAnswerSubscribe, this.savePollSubscribe).subscribe(({ pollQuestion }) => {
+      this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
+    });
     // They waited on the device, so nobody has heard the server's answer.
     this.wss.arrivedAlone
       .pipe(filter(({ method }) => method === 'answerPoll'))

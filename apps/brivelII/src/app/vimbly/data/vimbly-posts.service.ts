@@ -40,6 +40,8 @@ export class VimblyPostsService {
 
   /** By author and club; undefined until they are known. */
   private readonly lists = new Map<string, BehaviorSubject<VimblyPost[] | undefined>>();
+  /** How often a post was changed since the app started. */
+  private changes = 0;
 
   constructor() {
     inject(ClubService).switching.subscribe(() => {
@@ -94,7 +96,11 @@ export class VimblyPostsService {
     };
     const key = `${authorId}_${dravoVoucherId}`;
     try {
-      list.next((await this.cache.request('findVimblyPosts', asked, key, window)).vimblyPosts);
+      const { changes } = this;
+      const { vimblyPosts } = await this.cache.request('findVimblyPosts', asked, key, window);
+      // The answer may be older than what was changed while it was on its way.
+      if (changes !== this.changes) return await this.findVimblyPosts(authorId, dravoVoucherId, window);
+      list.next(vimblyPosts);
       this.hasFailed.set(false);
       return true;
     } catch (error) {
@@ -161,6 +167,7 @@ export class VimblyPostsService {
       return false;
     }
     this.progress.decreaseProgress(vimblyPostId);
+    this.forgetAnswers();
     for (const list of this.lists.values()) {
       list.next(list.value?.filter((post) => post.vimblyPostId !== vimblyPostId));
     }
@@ -249,6 +256,7 @@ export class VimblyPostsService {
   /** The lists show what the server said of a post without being asked for again. */
   keep(post: VimblyPost): void {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
+    this.forgetAnswers();
     for (const [key, list] of this.lists) {
       const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);
       if (isKnown) {
@@ -257,5 +265,11 @@ export class VimblyPostsService {
         list.next([post, ...list.value]);
       }
     }
+  }
+
+  /** Who asks for a list from now on isn't told how it was before. */
+  private forgetAnswers(): void {
+    this.changes++;
+    for (const key of this.lists.keys()) this.cache.getSubject('findVimblyPosts', key).lastStart = 0;
   }
 }

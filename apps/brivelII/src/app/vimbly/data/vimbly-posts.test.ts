@@ -1,0 +1,36 @@
+import { TestBed } from '@angular/core/testing';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { firstKnown } from '@common/first-known';
+import { expect, it } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { NewPostService } from './new-post.service';
+import { VimblyPostsService } from './vimbly-posts.service';
+
+it('lists posts as they are by now, also when the same list was asked for a moment ago', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
+  const club = clubService.getCurrentClub();
+  const posts = TestBed.inject(VimblyPostsService);
+  const make = async () => {
+    const post = await TestBed.inject(NewPostService).make('profile', club, getCurrentUser(), {});
+    return (await posts.saveVimblyPost({ ...post, playMode: 'imagePause' })).vimblyPost.vimblyPostId;
+  };
+  const asked = [device.userAccountId, club.dravoVoucherId] as const;
+  const listed = async () =>
+    (await firstKnown(posts.allSocialPostsSub(...asked))).map(({ vimblyPostId }) => vimblyPostId);
+
+  const first = await make();
+  await posts.findVimblyPosts(...asked);
+  const second = await make();
+  await posts.findVimblyPosts(...asked);
+  expect(await listed()).toEqual(expect.arrayContaining([first, second]));
+
+  // A list that was on its way knows nothing of what was deleted meanwhile.
+  device.trouble('findVimblyPosts', { delay: 300 });
+  const late = posts.findVimblyPosts(...asked, 0);
+  await posts.deleteVimblyPostSS(first);
+  await late;
+  expect(await listed()).not.toContain(first);
+  expect(await listed()).toContain(second);
+});
