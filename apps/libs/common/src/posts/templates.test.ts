@@ -113,6 +113,17 @@ it('tells words between matches once, above them', () => {
   }
 });
 
+it('says where each match is, also when there are many', () => {
+  const away = { ...match('Albion'), EventHomeAway: 'Away', EventPlace: 'Fuera' };
+  for (const count of [3, 10]) {
+    const events = rows([...Array.from({ length: count }, () => match('Rovers')), away]);
+    for (const design of designs('fixtures')) {
+      const drawing = drawTemplate(design, { ...post, 'Events.elements': events });
+      expect(drawing, `${design.theme} ${design.format} ${count}`).toContain('Fuera');
+    }
+  }
+});
+
 it('keeps the names of a team sheet large when one of them is long', () => {
   const names = [
     'Haddad',
