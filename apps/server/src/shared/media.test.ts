@@ -57,6 +57,24 @@ it('lets members change and delete their own uploads, and those in charge all of
   expect(storageOf(world).find(originalFileLocation)).toBeUndefined();
 });
 
+it('says of an upload that was never confirmed that nobody works on it, once its file is there', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { world, ask } = setUp();
+  const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
+  const status = async () => {
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const { userClubMedia } = await ask('Noor Haddad', 'getUserClubMedia', { userAccountId });
+    return (userClubMedia as ClubMedia[]).find(({ clubMediaId }) => clubMediaId === clubMedia.clubMediaId)
+      ?.thumbnailStatus;
+  };
+  vi.setSystemTime(Date.now() + 3_600_000);
+  expect(await status()).toBe('processing');
+  storageOf(world).receive(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
+  storageOf(world).complete(uploadUri.split('/').pop());
+  expect(await status()).toBeNull();
+  vi.useRealTimers();
+});
+
 it('tells those who see a video when it is ready, and nobody else', async () => {
   vi.useFakeTimers();
   const { world, ask } = setUp();

@@ -77,13 +77,13 @@ const workTakes = 1500;
 export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: (_, session) => {
     insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
-    return { clubMedia: itemsOf(session).filter(isUploaded) };
+    return { clubMedia: libraryOf(session) };
   },
   getUserClubMedia: ({ userAccountId: named }, session) => {
     const { userAccountId } = member(session, named, 'see');
     insist(session.speaksFor(userAccountId) || managesMedia(session), 'These belong to another member');
     const own = (item: ClubMedia) => item.userAccountId === userAccountId;
-    return { userClubMedia: itemsOf(session).filter(isUploaded).filter(own) };
+    return { userClubMedia: libraryOf(session).filter(own) };
   },
 
   editClubMedia: ({ clubMediaId, tags, originalFileName, caption }, session) => {
@@ -218,6 +218,22 @@ async function withoutBackground(world: World, copy: ClubMedia): Promise<void> {
     originalSize: picture.length,
   });
   storage.save(copy.originalFileLocation, 'image/png', picture);
+}
+
+/** An app confirms an upload as soon as its file is there. */
+const confirmedWithin = 300_000;
+const week = 604_800_000;
+
+function libraryOf(session: Session): ClubMedia[] {
+  const storage = storageOf(session.world);
+  return itemsOf(session)
+    .filter(isUploaded)
+    .map((item) => {
+      if (item.mediaDirectory) return item;
+      const waits = storage.find(item.originalFileLocation) ? confirmedWithin : week;
+      // Nobody works on it any more: the app looks what became of it.
+      return Date.now() - item.created > waits ? { ...item, thumbnailStatus: null } : item;
+    });
 }
 
 /** What was made of a post lies with that post. */

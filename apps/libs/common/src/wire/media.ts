@@ -24,7 +24,8 @@ export interface ClubMedia {
   /** With the pictures "a", "b", "c", "d" and "original". */
   thumbsDirectory: string;
   thumbnailExt: string;
-  thumbnailStatus: 'success' | 'processing' | 'making-thumbs' | 'makingThumbs' | 'stabilizingVideo';
+  /** Nothing for an upload that nobody confirmed. */
+  thumbnailStatus: 'success' | 'processing' | 'making-thumbs' | 'makingThumbs' | 'stabilizingVideo' | null;
   transcodingStatus: string | null;
   /** Bytes of all its files; 0 until they are known. */
   totalStorageSize: number;
