@@ -18,6 +18,7 @@ import { firstValueFrom } from 'rxjs';
 import { FundraisingLeaderboardService } from '../data/fundraising-leaderboard.service';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { pounds, targetText } from '../data/pounds';
+import { RewardsOfferService } from '../data/rewards-offer.service';
 import { rewardsOf, RewardsService } from '../data/rewards.service';
 import { getInvolved, leaderboardModal } from '../fundraising.screens';
 import { FundraisingPictureComponent } from './fundraising-picture.component';
@@ -63,6 +64,7 @@ export class LeaderboardsComponent {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly paymentData = toSignal(this.service.paymentDataObs, { requireSync: true });
   protected readonly isKnown = this.service.isKnown;
+  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   protected readonly member = signal<RewardsUser | undefined>(undefined);
   /** The period of each slide. */
   protected readonly slideOneSixWeeks = signal(true);

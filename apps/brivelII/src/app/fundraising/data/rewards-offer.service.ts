@@ -25,12 +25,19 @@ export class RewardsOfferService {
     distinctUntilChanged(),
   );
 
+  /** Nobody asks children to shop, or to play in a lottery. */
+  readonly mayAsk: Observable<boolean> = this.account.member.pipe(
+    map((member) => !!member && isOfAge(member)),
+    distinctUntilChanged(),
+  );
+
   /** To members who don't take part, until they say that they don't want to hear of it. */
   readonly onHome: Observable<boolean> = combineLatest([
     this.inMenu,
     this.account.clubService.currentClub.pipe(map(({ club }) => club)),
-    // Nobody asks children to shop.
-    this.account.member.pipe(map((member) => (member && isOfAge(member) ? member.userAccountId : 0))),
+    combineLatest([this.mayAsk, this.account.member]).pipe(
+      map(([mayAsk, member]) => (mayAsk && member?.userAccountId) || 0),
+    ),
     this.actions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
   ]).pipe(
     distinctUntilChanged((one, other) => String(one) === String(other)),

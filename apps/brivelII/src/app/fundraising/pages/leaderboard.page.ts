@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -13,6 +14,7 @@ import { RewardsActionComponent } from '../components/rewards-action.component';
 import { TeamRanksComponent } from '../components/team-ranks.component';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { pounds, targetText } from '../data/pounds';
+import { RewardsOfferService } from '../data/rewards-offer.service';
 import { rewardsOf } from '../data/rewards.service';
 import { getInvolved } from '../fundraising.screens';
 
@@ -68,16 +70,18 @@ import { getInvolved } from '../fundraising.screens';
         }
       }
     </ion-content>
-    <ion-footer>
-      <ion-toolbar>
-        <app-rewards-action
-          [isDesktop]="isDesktop()"
-          [userHasKindred]="userHasKindred()"
-          [userHasKindredDesktop]="userHasKindredDesktop()"
-          (chosen)="userHasKindred() ? brivelRewards() : getInvolved()"
-        />
-      </ion-toolbar>
-    </ion-footer>
+    @if (mayAsk()) {
+      <ion-footer>
+        <ion-toolbar>
+          <app-rewards-action
+            [isDesktop]="isDesktop()"
+            [userHasKindred]="userHasKindred()"
+            [userHasKindredDesktop]="userHasKindredDesktop()"
+            (chosen)="userHasKindred() ? brivelRewards() : getInvolved()"
+          />
+        </ion-toolbar>
+      </ion-footer>
+    }
   `,
   styles: `
     .card {
@@ -115,6 +119,7 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
   readonly userHasKindred = input.required<boolean>();
   readonly userHasKindredDesktop = input.required<boolean>();
 
+  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   protected readonly pounds = pounds;
   protected readonly showSix = linkedSignal(() => this.showSixWeeks());
   protected readonly target = computed(() => targetText(rewardsOf(this.currentClub())?.target));

@@ -148,10 +148,11 @@ export class LotteryHubComponent extends LinkedModalScreen {
     this.sponsors.previewEmail(this.currentUser(), this.club()),
   );
 
-  protected async publishSponsors(): Promise<void> {
+  protected readonly sponsorsInEmail = computed(() => !!this.club().sitesData?.sponsorsInEmail);
+  protected readonly publishSponsors = new Task(async () => {
     const done = await this.promotion.publishSponsors(this.currentUser(), this.club());
     if (done) void this.toasts.presentToast('fundraising.promote.updated');
-  }
+  });
 
   protected share(): void {
     void this.fundraising.share('BrivelLottery');
