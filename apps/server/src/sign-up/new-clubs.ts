@@ -88,6 +88,7 @@ export const newClubPaths = (world: World): Paths => ({
       socialHandles: checkedText('socialHandles', field('socialHandles')),
       singleTeam: field('singleTeam') === 'true',
       registrationSettings: { waitingRoom: true },
+      editedRegistrationOptions: 0,
       createdDateTimestamp: Date.now(),
       lastEditedTimestamp: Date.now(),
     });
