@@ -162,7 +162,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const contents = this.contents();
     const pack = this.freeFolderInfo();
     if (!contents || !pack) return contents;
-    return { ...contents, folders: [...contents.folders, placeOf(pack.folderTitle, pack.sessionFolderId)] };
+    const gift = placeOf(this.language.text(pack.folderTitle), pack.sessionFolderId);
+    return { ...contents, folders: [...contents.folders, gift] };
   });
   protected readonly folderEmpty = computed(() => {
     const contents = this.folderDisplay();

@@ -19,8 +19,8 @@ import { DocumentsSwitchService } from '../data/documents-switch.service';
         <article class="empty">
           <img [src]="pack.imageSrc" alt="" />
           <span class="chip paid">{{ 'clubFolders.pack.ready' | translate }}</span>
-          <h2>{{ pack.boastText }}</h2>
-          <p>{{ pack.masterClassText }}</p>
+          <h2>{{ pack.boastText | translate }}</h2>
+          <p>{{ pack.masterClassText | translate }}</p>
           <ion-button [disabled]="openFolder.running()" (click)="openFolder.run()">
             {{ 'clubFolders.pack.open' | translate }}
           </ion-button>

@@ -5,7 +5,7 @@ import { ModalService } from '../modal.service';
 import { freeFolder } from '../shared.screens';
 import { UserAttributesService } from './user-attributes.service';
 
-/** A folder of drills that a new club may have for nothing. */
+/** A folder of drills that a new club may have for nothing. Its texts are keys of the dictionary. */
 export interface FreeFolderPack {
   freeFolderCode: string;
   folderTitle: string;

@@ -11,8 +11,8 @@ import { TranslatePipe } from '@ngx-translate/core';
       <div class="card">
         <img [src]="pack.imageSrc" alt="" />
         <span class="chip paid">{{ 'signUp.readyForYou' | translate }}</span>
-        <h2>{{ pack.boastText }}</h2>
-        <p>{{ pack.masterClassText }}</p>
+        <h2>{{ pack.boastText | translate }}</h2>
+        <p>{{ pack.masterClassText | translate }}</p>
       </div>
     }
   `,

@@ -1,15 +1,17 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { SqueezePageService } from '../data/squeeze-page.service';
 
 /** What the campaign promised that brought the person here. */
 @Component({
   selector: 'app-squeeze-page-card',
+  imports: [TranslatePipe],
   template: `
     @if (sqpType(); as type) {
       <div class="card">
         <img [src]="type.img" alt="" />
-        <h2>{{ type.title }}</h2>
-        <p>{{ type.actionText }}</p>
+        <h2>{{ type.title | translate }}</h2>
+        <p>{{ type.actionText | translate }}</p>
       </div>
     }
   `,

@@ -3,7 +3,7 @@ import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import type { ClubRecord } from '@common/wire/session';
 
-/** A campaign whose landing page sends people here. */
+/** A campaign whose landing page sends people here. Its texts are keys of the dictionary. */
 export interface SqueezePageType {
   ref: string;
   type: string;
