@@ -1,4 +1,4 @@
-import { Component, input, output } from '@angular/core';
+import { booleanAttribute, Component, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { NameFormat, VimblyNameSettings } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -27,7 +27,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             [disabled]="settings().nameFormat === row.not"
             (ionChange)="set(row.field, $event.detail.checked)"
           >
-            {{ 'Vimbly.builder.components.teamsheet.' + row.field | translate }}
+            {{ 'Vimbly.builder.components.teamsheet.' + labelOf(row.field) | translate }}
           </ion-toggle>
         </ion-item>
       }
@@ -45,6 +45,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NameFormatComponent {
   readonly settings = input.required<VimblyNameSettings>();
+  /** Says whose initial stands behind a forename. */
+  readonly namesInitial = input(false, { transform: booleanAttribute });
   readonly changed = output<VimblyNameSettings>();
 
   protected readonly formats: NameFormat[] = ['fullNames', 'forenames', 'surnames'];
@@ -53,6 +55,11 @@ export class NameFormatComponent {
     { field: 'highlightSurname', not: 'forenames' },
     { field: 'showInitials', not: 'fullNames' },
   ] as const;
+
+  protected labelOf(field: string): string {
+    const isSurnames = this.namesInitial() && this.settings().nameFormat === 'forenames';
+    return field === 'showInitials' && isSurnames ? 'surnameInitial' : field;
+  }
 
   protected setNameFormat(nameFormat: NameFormat): void {
     if (nameFormat !== this.settings().nameFormat) this.changed.emit({ nameFormat });

@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { wouldShow } from '@common/posts/templates';
-import { hasScore } from '@common/scores';
+import { hasScore, isGoal } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -20,7 +20,6 @@ import { EventModificationsService } from '../data/event-modifications.service';
 import { FirstTemplateScreen } from '../data/first-template-screen';
 import { themesOf } from '../data/first-templates';
 import { PostMatchService } from '../data/post-match.service';
-import { isGoal } from '../data/render-modifications.service';
 import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
 

@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { hears } from '@app/contacts/data/hears';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
@@ -27,9 +28,11 @@ export class PayersToldService {
       return { notify: false };
     }
     const others = unheard.length
-      ? this.language.text('payments.memberships.someNotOpened', { count: unheard.length })
+      ? markup`<br><br>${this.language.text('payments.memberships.someNotOpened', { count: unheard.length })}`
       : '';
-    const message = [this.language.text('payments.memberships.notifyText', about), others].join(' ').trim();
+    const [before = '', after = ''] = this.language.text('payments.memberships.notifyLater').split('brivel');
+    const question = this.language.text('payments.memberships.notifyText', about);
+    const message = markup`${question}<br><br>${before}<strong>brivel</strong>${after}${others}`;
     const ways = { cancel: 'Cancel', no: 'No', yes: 'Yes' };
     const answer = await this.alerts.ask('payments.memberships.notifyUser', message, ways);
     return answer && { notify: answer === 'yes' };
