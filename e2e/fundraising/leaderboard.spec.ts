@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
-test('a member finds on the newsfeed which team raised most, and how to join in', async ({ page }) => {
+async function openFeed(page: Parameters<Parameters<typeof test>[2]>[0]['page']) {
   await page.goto('/app/dashboard');
   const card = page.locator('app-leaderboards');
   // It stands anywhere among the first posts, and more of them come with scrolling.
@@ -10,6 +10,11 @@ test('a member finds on the newsfeed which team raised most, and how to join in'
     await page.locator('[data-post]').last().scrollIntoViewIfNeeded({ timeout: 2000 });
     await expect(card).toBeVisible({ timeout: 2000 });
   }).toPass();
+  return card;
+}
+
+test('a member finds on the newsfeed which team raised most, and how to join in', async ({ page }) => {
+  const card = await openFeed(page);
   await card.locator('.open').last().click();
   const board = page.locator('app-leaderboards-modal');
   await board.getByText('All time', { exact: true }).click();
@@ -17,4 +22,14 @@ test('a member finds on the newsfeed which team raised most, and how to join in'
   await board.getByRole('button', { name: 'Get involved', exact: true }).click();
   await expect(page.getByRole('heading', { name: 'Get Involved!' })).toBeVisible();
   await expect(page.getByRole('link', { name: 'Sign up now!' })).toBeVisible();
+});
+
+test('a child sees what the club has raised, and is asked for nothing', async ({ page, server }) => {
+  server.world.personNamed('Noor Haddad').dob = `01/02/${new Date().getFullYear() - 15}`;
+  const card = await openFeed(page);
+  await expect(card.getByText('Support your club')).toHaveCount(0);
+  await card.locator('.open').last().click();
+  const board = page.locator('app-leaderboards-modal');
+  await expect(board.getByText('All time', { exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Get involved' })).toHaveCount(0);
 });

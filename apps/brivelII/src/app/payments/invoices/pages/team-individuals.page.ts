@@ -111,6 +111,9 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
     small {
       font: var(--text-small);
     }
+    small:first-child {
+      display: block;
+    }
   `,
 })
 export class TeamPaymentsIndividualsPage {
