@@ -318,7 +318,7 @@ test('who leaves a page that could not be saved keeps nobody from it', async ({
   const editor = await openAbout(page);
   const heading = editor.getByRole('textbox', { name: 'Heading', exact: true });
   await heading.fill('Written in the rain', late);
-  server.trouble('saveSitesPage', { refuse: 'Not today' }, { refuse: 'Not today' });
+  server.trouble('saveSitesPage', { refuse: 'Not today' });
   await leave(editor);
   await expect.poll(isHeld, late).toBe(false);
 

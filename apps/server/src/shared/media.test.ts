@@ -63,7 +63,8 @@ it('says of an upload that was never confirmed that nobody works on it, once its
   const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
   const status = async () => {
     const { userAccountId } = world.personNamed('Noor Haddad');
-    const { userClubMedia } = await ask('Noor Haddad', 'getUserClubMedia', { userAccountId });
+    const asked = { userAccountId, excludeCreatomate: true } as const;
+    const { userClubMedia } = await ask('Noor Haddad', 'getUserClubMedia', asked);
     return (userClubMedia as ClubMedia[]).find(({ clubMediaId }) => clubMediaId === clubMedia.clubMediaId)
       ?.thumbnailStatus;
   };

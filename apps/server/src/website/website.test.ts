@@ -292,7 +292,7 @@ it('shows each page, its text and its record to whom it is for', async () => {
     [false, false, false],
     [false, true, true],
     [true, true, false],
-  ]) {
+  ] as const) {
     site.pages.set(draft.sitesPageId, { ...news, data: { ...news.data, isDraft } });
     const own = roles.splice(0);
     if (isOnTeam) roles.push({ ...own[0]!, teamId: team });

@@ -19,6 +19,7 @@ import { FundraisingPictureComponent } from '../components/fundraising-picture.c
 import { FundraisingService, type Scheme } from '../data/fundraising.service';
 import { lotteryOf, playPage } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
+import { RewardsOfferService } from '../data/rewards-offer.service';
 import { rewardsOf } from '../data/rewards.service';
 
 /** The ways in which a club raises money with the app. */
@@ -56,7 +57,10 @@ export class FundraisingPage {
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
-  protected readonly ticketPage = computed(() => playPage(this.currentClub(), this.currentUser()));
+  private readonly mayPlay = toSignal(inject(RewardsOfferService).mayAsk);
+  protected readonly ticketPage = computed(
+    () => this.mayPlay() && playPage(this.currentClub(), this.currentUser()),
+  );
   protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
   /** Elsewhere there is no tax to claim. */
   protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');
