@@ -3,6 +3,7 @@ import type { ConversationUser } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { clockOf } from '../clock';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
 import { storageOf } from '../shared/storage';
@@ -310,6 +311,36 @@ describe('a child is never alone in a conversation', () => {
     await remove(sami);
     await remove(noor);
     expect(people(world, conversationId)).toEqual(['Tomasz']);
+  });
+
+  it('and by itself once it is of age, in the chat that it had', async () => {
+    const { ask, world } = server();
+    const [sami, seun] = ['Sami Haddad', 'Oluwaseun Adébáyò-Fairweather'].map((name) =>
+      world.personNamed(name),
+    );
+    const wish = { localId: 1, userAccountIds: [seun!.userAccountId], title: '', image: '' };
+    const own = await ask('Sami Haddad', 'createConversation', wish);
+    expect(people(world, own.conversationId)).toContain('Noor');
+    await ask('Sami Haddad', 'sendMessage', { ...said, ...own });
+    const before = sami!.dob;
+    sami!.dob = '01/02/2000';
+    await ask('Sami Haddad', 'sendMessage', { ...said, ...own, message: 'Between us', sentLocal: 6 });
+    expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
+    const chats = chatsOf(world);
+    const read = chats.seenBy(
+      chats.all.get(own.conversationId)!,
+      world.personNamed('Noor Haddad').userAccountId,
+    );
+    expect(read.map(({ message }) => message)).toEqual(['Hello']);
+    expect(await ask('Sami Haddad', 'createConversation', wish)).toMatchObject(own);
+
+    // On the birthday itself nobody has to write anything first.
+    sami!.dob = before;
+    await ask('Sami Haddad', 'sendMessage', { ...said, ...own, sentLocal: 7 });
+    expect(people(world, own.conversationId)).toContain('Noor');
+    sami!.dob = '01/02/2000';
+    clockOf(world).goOn(3_600_000);
+    expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
   });
 
   it('also in a club that somebody made to write to it', async () => {

@@ -253,6 +253,17 @@ export class Chats {
     }
   }
 
+  /** Parents read along until the child is of age. What was written by then stays theirs. */
+  partFromGrown(chats: Iterable<Chat> = this.all.values()): void {
+    for (const chat of chats) {
+      if (chat.record.conversationType !== 'Standard' || chat.club === support.club) continue;
+      const [, , ...guardians] = chat.members;
+      for (const own of guardians) {
+        if (takesPart(own) && !this.answersFor(chat, own.userAccountId)) this.leave(chat, own);
+      }
+    }
+  }
+
   /** Who is no longer in the club reads no more of what its groups write, and writes to no child. */
   leaveClub(club: string, userAccountId: number): void {
     for (const chat of this.all.values()) {
@@ -269,6 +280,7 @@ export class Chats {
   add(chat: Chat, message: NewMessage, past?: number): KeptMessage {
     const time = past ?? Date.now();
     if (past === undefined) {
+      this.partFromGrown([chat]);
       const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
       // Who has come to answer for a child since then reads it, too.
       for (const id of this.withGuardians(chat.club, present)) {
@@ -277,11 +289,11 @@ export class Chats {
     }
     const last = chat.messages.at(-1);
     const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
-    // Who has just joined sees it, and the order of the ids is that of the times.
-    const joined = chat.members.map(
-      ({ joinedDateTimestamp, absences }) => absences?.at(-1)?.until ?? joinedDateTimestamp,
+    // Who has just joined sees it, who has just left doesn't, and the order of the ids is that of the times.
+    const moved = chat.members.map(({ joinedDateTimestamp, removedDateTimestamp, absences }) =>
+      Math.max(removedDateTimestamp, absences?.at(-1)?.until ?? joinedDateTimestamp),
     );
-    const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...joined));
+    const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...moved));
     // Who writes to many at once, or wrote without a network, hasn't read what is new there.
     const hasRead =
       past !== undefined || !this.countNew(chat, sender, this.seenBy(chat, message.userAccountId));

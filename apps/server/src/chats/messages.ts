@@ -387,12 +387,15 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
 export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
   const pair = [userId, otherId];
   const people = chats.withGuardians(club, pair);
-  const known = [...chats.all.values()].find(({ record, members, club: other }) => {
+  const known = [...chats.all.values()].find((chat) => {
+    const { record, members, club: other } = chat;
     if (other !== club || record.conversationType !== 'Standard') return false;
     const isIn = (id: number) => members.some(({ userAccountId }) => userAccountId === id);
+    if (!pair.every(isIn)) return false;
     // Who answers for the child no more has left it.
+    chats.partFromGrown([chat]);
     const concerned = members.filter((member) => takesPart(member) || member.primaryUser);
-    return pair.every(isIn) && concerned.every(({ userAccountId }) => people.includes(userAccountId));
+    return concerned.every(({ userAccountId }) => people.includes(userAccountId));
   });
   if (known) {
     // Who was out of the club for a while goes on in the same one.

@@ -554,6 +554,12 @@ it('lets who was asked onto a team by its manager join it, alone or with their f
   const place = world.membership('saltmarsh', noor)!.roles.find(({ teamId }) => teamId === team)!;
   Object.assign(place, { name: 'Manager', isManager: true, isPlayer: false });
   expect((await join(noor, asked)).addressLabel.clubRole.name).toBe('Manager');
+
+  // Who is there for a child plays from now on, and the others of the family stay guardians.
+  Object.assign(place, { name: 'Guardian', isManager: false });
+  expect((await join(noor, asked, 'Guardian')).addressLabel.clubRole.name).toBe('Guardian');
+  expect((await join(noor, asked)).addressLabel.clubRole.name).toBe('Player');
+  expect((await join(noor, asked, 'Guardian')).addressLabel.clubRole.name).toBe('Player');
 });
 
 it('lets a parent put their child on a team to which its manager invites by notification', async () => {

@@ -51,14 +51,17 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const before = holder.roles.find((one) => one.teamId === teamId);
     // Who answers an invitation may be more than a player there already.
     const isThere = keepsRole && before?.name !== 'Guardian';
-    const keepsPlace = before && (isThere || !isNone(conversationMessageId) || !session.manages(teamId));
+    // A parent who was there for a child may play, too.
+    const joins = isAsked && (!before || (before.name === 'Guardian' && !!known?.isPlayer));
+    const keepsPlace =
+      before && !joins && (isThere || !isNone(conversationMessageId) || !session.manages(teamId));
     if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
     if (role.isPlayer) bringGuardians(world, holder, teamId);
     tellConcerned(session, holder, teamId);
     if (sendNotifications && !before) tellOfTeam(session, holder, teamId);
-    if (isAsked && !before && role.name !== 'Guardian') tellWhoAsked(session, holder, teamId);
+    if (joins && role.name !== 'Guardian') tellWhoAsked(session, holder, teamId);
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
   },
 
@@ -242,14 +245,15 @@ export function rolesOf(world: World, club: string): ClubRole[] {
 export function putOn(world: World, member: Member, teamId: number, { name, isManager, isPlayer }: ClubRole) {
   const role = { name, isManager, isPlayer };
   const known = member.roles.find((place) => place.teamId === teamId);
+  const joins = !known || (known.name === 'Guardian' && isPlayer);
   const place = known ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...role };
   askAnewAfter(world, member, () => (known ? Object.assign(known, role) : member.roles.push(place)));
   if (!known) {
     note(world, member, teamId, name, true);
     inviteToPlanned(world, member, [teamId]);
     chatsOf(world).followTeams(member, [teamId]);
-    notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
   } else changeInPlanned(world, member, teamId);
+  if (joins) notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
   member.edited = Date.now();
   return place.addressLabelId;
 }

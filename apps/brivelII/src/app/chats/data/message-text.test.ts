@@ -7,6 +7,8 @@ it.each([
   ['an odd * and _ stay', 'an odd * and _ stay'],
   ['https://club.org/a_b_c and b_o_@club.org', 'https://club.org/a_b_c and b_o_@club.org'],
   ['my_club_site.org.uk', 'my_club_site.org.uk'],
+  ['www.club.org/team_photo_2026 or club.org/a_b_c', 'www.club.org/team_photo_2026 or club.org/a_b_c'],
+  ['club.org/a_b<br>_now_', 'club.org/a_b<br><i>now</i>'],
   ['<a href="x">an _old_ link</a>', '<a href="x">an _old_ link</a>'],
   ['*two\nlines*', '<b>two\nlines</b>'],
   ['<John> & 1 < 2', '&lt;John> & 1 &lt; 2'],

@@ -1,8 +1,11 @@
 import { markupNodes, withTypedSigns } from '@app/platform/data/markup';
 
-/** What is no text to be marked: comments, web addresses, e-mail addresses and names such as www.club.org. */
+/**
+ * What is no text to be marked: comments, web addresses, also without their beginning, e-mail addresses and names such as
+ * www.club.org.
+ */
 const addresses =
-  /(<!--[^]*?-->|https?:\/\/\S+|\b[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}\b|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/gi;
+  /(<!--[^]*?-->|https?:\/\/\S+|\b[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}\b|\b[\w.-]+\.[a-z]{2,}\/[^\s<]*|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/gi;
 
 /** What a person typed, as the markup that messages are: it reads as it was written. */
 export function typedText(text: string): string {

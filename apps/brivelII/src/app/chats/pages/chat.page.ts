@@ -77,6 +77,8 @@ const NEAR_BOTTOM = 120;
 /** Older messages are fetched before the first one comes to sight. */
 const AHEAD = 1200;
 const PATIENCE = 1500;
+/** Older messages that couldn't be had are left alone for so long. */
+const REFUSED_FOR = 5000;
 /** Who has several hundred new messages begins somewhere among them. */
 const MOST_BATCHES = 6;
 const ACTIVITY_STEP = 2000;
@@ -472,7 +474,8 @@ export class ChatPage extends NoAlertBannerPage {
     try {
       this.hasOlder.set(await this.chats.wsPreviousMessages(this.id()));
     } catch {
-      // Who goes on scrolling asks again.
+      // The place where they are asks again at once, and a server in trouble would only get into more.
+      await wait(REFUSED_FOR);
     } finally {
       this.isFetchingPrevious = false;
     }

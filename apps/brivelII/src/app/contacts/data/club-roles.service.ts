@@ -139,7 +139,7 @@ export class ClubRolesService {
 
   /**
    * Puts a member who was asked to join on the label, and their guardians beside them; then shows what is to pay,
-   * unless the person is to `stay`. Who has a place there keeps it, whatever the role. False when the club has no role
+   * unless the person is to `stay`. Who has a place there keeps it, whatever the role, but for a child's guardian. False when the club has no role
    * for players or the server refused: then nobody was put anywhere.
    */
   async assignRole(
@@ -155,7 +155,7 @@ export class ClubRolesService {
     const { contactLabelId } = label;
     const joined =
       player &&
-      (this.isOn(userAccountId, contactLabelId) ||
+      (this.isOn(userAccountId, contactLabelId, { forChild: false }) ||
         (await this.addLabel(
           userAccountId,
           contactLabelId,
@@ -180,9 +180,12 @@ export class ClubRolesService {
     return true;
   }
 
-  private isOn(userAccountId: number, labelId: number): boolean {
+  private isOn(userAccountId: number, labelId: number, { forChild = true } = {}): boolean {
     const places = this.book.getContactSync(userAccountId)?.addressLabels ?? [];
-    return places.some((place) => place.contactLabelId === labelId && isLive(place));
+    return places.some(
+      (place) =>
+        place.contactLabelId === labelId && isLive(place) && (forChild || place.clubRole.name !== 'Guardian'),
+    );
   }
 
   private async showPayments(): Promise<void> {

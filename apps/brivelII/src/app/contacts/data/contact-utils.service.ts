@@ -33,13 +33,20 @@ export class ContactUtilsService {
   }
 
   /** The same for one member at a time, each worked out once: a long list shows only a few. */
-  teamsNamer(labels: ContactLabel[], addressBookId: number): (contact: Contact) => Contact {
+  teamsNamer(
+    labels: ContactLabel[],
+    addressBookId: number,
+    { byPost = false } = {},
+  ): (contact: Contact) => Contact {
     const shown = shownLabels(labels, addressBookId);
     const known = new WeakMap<Contact, Contact>();
     // Whoever computes with it gets another one when the person changes the language, in which roles stand.
     this.language.current();
     return (contact) => {
-      const named = known.get(contact) ?? { ...contact, teams: this.teamsText(contact, shown) };
+      const named = known.get(contact) ?? {
+        ...contact,
+        teams: (byPost && this.postOf(contact)) || this.teamsText(contact, shown),
+      };
       known.set(contact, named);
       return named;
     };
@@ -53,6 +60,12 @@ export class ContactUtilsService {
 
   calcTeams(contact: Contact, labels: ContactLabel[], addressBookId: number): string {
     return this.teamsText(contact, shownLabels(labels, addressBookId));
+  }
+
+  /** What they are for the whole club. */
+  private postOf({ address }: Contact): string {
+    const { title = '', roleRef } = address?.clubAccesses ?? {};
+    return escapeMarkup(roleRef ? this.language.text(`clubTools.roles.refs.${roleRef}.title`) : title);
   }
 
   private teamsText(contact: Contact, shown: ReadonlyMap<number, Shown>): string {

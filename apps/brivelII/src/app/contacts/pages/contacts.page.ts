@@ -167,7 +167,9 @@ export class ContactsPage {
     this.groupId() || this.stillLoading() ? 0 : this.everybody()!.length - this.contacts()!.length,
   );
   protected readonly withTeams = computed(() =>
-    this.utils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId),
+    this.utils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId, {
+      byPost: this.adminsOnly(),
+    }),
   );
   private readonly finder = computed(() =>
     memberSearch(this.utils.teamsTeller(this.labels() ?? [], this.currentClub().addressBookId)),

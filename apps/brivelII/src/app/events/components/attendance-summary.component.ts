@@ -59,7 +59,8 @@ export class AttendanceSummaryComponent {
     if (!event.eventUsersData) return undefined;
     this.rights.members();
     const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
-      showGuardians: event.eventType !== 'Fixture',
+      // As in the list that a tap opens.
+      showGuardians: event.eventType === 'Social',
     });
     // Who has no name yet may be a parent, who doesn't count.
     const isPartial = summary.missing.some(({ userAccountId }) => userAccountId > 0);

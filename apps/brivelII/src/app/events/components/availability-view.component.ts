@@ -214,7 +214,7 @@ export class AvailabilityViewComponent {
 
   /**
    * An answer that stands is changed after a question. It is taken back, unless the person said what else. In a full event
-   * only a place can be given back: nobody could answer again.
+   * only a place can be given back: nobody could answer again. Who isn't sure yet can still say that they won't come.
    */
   protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
     keepFromCard(tap);
@@ -222,11 +222,18 @@ export class AvailabilityViewComponent {
     if (!place || this.isOver() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
       return;
     const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
-    if (!isAllowed && (await this.isFull())) {
+    const isStuck = !isAllowed && (await this.isFull());
+    const hasOthers = this.answer() === 'Maybe' && !this.showsAnswers();
+    if (isStuck && !hasOthers) {
       void this.toasts.presentToast('event.fullStays');
       return;
     }
-    if (!(await this.asksToChange())) return;
+    if (isStuck) {
+      const question = this.isMe() ? 'event.full.own' : this.language.text('event.full.other', this.child());
+      if (!(await this.alerts.confirm('event.full.header', question, 'event.full.no', 'event.full.keep')))
+        return;
+      responseType = 'No';
+    } else if (!(await this.asksToChange())) return;
     if (this.inTeam()) {
       await this.managerCheckAndAlert(true);
       return;

@@ -66,6 +66,8 @@ import {
 let lastGuest = 0;
 /** Shorter names match too many. */
 const ENOUGH = 3;
+/** A tap on a name that is offered comes after the field has lost the focus. */
+const FOR_A_TAP = 1000;
 
 /** Places at an event: those that the family has, and a booking for more. */
 @Component({
@@ -147,7 +149,7 @@ export class TicketBookingComponent {
   });
 
   private readonly members = toSignal(this.book.viewAddressBook);
-  private readonly typing = signal(0);
+  protected readonly typing = signal(0);
   protected readonly filteredContacts = computed<Contact[]>(() => {
     const row = this.rows().find(({ key }) => key === this.typing());
     const name = foldText(row?.name.trim() ?? '');
@@ -228,6 +230,13 @@ export class TicketBookingComponent {
   protected typingName(row: BookingRow, name: string | null | undefined): void {
     this.typing.set(row.key);
     this.change(row, { name: name ?? '' });
+  }
+
+  protected blurName({ key }: BookingRow): void {
+    setTimeout(() => {
+      const isThere = document.activeElement?.closest(`[data-guest="${key}"]`);
+      if (!isThere && this.typing() === key) this.typing.set(0);
+    }, FOR_A_TAP);
   }
 
   protected contactSelected({ userAccountId }: Contact): void {

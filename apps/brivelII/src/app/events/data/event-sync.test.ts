@@ -66,27 +66,18 @@ it('asks for half a year at first, and after a restart for what changed', async 
   expect(Date.now() - Number(whole?.fields['syncTimestamp'])).toBeGreaterThan(15_770_000_000);
 
   const { world, store } = first;
-  const soon = await signIn(manager, { world, store });
-  expect(titles((await open(soon)).events)).toEqual(titles(service.events));
-  expect(soon.asked('syncEvents')).toEqual([]);
-
-  // What comes next may have moved while the app was closed.
-  expect(soon.asked('getEventFixture').length).toBeGreaterThan(0);
-
   const newest = Math.max(...service.events.map(({ editedDate }) => editedDate));
-  const asked = ({ asked }: typeof soon) => asked('syncEvents').map(({ fields }) => fields['syncTimestamp']);
-  await vi.advanceTimersByTimeAsync(6 * MINUTE);
+  const asked = ({ asked }: typeof first) => asked('syncEvents').map(({ fields }) => fields['syncTimestamp']);
+  const { editedDate } = change(first, service.events.at(-1)!, { title: 'Moved' });
+  const soon = await signIn(manager, { world, store });
+  expect(titles((await open(soon)).events)).toContain('Moved');
   expect(asked(soon)).toEqual([newest]);
-  await vi.advanceTimersByTimeAsync(6 * MINUTE);
-  const later = await signIn(manager, { world, store });
-  await open(later);
-  expect(asked(later)).toEqual([newest]);
 
   // The clock of the phone was two days ahead, and somebody has put it right.
   vi.setSystemTime(Date.now() - 2 * 86_400_000);
   const corrected = await signIn(manager, { world, store });
   await open(corrected);
-  expect(asked(corrected)).toEqual([newest]);
+  expect(asked(corrected)).toEqual([editedDate]);
 });
 
 it('shows at once what moved during a quick restart, and syncs no club that was left', async () => {
@@ -112,7 +103,6 @@ it('shows at once what moved during a quick restart, and syncs no club that was 
 
 it('keeps what it hears of an event before the device’s calendar is read', async () => {
   const first = await signIn(manager);
-  // Too far away to be asked for at a start.
   const last = (await open(first)).events.at(-1)!;
   const soon = await signIn(manager, first);
   const service = TestBed.inject(EventFixtureService);
@@ -121,7 +111,6 @@ it('keeps what it hears of an event before the device’s calendar is read', asy
   expect(service.events).toEqual([]);
   await vi.advanceTimersByTimeAsync(7000);
   expect(titles(service.events)).toContain('Moved');
-  expect(soon.asked('syncEvents')).toEqual([]);
 });
 
 it('lets go of what a team has planned once the person has left it', async () => {

@@ -40,11 +40,9 @@ import { ConfirmedPlacesService } from './confirmed-places.service';
 import { EventUserMapService } from './event-user-map.service';
 import { isWithheld } from './merge-events';
 import { PendingAnswersService } from './pending-answers.service';
-import { NEAR, REACH } from './reach';
+import { REACH } from './reach';
 import { type Merge, StoredEventsService } from './stored-events.service';
 
-/** What is younger than this needs no sync when a club opens. */
-const FRESH = 300_000;
 /** So long home has the line and the device for itself. */
 const AFTER_START = 2000;
 /** So long a sync waits for what is stored. */
@@ -147,8 +145,6 @@ export abstract class EventSync {
     // Before the device's own events are read, everything would seem to be missing.
     if (!this.loaded.value) {
       await firstValueFrom(race(this.loaded.pipe(filter(Boolean)), timer(PATIENCE)));
-      const isFresh = await this.freshUntil().catch((error: unknown) => this.giveUp(error));
-      if (time === undefined && isFresh) return true;
     }
     const { club } = this.clubs.getCurrentClub();
     const { lastSync } = this;
@@ -285,32 +281,7 @@ export abstract class EventSync {
       await this.stored.load();
     }
     this.loaded.next(true);
-    const until = await this.freshUntil();
-    if (!until) return void (await this.wsEventFixtures());
-    const syncHere = () => {
-      if (isHere()) this.quietly(this.wsEventFixtures());
-    };
-    setTimeout(syncHere, until - Date.now());
-    // A match may have moved since: what home shows is asked for by itself once it stands, all else when its time comes.
-    await firstValueFrom(timer(AFTER_START));
-    if (!isHere()) return;
-    const near = this.coming().filter(({ startDate }) => startDate < Date.now() + (NEAR + 1) * DAY);
-    const answers = await Promise.allSettled(near.map(({ eventFixtureId }) => this.ask(eventFixtureId)));
-    if (!isHere()) return;
-    // Each merge draws the whole calendar anew.
-    const found = answers.flatMap((one) => {
-      if (one.status === 'rejected') return [];
-      return this.confirmed.inEvent(one.value.eventFixture, one.value.asked);
-    });
-    if (found.length) await this.mergeEvents(found, { knownOnly: true });
-  }
-
-  /** Until when the stored events need no sync; undefined when one is due. */
-  private async freshUntil(): Promise<number | undefined> {
-    const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
-    // A clock that was days ahead may have been put right since.
-    const isFresh = !!last && Math.abs(Date.now() - last) < FRESH;
-    return this.stored.list.length && isFresh ? last + FRESH : undefined;
+    await this.wsEventFixtures();
   }
 
   /** Of the family, the next ones. */

@@ -9,6 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { guardiansOf, inCareOf, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
+import { OpenPlanService } from './open-plan.service';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
@@ -25,6 +26,7 @@ export class MassDeleteService {
   private readonly book = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly plans = inject(OpenPlanService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
@@ -70,7 +72,9 @@ export class MassDeleteService {
     const due = await this.invoices.getLeftUnpaid(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
-    return (await this.book.markAsDeleted(userAccountId)) ? undefined : 'refused';
+    if (!(await this.book.markAsDeleted(userAccountId))) return 'refused';
+    await this.plans.offerEnd(member, due);
+    return undefined;
   }
 
   /** The row in a table may be old, so the server is asked who depends on the member now. */

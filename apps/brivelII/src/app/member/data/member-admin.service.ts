@@ -12,8 +12,10 @@ import { assumeLink } from '@app/session/data/assumed-login';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
 import { leftAlone, leftWithoutChildren } from './member-page';
+import { OpenPlanService } from './open-plan.service';
 
 /** What administrators do about a member. */
 @Injectable({ providedIn: 'root' })
@@ -27,6 +29,7 @@ export class MemberAdminService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly membership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
     ?.membership;
+  private readonly plans = inject(OpenPlanService);
   private readonly toasts = inject(ToastService);
 
   /** Asks all that has to be asked first. True once the member is gone. */
@@ -53,6 +56,7 @@ export class MemberAdminService {
     const due = await this.invoices.getLeftUnpaid(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
     if (!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)))) return false;
+    await this.plans.offerEnd(contact, due);
     for (const guardian of leftWithoutChildren(contact, (id) => this.book.getContactSync(id))) {
       await this.offerDeleteGuardian(guardian, contact);
     }
@@ -110,15 +114,16 @@ export class MemberAdminService {
     // They may be the one who pays for the family.
     const due = await this.invoices.getLeftUnpaid(guardian.userAccountId);
     if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
-      await this.deleteGuardian(guardian);
+      await this.deleteGuardian(guardian, due);
     }
   }
 
-  private async deleteGuardian(guardian: Contact): Promise<void> {
+  private async deleteGuardian(guardian: Contact, due: Invoice[]): Promise<void> {
     const deleted = await this.working(() => this.book.markAsDeleted(guardian.userAccountId));
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
     const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
     await this.toasts.presentToast(text);
+    await this.plans.offerEnd(guardian, due);
   }
 
   private async changeRights(

@@ -1,9 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { ledgerOf } from '../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MemberAdminService } from './member-admin.service';
 import { leftWithoutChildren } from './member-page';
@@ -31,4 +34,33 @@ it('asks before a guardian who still owes something is deleted along with their 
   expect(ask).toHaveBeenCalledTimes(3);
   const isThere = [child!, guardian!].map((one) => !!world.membership('saltmarsh', one.userAccountId));
   expect(isThere).toEqual([false, true]);
+});
+
+it('offers to end what somebody who is deleted would go on paying, and leaves what is due', async () => {
+  const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
+  const book = TestBed.inject(AddressBookService);
+  enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const { userAccountId } = world.personNamed('Wren Ito');
+  const products = (await TestBed.inject(ClubProductsService).getCurrentClubSeasonProducts()) || [];
+  const plan = products.find(({ title }) => title === 'Adult membership in instalments')!;
+  const made = await TestBed.inject(ClubInvoicesService).createInvoices({
+    ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+    invoiceItems: [
+      { stripeInvoiceProductId: plan.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },
+    ],
+  });
+  const ids = (made || []).map(({ stripeInvoiceId }) => stripeInvoiceId);
+  const open = () =>
+    ledgerOf(world)('saltmarsh').live(
+      (invoice) => ids.includes(invoice.stripeInvoiceId) && invoice.paidTimestamp === -1,
+    );
+  expect(open().length).toBeGreaterThan(1);
+  vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
+  const ask = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  const isGone = TestBed.inject(MemberAdminService).deleteMember(book.getContactSync(userAccountId)!, []);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await isGone).toBe(true);
+  expect(ask.mock.lastCall?.[0]).toContain('contactDetail.plan.header');
+  expect(open().map(({ paymentDueTimestamp }) => paymentDueTimestamp <= Date.now())).toEqual([true]);
 });

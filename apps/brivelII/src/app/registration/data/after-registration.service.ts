@@ -49,6 +49,7 @@ export class AfterRegistrationService {
     register.beenInvited = [...reply.guardians, ...reply.players].some(
       ({ contactAccount }) => contactAccount,
     );
+    register.newcomerIds = reply.players.map(({ userAccountId }) => userAccountId);
     register.hasAsked = reply.players.some(({ asked }) => asked);
     this.somebodyWaits = reply.players.some(({ waiting }) => waiting);
     const regObj = register.getRegObj();

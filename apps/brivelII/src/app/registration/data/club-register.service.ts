@@ -19,6 +19,8 @@ export class ClubRegisterService {
   showChangeClub = true;
   /** Somebody of the saved registration was known to the club before. */
   beenInvited = false;
+  /** Whom the last registration brought: the club's questions to them come first. */
+  newcomerIds: readonly number[] = [];
   /** Whoever runs the team that a member chose decides whether they join it. */
   hasAsked = false;
   /** The club says nothing about people's data, so the way back goes past that step, too. */

@@ -15,7 +15,11 @@ import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { distinctUntilChanged, filter, firstValueFrom, map, type Observable, switchMap } from 'rxjs';
 import { privacyNotice } from '../registration.screens';
+import { ClubRegisterService } from './club-register.service';
 import { RegistrationQuestions } from './registration-questions';
+
+/** After a reload, who is so new in the club is known only by that. */
+const JUST = 3_600_000;
 
 /** A member who still has questions to answer. */
 export interface RegFormRequirement {
@@ -50,6 +54,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly register = inject(ClubRegisterService);
   private readonly router = inject(Router);
 
   /** Who has to answer, as the last check found it; undefined before. */
@@ -139,8 +144,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
         places.get(one.userAccountId) !== placesOf(one) &&
         !((one.regData?.checked ?? -1) > edited),
     );
+    const isNew = ({ userAccountId, address }: Contact) =>
+      this.register.newcomerIds.includes(userAccountId) || address.createdTimestamp > Date.now() - JUST;
     const due: RegFormRequirement[] = [];
-    for (const one of family) {
+    // A parent has the child in mind whom they have just registered, and would take another's questions for that one's.
+    for (const one of [...family.filter(isNew), ...family.filter((other) => !isNew(other))]) {
       const questions = await this.getClubRegistrationOptions(club, false, one.userAccountId);
       if (!questions) return undefined;
       const found = await this.judge(one, questions, club);

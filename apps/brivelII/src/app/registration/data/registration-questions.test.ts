@@ -1,10 +1,12 @@
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { Environment } from '@common/environment';
 import { afterEach, expect, it } from 'vitest';
 import { wholeRecord } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
-import { ClubRegistrationOptionsService } from './club-registration-options.service';
+import { ClubRegisterService } from './club-register.service';
+import { ClubRegistrationOptionsService, nextOf } from './club-registration-options.service';
 
 afterEach(() => (Environment.templateClub = ''));
 
@@ -26,4 +28,20 @@ it('lets only who makes the product switch what all clubs are offered', async ()
   expect(await offered()).toHaveLength(before.length);
   Environment.templateClub = '';
   expect(await offered()).toEqual(before.slice(1));
+});
+
+it('asks a parent first about the child whom they have just registered', async () => {
+  const { enter, world } = await signIn('Noor Haddad');
+  const club = wholeRecord({ ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: Date.now() });
+  enter('saltmarsh');
+  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  await TestBed.inject(AddressBookService).whole();
+  const register = TestBed.inject(ClubRegisterService);
+  for (const name of ['Laila Haddad', 'Sami Haddad']) {
+    const { userAccountId } = world.personNamed(name);
+    register.newcomerIds = [userAccountId];
+    await ros.checkRegistrationRequired(world.personNamed('Noor Haddad').userAccountId, club);
+    expect(ros.regFormRequired.value?.length).toBeGreaterThan(1);
+    expect(nextOf(ros.regFormRequired.value!)?.name).toBe(name);
+  }
 });

@@ -564,6 +564,8 @@ export class UserAccountService {
 
   /** Somebody took the person out of the club that was open. */
   private async takenOut({ title: club }: ClubRecord): Promise<void> {
+    // What they answer there would be of the next club.
+    void this.leaveScreens();
     // There they join another one, or make one.
     const leave = () => this.navigation.navigateRoot('/welcome', forwards);
     // Who has just tapped something would stay among pages without a club.
