@@ -98,3 +98,16 @@ test('a link opens a chat, beside the list where there is room', async ({ page, 
   if (isMobile) await expect(page.getByRole('button', { name: 'Back' })).toBeVisible();
   else await expect(row(page, 'Women’s 2nds')).toBeVisible();
 });
+
+test('a server that can’t tell older messages is left in peace for a while', async ({ page, server }) => {
+  const chats = chatsOf(server.world);
+  const chat = [...chats.all.values()].find(({ record }) => record.title === 'Women’s 2nds')!;
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  for (let times = 0; times < 60; times++) chats.add(chat, { userAccountId, message: 'Still raining' });
+  for (let times = 0; times < 20; times++) server.trouble('previousMessages', { refuse: 'Not now' });
+  await page.goto('/app/chats');
+  await row(page, 'Women’s 2nds').click(synced);
+  await expect.poll(() => server.received('previousMessages').length).toBeGreaterThan(0);
+  await page.waitForTimeout(3000);
+  expect(server.received('previousMessages')).toHaveLength(1);
+});

@@ -103,7 +103,8 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   // Once it has begun, there is nothing to ask for.
   const justNow = Date.now() - 60_000;
   calendar.placesOf(event).set(noor, place);
-  calendar.events.set(event.eventFixtureId, { ...closed, startDate: justNow, matchTime: justNow });
+  const begun = { ...closed, startDate: justNow, matchTime: justNow, editedDate: Date.now() };
+  calendar.events.set(event.eventFixtureId, begun);
   await page.reload();
   await expect(card.getByText('Ended')).toBeVisible();
   await expect(card.getByRole('button', { name: 'Ask a manager' })).toBeHidden();
@@ -133,6 +134,32 @@ test('a “No” to an event that is full meanwhile stands, since nobody could g
   await event.getByRole('button', { name: /^No\b/ }).first().click();
   await expect(page.getByText('This event is full')).toBeVisible();
   expect(server.received('respondToEvent')).toEqual([]);
+});
+
+test('who said “Maybe” to an event that is full meanwhile says “No” in the calendar', async ({
+  page,
+  server,
+}) => {
+  const noor = server.world.personNamed('Noor Haddad').userAccountId;
+  const calendar = calendarOf(server.world, 'saltmarsh');
+  const training = [...calendar.events.values()].find(
+    (event) =>
+      event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(noor),
+  )!;
+  const places = calendar.placesOf(training);
+  for (const [id, place] of places) {
+    const responseType = id === noor ? 'Maybe' : 'Yes';
+    places.set(id, { ...place, responseType, respondedDate: Date.now() });
+  }
+  const responseOptions = { ...training.responseOptions, spaces: places.size - 1 };
+  calendar.events.set(training.eventFixtureId, { ...training, responseOptions });
+  await page.goto('/app/events');
+  await page
+    .getByRole('button', { name: /^(Noor: )?Maybe. Change/ })
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Say “No”' }).click();
+  await expect.poll(() => places.get(noor)?.responseType).toBe('No');
 });
 
 test.describe('a coach', () => {

@@ -22,7 +22,14 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   await expect(tickets.getByText('not paid yet')).toBeVisible();
   await tickets.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).click();
   await tickets.getByRole('button', { name: 'Add Guest', exact: true }).click();
-  await tickets.getByRole('textbox', { name: 'Guest 1', exact: true }).fill('Ada Lovelace');
+  const guest = tickets.getByRole('textbox', { name: 'Guest 1', exact: true });
+  // Members are offered as long as somebody writes the name.
+  await guest.fill('Wren');
+  const offered = tickets.getByRole('button', { name: 'Wren Ito' });
+  await expect(offered).toBeVisible();
+  await guest.blur();
+  await expect(offered).toBeHidden();
+  await guest.fill('Ada Lovelace');
   await tickets.getByRole('button', { name: 'Book £50.00', exact: true }).click();
   await page.getByRole('button', { name: 'By card', exact: true }).click();
   await page.getByRole('button', { name: 'Pay £50.00', exact: true }).click();

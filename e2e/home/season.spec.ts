@@ -1,5 +1,6 @@
 import { registrationLinkFor } from '@common/registration-link';
 import { linkFor } from '../../apps/server/src/passes';
+import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'brannocs' });
@@ -21,6 +22,21 @@ test('a parent says once who of the family takes part this season', async ({ pag
   await page.reload();
   await expect(page.locator('.band').getByText('St Brannoc’s School')).toBeVisible();
   await page.waitForLoadState('networkidle');
+  await expect(ask).toHaveCount(0);
+});
+
+test('the question goes with its club when that takes the family out', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  const ask = page.locator('ion-modal.show-modal');
+  // It comes after some seconds.
+  await expect(ask.getByRole('heading', { name: 'Season opt-in' })).toBeVisible({ timeout: 40_000 });
+  for (const name of ['Sami Haddad', 'Noor Haddad']) {
+    const targetUserAccountId = server.world.personNamed(name).userAccountId;
+    const club = { club: 'brannocs' };
+    const coach = 'Oluwaseun Adébáyò-Fairweather';
+    await asking(server.world)(coach, 'deleteContact', { targetUserAccountId }, club);
+  }
+  await expect(page.getByText('You are no longer in this club')).toBeVisible();
   await expect(ask).toHaveCount(0);
 });
 

@@ -50,7 +50,8 @@ test.describe('who is remembered', () => {
   test('stays signed in on a line on which nothing comes for long', async ({ page, server }) => {
     server.trouble('initUser', { delay: 20_000 });
     await page.goto('/');
-    await expect(page.getByRole('button', { name: 'Log out' })).toBeVisible({ timeout: 30_000 });
+    // They could leave now.
+    await page.getByRole('button', { name: 'Log out' }).click({ trial: true, timeout: 30_000 });
     await expect(band(page)).toContainText('Tern Point', { timeout: 30_000 });
     await expect(page.getByRole('button', { name: 'Log out' })).toBeHidden();
   });

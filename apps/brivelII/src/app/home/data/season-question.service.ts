@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -13,6 +14,7 @@ import { membersToAsk, withoutAnswer } from './season-opt-in';
 @Injectable({ providedIn: 'root' })
 export class SeasonQuestionService {
   private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
   private readonly family = inject(FamilyService);
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
@@ -30,7 +32,9 @@ export class SeasonQuestionService {
     const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
     if (!season) return true;
-    if (await this.overlays.getTop()) return false;
+    // The club may have taken the family out meanwhile.
+    const isThere = this.clubs.getCurrentClub().club === currentClub.club;
+    if (!isThere || (await this.overlays.getTop())) return false;
     const peopleNeedingOptIn = membersToAsk(people, currentClub);
     const isAnswered = await this.modals.open(
       seasonOptIn,

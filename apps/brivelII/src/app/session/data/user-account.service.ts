@@ -678,7 +678,9 @@ export class UserAccountService {
 
   private async leaveScreens(): Promise<boolean> {
     const { ModalService } = await import('@app/shared/modal.service');
-    return this.injector.get(ModalService).leaveAll();
+    const modals = this.injector.get(ModalService);
+    await modals.settled();
+    return modals.leaveAll();
   }
 
   private async signOut(neededFiles?: string): Promise<void> {

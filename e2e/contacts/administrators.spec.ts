@@ -1,0 +1,15 @@
+import { expect, test } from '../journey';
+import { makeClub } from '../new-club';
+
+test('who has a question about a payment finds the treasurer, and writes to them', async ({
+  pageOf,
+  server,
+}) => {
+  const page = await pageOf('Sian Webb', await makeClub(server.world));
+  await page.goto('/app/payments');
+  await page.getByRole('button', { name: /Ask your club/ }).click();
+  await page.locator('app-contact', { hasText: 'Marta López' }).getByText('Treasurer').click();
+  const member = page.locator('app-contact-detail').last();
+  await member.getByRole('button', { name: 'Chat', exact: true }).click();
+  await expect(page.getByPlaceholder('Message')).toBeVisible();
+});
