@@ -89,7 +89,8 @@ test.describe('who is remembered', () => {
     await expect.poll(() => asked()[0]).toBe(2);
     // What is asked too often is asked a little later.
     await page.waitForTimeout(1500);
-    expect(asked().slice(0, 3)).toEqual([2, 1, 1]);
+    // Only what changed in the calendar since.
+    expect(asked().slice(0, 3)).toEqual([2, 1, 2]);
   });
 
   test('logs out, and the device forgets', async ({ page }) => {

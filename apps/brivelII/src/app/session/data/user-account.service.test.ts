@@ -26,7 +26,7 @@ import { WebsocketService } from './websocket.service';
 /** Nothing lies over the page. */
 vi.mock('@app/shared/modal.service', async () => {
   const { InjectionToken } = await import('@angular/core');
-  const factory = () => ({ leaveAll: async () => true });
+  const factory = () => ({ settled: async () => undefined, leaveAll: async () => true });
   return { ModalService: new InjectionToken('ModalService', { factory }) };
 });
 
