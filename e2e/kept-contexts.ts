@@ -1,4 +1,4 @@
-import type { Browser, BrowserContext, Page } from '@playwright/test';
+import type { Browser, BrowserContext, CDPSession, Page } from '@playwright/test';
 
 interface Kept {
   context: BrowserContext;
@@ -72,10 +72,25 @@ export class KeptContexts {
     // First the new one: with its last page, the browser would end the process that has the code.
     const page = await context.newPage();
     for (const one of used) await one.close();
-    await context.clearCookies();
     const device = await context.newCDPSession(page);
+    await closeOthers(device);
+    await context.clearCookies();
     await device.send('Storage.clearDataForOrigin', { origin: address, storageTypes: 'all' });
     await device.detach();
+  }
+}
+
+/**
+ * Windows that the last page was just opening, which aren't among the context's pages yet. They have a copy of its session:
+ * the next journey would begin there, signed out.
+ */
+async function closeOthers(device: CDPSession): Promise<void> {
+  const { targetInfo: own } = await device.send('Target.getTargetInfo');
+  const { targetInfos } = await device.send('Target.getTargets');
+  for (const { type, targetId, browserContextId } of targetInfos) {
+    if (type !== 'page' || targetId === own.targetId || browserContextId !== own.browserContextId) continue;
+    // It may have closed by itself.
+    await device.send('Target.closeTarget', { targetId }).catch(() => undefined);
   }
 }
 

@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Brivel Support', club: 'support' });
 test.skip(({ isMobile }) => isMobile, 'The tools stand beside an open chat');
 
-test('support staff see who asks, send a ready answer and find trouble with a card', async ({
+test('support staff see who asks, send a ready answer and find trouble with a card @wide', async ({
   page,
   server,
 }) => {

@@ -59,7 +59,7 @@ test.describe('by a link', () => {
     await expect(missing).toBeHidden();
   });
 
-  test('the calendar beside an event of another month is named after that month', async ({
+  test('the calendar beside an event of another month is named after that month @wide', async ({
     page,
     server,
     isMobile,

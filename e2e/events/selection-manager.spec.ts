@@ -84,7 +84,7 @@ test('who couldn’t be loaded comes on another try', async ({ page, server, isM
   await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeVisible();
 });
 
-test('those who can play are in sight, though the club’s members still came', async ({
+test('those who can play are in sight, though the club’s members still came @wide', async ({
   pageOf,
   server,
   isMobile,

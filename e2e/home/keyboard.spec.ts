@@ -60,7 +60,9 @@ test('an explanation closes with the Escape key, also where a tap beside it does
   await expect(explanation).toBeHidden();
 });
 
-test('what is opened by a key has the focus and names the window, and gives both back', async ({ page }) => {
+test('what is opened by a key has the focus and names the window, and gives both back @wide', async ({
+  page,
+}) => {
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'Only a wide window shows both');
   await page.goto('/app/events');
   await expect(page).toHaveTitle(/^Calendar/);
@@ -88,7 +90,7 @@ test('who changes their mind about paying is back at the button', async ({ page 
   await expect(pay).toBeFocused();
 });
 
-test('who moves and deletes entries of a list by keys goes on among them', async ({ page }) => {
+test('who moves and deletes entries of a list by keys goes on among them @wide', async ({ page }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone would open its keyboard');
   await page.goto('/app/chats');
   await page.getByRole('button', { name: /^Under 12 Otters parents Team/ }).press('Enter');
@@ -152,7 +154,7 @@ test.describe('who runs the club', () => {
     await expect(page.getByRole('button', { name: 'All', exact: true })).toBeFocused();
   });
 
-  test('goes on at the last question of a new event, and back at the button that asked it', async ({
+  test('goes on at the last question of a new event, and back at the button that asked it @wide', async ({
     page,
   }) => {
     test.skip((page.viewportSize()?.width ?? 0) < 568, 'There the menu leads to the form');

@@ -22,7 +22,7 @@ for (const [what, path, role, before, after] of [
   ['a search', 'chats', 'searchbox', 'Find in chats', 'Buscar en los chats'],
   ['a choice', 'manage/paymentCenter/reports', 'button', 'Paid by', 'Forma de pago'],
 ] as const) {
-  test(`${what} is called in the new language at once`, async ({ pageOf, isMobile }) => {
+  test(`${what} is called in the new language at once @wide`, async ({ pageOf, isMobile }) => {
     test.skip(isMobile, 'There the language is chosen on the home page.');
     const page = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
     await page.goto(`/app/${path}`);

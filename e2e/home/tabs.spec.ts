@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Wren Ito', club: 'tern' });
 
-test('each tab keeps its place, and a second tap leads back to its start', async ({ page, server }) => {
+test('each tab keeps its place, and a second tap leads back to its start @wide', async ({ page, server }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'A phone has no tab for contacts');
   const [team] = server.world.teamsOf('tern').filter(({ kind }) => kind === 'team');
   const tab = (name: string) => page.getByRole('navigation', { name: 'Main' }).getByRole('link', { name });

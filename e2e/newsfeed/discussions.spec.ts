@@ -41,9 +41,12 @@ test('two members talk about a post between themselves', async ({ page, colleagu
   await expect(others.getByText('Discussions')).toHaveCount(0);
 
   // Read with the post, the answer isn't new among the notifications any more.
-  const viewed = server.received('setViewedNotifications').length;
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const viewed = () =>
+    server.received('setViewedNotifications').filter((request) => request.userAccountId === userAccountId);
+  const before = viewed().length;
   const mine = await open(page);
   await mine.locator('ion-segment-button', { hasText: 'Discussions' }).click();
   await expect(mine.getByText('Not a word!')).toBeVisible();
-  await expect.poll(() => server.received('setViewedNotifications')).toHaveLength(viewed + 1);
+  await expect.poll(viewed).toHaveLength(before + 1);
 });

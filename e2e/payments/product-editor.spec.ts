@@ -75,7 +75,7 @@ test('nothing that was chosen for a membership is lost on the way', async ({ pag
   await expect.poll(saved).toMatchObject({ cost: 40, instalmentCount: 2, vat: 0.2 });
 });
 
-test('a due date that is typed is saved once it is whole', async ({ page, server }, { project }) => {
+test('a due date that is typed is saved once it is whole @wide', async ({ page, server }, { project }) => {
   test.skip(project.name === 'phone', 'There a picker opens');
   await page.goto('/app/manage/products/memreq');
   const day = page.getByLabel('Membership due date', { exact: true });

@@ -18,7 +18,7 @@ test('an administrator sees what is still to come, and goes back to the older ap
   expect(await page.locator('input[name=jsonInput]').first().inputValue()).toBe('');
 });
 
-test('the support has the older app and the administration beside this one', async ({
+test('the support has the older app and the administration beside this one @wide', async ({
   page,
   server,
   isMobile,

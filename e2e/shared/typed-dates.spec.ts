@@ -2,7 +2,7 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-test('a date can be typed, its year also with two digits', async ({ page }, { project }) => {
+test('a date can be typed, its year also with two digits @wide', async ({ page }, { project }) => {
   test.skip(project.name === 'phone', 'Phones have a calendar to choose from');
   await page.goto('/app/manage/editClubDetails');
   const toggle = page.locator('ion-toggle', { hasText: 'cut-off' });

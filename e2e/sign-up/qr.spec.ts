@@ -1,6 +1,6 @@
 import { expect, test } from '../journey';
 
-test('a phone signs in the browser whose code it scans, and it goes where it wanted to go', async ({
+test('a phone signs in the browser whose code it scans, and it goes where it wanted to go @wide', async ({
   page,
   pageOf,
   isMobile,

@@ -181,7 +181,7 @@ test('from “take your club to the web” one gets there', async ({ server, pag
   await expect(page.getByRole('heading', { name: /La web .*de tu club/ })).toBeVisible();
 });
 
-test.describe('on a desk', () => {
+test.describe('on a desk @wide', () => {
   test.skip(({ isMobile }) => isMobile, 'Tables need a wide window');
 
   test('a Spanish list comes in as it is meant, with Spanish invitations', async ({ server, pageOf }) => {
