@@ -25,7 +25,12 @@ test('a member finds on the newsfeed which team raised most, and how to join in'
 });
 
 test('a child sees what the club has raised, and is asked for nothing', async ({ page, server }) => {
-  server.world.personNamed('Noor Haddad').dob = `01/02/${new Date().getFullYear() - 15}`;
+  const { world } = server;
+  const child = world.personNamed('Noor Haddad');
+  child.dob = `01/02/${new Date().getFullYear() - 15}`;
+  // Else the app first asks for a guardian.
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  world.membership('saltmarsh', child.userAccountId)?.guardianIds.push(userAccountId);
   const card = await openFeed(page);
   await expect(card.getByText('Support your club')).toHaveCount(0);
   await card.locator('.open').last().click();
