@@ -32,6 +32,17 @@ test('a member reacts to a post and changes their mind', async ({ page, server }
   expect(server.received('reactToPost')).toHaveLength(2);
 });
 
+test('a reaction counts though the person turns away from it at once', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await post.getByRole('button', { name: 'Options' }).click();
+  await page.getByRole('button', { name: 'Report post' }).click();
+  await page.locator('app-report-post').getByRole('button', { name: 'React', exact: true }).click();
+  await page.locator('app-newsfeed-reaction').getByRole('button', { name: 'Like', exact: true }).click();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => server.received('reactToPost')).toHaveLength(1);
+});
+
 test('a result reads the right way round while nobody has said where the match was', async ({
   page,
   server,

@@ -84,6 +84,16 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   expect(groupIcon).toMatch(/^\/storage\/clubs\/hollowood/);
 });
 
+test('who turns back to the club’s own colours leaves without a question', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  await page.getByText('Customise the app').click();
+  const own = (await page.getByRole('radio', { checked: true }).getAttribute('aria-label')) ?? '';
+  await page.getByRole('radio', { name: 'Colours 5' }).click();
+  await page.getByRole('radio', { name: own, exact: true }).click();
+  await page.locator('app-app-branding').getByRole('button', { name: 'Close' }).click();
+  await expect(page.locator('app-app-branding')).toHaveCount(0);
+});
+
 test('a colour is read off the kit', async ({ page }) => {
   await page.goto('/app/dashboard');
   await page.getByText('Customise the app').click();

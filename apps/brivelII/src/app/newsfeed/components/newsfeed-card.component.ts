@@ -126,13 +126,15 @@ export class NewsfeedCardComponent {
     const { newsfeedPostId } = this.cardData();
     const popover = await this.popovers.create({
       component: NewsfeedReactionComponent,
-      componentProps: { newsfeedPostId },
+      componentProps: {
+        newsfeedPostId,
+        react: ({ reactionTypeId }: ReactionType) =>
+          this.recordReaction.emit({ newsfeedPostId, reactionTypeId }),
+      },
       event,
       cssClass: 'reactions',
     });
     await popover.present();
-    const { data } = await popover.onDidDismiss<ReactionType>();
-    if (data) this.recordReaction.emit({ newsfeedPostId, reactionTypeId: data.reactionTypeId });
   }
 
   protected async options(event: Event): Promise<void> {

@@ -1,5 +1,4 @@
-import { Component, inject, input, signal } from '@angular/core';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { Component, ElementRef, inject, input, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ReactionType, reactionTypes } from '../data/reactions';
 
@@ -77,9 +76,11 @@ import { type ReactionType, reactionTypes } from '../data/reactions';
   host: { '[class.settled]': 'isSettled()' },
 })
 export class NewsfeedReactionComponent {
-  private readonly popovers = inject(PopoverController);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly newsfeedPostId = input<number>();
+  /** Hears of the choice at once: a tap beside the popover may close it before it has shown it. */
+  readonly react = input<(reaction: ReactionType) => void>();
   protected readonly reactionTypes = reactionTypes;
   protected readonly chosen = signal<ReactionType | undefined>(undefined);
   /** The others have faded, and the chosen one grows. */
@@ -88,7 +89,9 @@ export class NewsfeedReactionComponent {
   protected choose(reaction: ReactionType): void {
     if (this.chosen()) return;
     this.chosen.set(reaction);
+    this.react()?.(reaction);
+    const popover = this.host.closest('ion-popover');
     setTimeout(() => this.isSettled.set(true), 300);
-    setTimeout(() => void this.popovers.dismiss({ ...reaction }), 550);
+    setTimeout(() => void popover?.dismiss({ ...reaction }), 550);
   }
 }

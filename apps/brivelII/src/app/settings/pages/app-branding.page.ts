@@ -19,6 +19,7 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import { lightOrDark, readableText } from '@common/colours';
 import { mergeChanges } from '@common/merge-changes';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
@@ -131,4 +132,13 @@ export class AppBrandingComponent extends FormScreen<void> {
   }
 }
 
-const lookOf = (club?: ClubRecord) => JSON.stringify([club?.branding, club?.bannerImage]);
+/** What people see: a ready-made pair also names the colour of texts, which most clubs leave to the app. */
+const lookOf = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
+  const bgColor = branding?.bgColor ?? '';
+  const usual = lightOrDark(bgColor) === 'light' ? '#000000' : '#ffffff';
+  const textColor = readableText(branding?.textColor, bgColor) ?? usual;
+  return JSON.stringify([
+    Object.entries({ ...branding, textColor, tabBarLinks: textColor }).sort(),
+    bannerImage,
+  ]);
+};

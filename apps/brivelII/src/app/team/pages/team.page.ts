@@ -50,7 +50,7 @@ import { stable } from '@app/shared/stable';
 import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
-import { isCurrent, isLive, relativeIds } from '@common/members';
+import { isCurrent, isLive, isWaiting, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -173,7 +173,8 @@ export class TeamPage extends ModalScreen<void> {
   /** A team's calendar tells where its people are, children too: it is for them and their families. */
   protected readonly canFollow = computed(() => {
     const label = this.label();
-    if (!label?.displayTeam || this.isManager() || this.isInside()) return !!label?.displayTeam;
+    if (!label?.displayTeam || isWaiting(this.currentUser())) return false;
+    if (this.isManager() || this.isInside()) return true;
     const family = new Set(relativeIds(this.currentUser().dependants, this.club().addressBookId));
     return !!this.contacts()?.some(
       (contact) => family.has(contact.userAccountId) && placesOn(contact, label).length > 0,

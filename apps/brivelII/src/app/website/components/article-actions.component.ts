@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isDeletedMember } from '@common/members';
+import { isDeletedMember, isWaiting } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
@@ -83,7 +83,9 @@ export class ArticleActionsComponent {
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly republished = linkedSignal({ source: this.page, computation: () => false });
   protected readonly isPublic = computed(() => isPublicPage(this.page()));
-  protected readonly showFeature = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
+  protected readonly showFeature = computed(
+    () => !!this.club().sitesData?.sitesContent?.promotedContent && !isWaiting(this.user()),
+  );
   private readonly authorId = computed(() => this.page().authorId || this.page().data.authorId || 0);
   /** Webmasters, and who wrote the report of an event. */
   protected readonly showEdit = computed(() => {

@@ -1,0 +1,51 @@
+import { TestBed } from '@angular/core/testing';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { FirstViewService } from '@app/shared/data/first-view.service';
+import { provideTranslateLoader, provideTranslateService, TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { AreaDictionaries } from './area-dictionaries';
+
+// A busy phone may have it later than all the others.
+vi.mock('./en-home', async () => {
+  await new Promise((over) => setTimeout(over, 50));
+  return { default: [{ home: 'Home' }] };
+});
+vi.mock('./en', () => ({ default: [{ home: 'Home' }, { raffle: 'Raffle' }] }));
+vi.mock('./es-home', () => ({ default: [{ home: 'Inicio' }] }));
+vi.mock('./es-whole', () => ({ default: [{ home: 'Inicio' }, { raffle: 'Rifa' }] }));
+
+let translations: TranslateService;
+let dictionaries: AreaDictionaries;
+beforeEach(() => {
+  history.replaceState({}, '', '/app/dashboard');
+  TestBed.configureTestingModule({
+    providers: [
+      AreaDictionaries,
+      provideTranslateService({ loader: provideTranslateLoader(AreaDictionaries) }),
+      { provide: KeyValueStorage, useValue: { get: async () => 'a login' } },
+      { provide: PlatformService, useValue: { isNative: false } },
+      { provide: FirstViewService, useValue: { shown: new Promise(() => undefined) } },
+    ],
+  });
+  translations = TestBed.inject(TranslateService);
+  dictionaries = translations.currentLoader as AreaDictionaries;
+});
+
+it('keeps all words of a language when they come before the first', async () => {
+  const chosen = firstValueFrom(translations.use('en'));
+  await Promise.resolve();
+  await dictionaries.complete();
+  await chosen;
+
+  expect(translations.instant('raffle')).toBe('Raffle');
+});
+
+it('brings all words of a language to which somebody turns', async () => {
+  await firstValueFrom(translations.use('en'));
+  expect(translations.instant(['home', 'raffle'])).toEqual({ home: 'Home', raffle: 'raffle' });
+
+  await firstValueFrom(translations.use('es'));
+  expect(translations.instant(['home', 'raffle'])).toEqual({ home: 'Inicio', raffle: 'Rifa' });
+});
