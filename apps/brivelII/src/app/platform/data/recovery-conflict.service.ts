@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ToastController } from '@ionic/angular/toast-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
+import { below } from './toast.service';
 
 /** Says, once in five seconds at most, that the server still recovers what a request asked for. */
 @Injectable({ providedIn: 'root' })
@@ -25,6 +26,7 @@ export class RecoveryConflictService {
       position: 'middle',
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
     });
+    below(this.toast);
     await this.toast.present();
   }
 

@@ -27,3 +27,21 @@ it('says once why several parts of a page failed, and again when somebody tries 
   // The earlier one makes room.
   expect(dismiss).toHaveBeenCalledTimes(1);
 });
+
+it('leaves Escape to the dialog that stands last in the page', async () => {
+  document.body.innerHTML = '<ion-modal></ion-modal>';
+  const create = vi.fn(async () => {
+    const toast = Object.assign(document.createElement('ion-toast'), { present: async () => undefined });
+    document.body.append(toast);
+    return toast;
+  });
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ToastController, useValue: { create } },
+      { provide: ResolutionService, useValue: {} },
+      { provide: LanguageService, useValue: { text: (key = '') => key, whole: async () => undefined } },
+    ],
+  });
+  await TestBed.inject(ToastService).presentToast('Saved');
+  expect(document.body.lastElementChild?.localName).toBe('ion-modal');
+});

@@ -56,6 +56,7 @@ export class ToastService {
     // The same words again take the place of those that still stand there.
     if (before) void before.toast?.dismiss();
     if (this.last.text === text) this.last.toast = toast;
+    below(toast);
     await toast.present();
     positionAnchor?.remove();
   }
@@ -86,6 +87,7 @@ export class ToastService {
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
       ...(id && { id }),
     });
+    below(toast);
     await toast.present();
     positionAnchor?.remove();
     return toast.onDidDismiss();
@@ -105,6 +107,11 @@ export class ToastService {
   protected position(): Position {
     return this.resolution.isMobileResolution ? 'top' : 'bottom';
   }
+}
+
+/** Escape and a phone's way back close what stands last in the page: that has to be a dialog, and no message over it. */
+export function below(toast: HTMLIonToastElement): void {
+  toast.parentElement?.prepend(toast);
 }
 
 /**
