@@ -3,3 +3,7 @@ export function aside(work: () => unknown): void {
   const done = async () => work();
   done().catch((error: unknown) => console.error(error));
 }
+
+/** The same after a while, unless the server ends before. */
+export const later = (pause: number, work: () => unknown): NodeJS.Timeout =>
+  setTimeout(() => aside(work), pause).unref();

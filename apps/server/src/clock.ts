@@ -1,4 +1,5 @@
 import { areas } from './areas';
+import { aside } from './aside';
 import { areaState, type World } from './world';
 
 const HOUR = 3_600_000;
@@ -14,7 +15,7 @@ class Clock {
     while (this.last < time) {
       const since = this.last;
       this.last = Math.min(time, since + HOUR);
-      for (const { due } of areas) due?.(this.world, since, this.last);
+      for (const { due } of areas) aside(() => due?.(this.world, since, this.last));
     }
   }
 

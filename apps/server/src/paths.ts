@@ -108,8 +108,9 @@ function fieldsOf(type: string, body: Buffer): Record<string, string> {
     return Object.fromEntries(new URLSearchParams(body.toString()));
   }
   if (!type.startsWith('application/json')) return {};
-  const texts = Object.entries(parse(body.toString()) ?? {}).filter(([, value]) => typeof value === 'string');
-  return Object.fromEntries(texts) as Record<string, string>;
+  // A record is no text: who expects one reads it by its type.
+  const plain = Object.entries(parse(body.toString()) ?? {}).filter(([, value]) => typeof value !== 'object');
+  return Object.fromEntries(plain.map(([name, value]) => [name, String(value)]));
 }
 
 async function read(request: IncomingMessage, largest: number): Promise<Buffer | undefined> {

@@ -20,8 +20,9 @@ export function overrules(before: unknown, mine: unknown, theirs: unknown): bool
   if (isList(before) && isList(mine) && isList(theirs)) {
     const haveBothMoved = !isInOrder(mine, before) && !isInOrder(theirs, before);
     if (haveBothMoved && !isInOrder(mine, theirs)) return true;
+    const [inBefore, inTheirs] = [placesIn(before), placesIn(theirs)];
     return mine.some((entry) => {
-      const [old, other] = [before, theirs].map((list) => list.find((one) => isOne(entry, one)));
+      const [old, other] = [before[inBefore(entry)], theirs[inTheirs(entry)]];
       return old !== undefined && other !== undefined && overrules(old, entry, other);
     });
   }
@@ -33,43 +34,63 @@ export function overrules(before: unknown, mine: unknown, theirs: unknown): bool
 
 /** In the order of who saves now, or of others if only they moved something; what they added stands before the same entry. */
 function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
-  const place = (list: Entry[], entry: Entry) => list.findIndex((other) => isOne(entry, other));
-  const find = (list: Entry[], entry: Entry) => list[place(list, entry)];
+  const [inBefore, inMine, inTheirs] = [placesIn(before), placesIn(mine), placesIn(theirs)];
   const kept = mine.flatMap((entry) => {
-    const [old, other] = [find(before, entry), find(theirs, entry)];
+    const [old, other] = [before[inBefore(entry)], theirs[inTheirs(entry)]];
     if (other !== undefined) return [mergeChanges(old, entry, other)];
     return old !== undefined && isSame(entry, old) ? [] : [entry];
   });
-  const isShared = (entry: Entry) => place(theirs, entry) >= 0;
-  const inTheirOrder = kept.filter(isShared).sort((one, other) => place(theirs, one) - place(theirs, other));
+  const isShared = (entry: Entry) => inTheirs(entry) >= 0;
+  const inTheirOrder = kept.filter(isShared).sort((one, other) => inTheirs(one) - inTheirs(other));
+  let next = 0;
   const merged = isInOrder(mine, before)
-    ? kept.map((entry) => (isShared(entry) && inTheirOrder.shift()) || entry)
+    ? kept.map((entry) => (isShared(entry) && inTheirOrder[next++]) || entry)
     : kept;
-  for (const [at, entry] of theirs.entries()) {
-    const old = find(before, entry);
-    if (find(mine, entry) !== undefined || (old !== undefined && isSame(entry, old))) continue;
-    const next = theirs.slice(at + 1).find((one) => place(merged, one) >= 0);
-    merged.splice(next === undefined ? merged.length : place(merged, next), 0, entry);
+
+  const inMerged = placesIn(merged);
+  const added = new Map<number, Entry[]>();
+  let place = merged.length;
+  for (const entry of [...theirs].reverse()) {
+    const old = before[inBefore(entry)];
+    const isNew = inMine(entry) < 0 && (old === undefined || !isSame(entry, old));
+    if (isNew) added.set(place, [entry, ...(added.get(place) ?? [])]);
+    else if (inMerged(entry) >= 0) place = inMerged(entry);
   }
-  return merged;
+  return [...merged, undefined].flatMap((entry, at) => [
+    ...(added.get(at) ?? []),
+    ...(entry === undefined ? [] : [entry]),
+  ]);
 }
 
 /** Whether the entries that are in both lists follow each other in the same way. */
 function isInOrder(list: Entry[], other: Entry[]): boolean {
-  const places = list
-    .map((entry) => other.findIndex((one) => isOne(entry, one)))
-    .filter((place) => place >= 0);
+  const places = list.map(placesIn(other)).filter((place) => place >= 0);
   return places.every((place, at) => place >= (places[at - 1] ?? 0));
 }
 
 /** By which an entry is known. One without any is another once something in it was changed. */
 const names = ['uuid', 'userAccountId', 'sectionContactLabelId', 'stripeProductId', 'id'];
 
-function isOne(one: Entry, other: Entry): boolean {
-  if (!isRecord(one) || !isRecord(other)) return one === other;
-  const name = names.find((field) => one[field] !== undefined);
-  return name ? one[name] === other[name] : isSame(one, other);
+/** Tells where in the list an entry is, or -1. Lists may be long, and are looked through once. */
+function placesIn(list: Entry[]): (entry: Entry) => number {
+  const places = new Map<unknown, number>();
+  for (const [place, entry] of list.entries()) {
+    const key = keyOf(entry);
+    if (!places.has(key)) places.set(key, place);
+  }
+  return (entry) => places.get(keyOf(entry)) ?? -1;
 }
+
+function keyOf(entry: Entry): unknown {
+  if (!isRecord(entry)) return entry;
+  const name = names.find((field) => entry[field] !== undefined);
+  return JSON.stringify(name ? [name, entry[name]] : entry, inOneOrder);
+}
+
+const inOneOrder = (_: string, value: unknown) =>
+  isRecord(value)
+    ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
+    : value;
 
 /** Whatever the order of their fields: records come back from the server in another one. */
 export function isSame(one: unknown, other: unknown): boolean {

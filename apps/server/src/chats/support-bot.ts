@@ -5,6 +5,7 @@ import type {
   BotRichResponse,
   ChatsMethods,
 } from '@common/wire/chats';
+import { aside } from '../aside';
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { areaState } from '../world';
 import type { Access } from './access';
@@ -63,19 +64,22 @@ export function answerAsBot(
     }),
   };
   // After the answer to the message itself.
-  setImmediate(() => {
-    if (finding.answered) {
-      const card = best.rich ? ` <!-- ${JSON.stringify(best.rich)} -->` : '';
-      const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
-      // What it could answer needs nobody else.
-      const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
-      if (bot) chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
-      const sent = chats.add(chat, { userAccountId: support.userAccountId, message });
-      const members = chat.members.map(({ userAccountId }) => userAccountId);
-      for (const id of members) world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);
-    }
-    world.push('supportBot', chat.club, finding, [userId]);
-  });
+  setImmediate(() =>
+    aside(() => {
+      if (finding.answered) {
+        const card = best.rich ? ` <!-- ${JSON.stringify(best.rich)} -->` : '';
+        const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
+        // What it could answer needs nobody else.
+        const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
+        if (bot) chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
+        const sent = chats.add(chat, { userAccountId: support.userAccountId, message });
+        const members = chat.members.map(({ userAccountId }) => userAccountId);
+        for (const id of members)
+          world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);
+      }
+      world.push('supportBot', chat.club, finding, [userId]);
+    }),
+  );
 }
 
 const threadsOf = areaState(() => new Map<string, AssistantMessage[]>());

@@ -15,6 +15,7 @@ import type {
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
+import { later } from '../aside';
 import { chatsOf } from '../chats/state';
 import { anyOf, isIt, isNone } from '../doors';
 import { attendance } from '../events/events';
@@ -725,13 +726,12 @@ function writeToFamily(
   stillHolds: () => boolean,
 ): void {
   const { world, club } = session;
-  const timer = setTimeout(() => {
+  later(SECOND_THOUGHTS, () => {
     if (!world.membership(club, userAccountId) || !stillHolds()) return;
     const member = asName(world.personIn(club, userAccountId)?.firstName ?? '');
     const link = `${world.origin}/welcome?club=${club}`;
     writeTo(session, [userAccountId], decisionLetters[news], { member, link }, { invites: true });
-  }, SECOND_THOUGHTS);
-  timer.unref();
+  });
 }
 
 /** Officers with a part of an administrator's rights may not widen them. */

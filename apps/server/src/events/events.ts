@@ -6,6 +6,7 @@ import { hasScore, joinStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
+import { aside } from '../aside';
 import { label } from '../contacts/doors';
 import { isIt, isNone } from '../doors';
 import { insist, type Asked, type Handlers, type Named, type Session } from '../handlers';
@@ -128,7 +129,9 @@ export const eventHandlers: Handlers<EventsMethods> = {
     view.calendar.events.set(event.eventFixtureId, event);
     const nowInvited = view.calendar.placesOf(event);
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
-    if (sendPrompts) {
+    // It is saved: where telling others fails, it isn't to be done again.
+    aside(() => {
+      if (!sendPrompts) return;
       const isMoved = whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
       const silent = new Set(view.calendar.silentAbout(event).map(({ userAccountId }) => userAccountId));
       const asked = onlyNonResponders ? [...silent] : [...nowInvited.keys()];
@@ -147,9 +150,9 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const except = (!hasNews && isAsked) || undefined;
       if (knew.length) tell(view, session, event, 'changed', { ...telling, userIds: knew, except });
       if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
-    }
-    announce(view, session, event, isNew ? undefined : known, left);
-    if (hasScore(event) && !hasScore(known)) readQuestions(view, session, event);
+    });
+    aside(() => announce(view, session, event, isNew ? undefined : known, left));
+    if (hasScore(event) && !hasScore(known)) aside(() => readQuestions(view, session, event));
     return { eventFixture: view.show(event) };
   },
 

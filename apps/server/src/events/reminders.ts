@@ -9,6 +9,7 @@ import {
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
+import { aside } from '../aside';
 import { Session } from '../handlers';
 import { asName, readersOf, Wording } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
@@ -35,29 +36,31 @@ const prompts = [
 
 /** Asks once more who has not answered, tells managers that some are missing, and asks them how a match ended. */
 export function remind(world: World, since: number, now: number): void {
-  for (const calendar of knownCalendars(world)) {
-    const zone = world.clubs.get(calendar.club)?.timezone;
-    /** When it goes out; undefined for none. */
-    const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
-      if (!prompt || prompt < 0) return undefined;
-      const due = DateTime.fromMillis(prompt, { zone });
-      if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
-      const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
-      const morning = day.set({ hour: MORNING, minute: 0 });
-      const until = answersUntil(event) ?? 0;
-      // Answers close at midnight, too: whoever read it in the morning after would be too late.
-      const isLate = until >= prompt && until < morning.toMillis();
-      return (isLate ? morning.minus({ days: 1 }) : morning).toMillis();
-    };
-    const isDue = (time = 0) => time > since && time <= now;
-    for (const event of calendar.events.values()) {
-      if (!isLiveEvent(event) || isCancelled(event)) continue;
-      if (event.eventType === 'Fixture' && !hasScore(event) && isDue(dueAt(event, playedBy(event)))) {
-        tellManagers(calendar, event, 'resultPrompt');
-      }
-      const prompt = isAhead(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
-      if (prompt) ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
+  for (const calendar of knownCalendars(world)) aside(() => remindAt(calendar, since, now));
+}
+
+function remindAt(calendar: Calendar, since: number, now: number): void {
+  const zone = calendar.world.clubs.get(calendar.club)?.timezone;
+  /** When it goes out; undefined for none. */
+  const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
+    if (!prompt || prompt < 0) return undefined;
+    const due = DateTime.fromMillis(prompt, { zone });
+    if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
+    const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
+    const morning = day.set({ hour: MORNING, minute: 0 });
+    const until = answersUntil(event) ?? 0;
+    // Answers close at midnight, too: whoever read it in the morning after would be too late.
+    const isLate = until >= prompt && until < morning.toMillis();
+    return (isLate ? morning.minus({ days: 1 }) : morning).toMillis();
+  };
+  const isDue = (time = 0) => time > since && time <= now;
+  for (const event of calendar.events.values()) {
+    if (!isLiveEvent(event) || isCancelled(event)) continue;
+    if (event.eventType === 'Fixture' && !hasScore(event) && isDue(dueAt(event, playedBy(event)))) {
+      tellManagers(calendar, event, 'resultPrompt');
     }
+    const prompt = isAhead(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
+    if (prompt) ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
   }
 }
 

@@ -1,5 +1,6 @@
 import { deadlinePassed, isAhead, isCancelled, isLiveEvent, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
+import { later } from '../aside';
 import { directoryOf } from '../contacts/state';
 import { isNone } from '../doors';
 import type { Named, Session } from '../handlers';
@@ -218,7 +219,7 @@ export function tellOfPick(
   const last = picks.get(key);
   clearTimeout(last?.timer);
   const wasIn = last?.wasIn ?? isSelected(before);
-  const timer = setTimeout(() => {
+  const timer = later(SECOND_THOUGHTS, () => {
     picks.delete(key);
     const event = view.calendar.events.get(eventFixtureId);
     if (!event || !isLiveEvent(event) || isCancelled(event)) return;
@@ -226,8 +227,7 @@ export function tellOfPick(
     const knew = wasIn && view.calendar.isAnnounced(event);
     const known = heardOf(session.world).get(key) ?? (knew ? 'selected' : 'dropped');
     if (news !== known) tell(view, session, event, news, { userIds: [userAccountId] });
-  }, SECOND_THOUGHTS);
-  timer.unref();
+  });
   picks.set(key, { wasIn, timer });
 }
 
@@ -256,10 +256,9 @@ function inSeries(
   const letter = waiting.get(series) ?? { events: [] };
   letter.events.push(planned);
   clearTimeout(letter.timer);
-  letter.timer = setTimeout(() => {
+  letter.timer = later(SERIES_PAUSE, () => {
     waiting.delete(series);
     write(letter.events);
-  }, SERIES_PAUSE);
-  letter.timer.unref();
+  });
   waiting.set(series, letter);
 }

@@ -5,6 +5,7 @@ import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
+import { later } from '../aside';
 import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
 import { anyOf, door, isIt } from '../doors';
@@ -351,7 +352,7 @@ export function tagFor(
 function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
-  const timer = setTimeout(() => {
+  later(workTakes, () => {
     const path = item.originalFileLocation;
     const previews = item.originalExt === 'webm' ? 'webm' : 'mp4';
     Object.assign(item, {
@@ -371,6 +372,5 @@ function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
     for (const method of ['hvecDone', 'webmHvecDone'] as const satisfies Method[]) {
       world.push(method, club, { destClubMedia: item } as Push<typeof method>, ids);
     }
-  }, workTakes);
-  timer.unref();
+  });
 }

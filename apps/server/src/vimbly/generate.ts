@@ -3,6 +3,7 @@ import { templates, typeOf } from '@common/posts/templates';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
+import { aside } from '../aside';
 import { isNone } from '../doors';
 import { type Fields, insist, Refusal, type Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -35,7 +36,7 @@ export function generate(session: Session, asked: Order): { vimblyPost: VimblyPo
   const post = isNone(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
   const vimblyPost = put(session, { ...post, status: 'Generating' });
   const request = { ...asked, renderRequest: formatted(renderRequest, mimeType) };
-  void finish(session, vimblyPost, request, post.status);
+  aside(() => finish(session, vimblyPost, request, post.status));
   return { vimblyPost };
 }
 

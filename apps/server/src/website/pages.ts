@@ -3,6 +3,7 @@ import { isPublicPage, mayRead } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
+import { aside } from '../aside';
 import { anyOf, isIt, isNone } from '../doors';
 import { allow, type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { areaState, type World } from '../world';
@@ -90,7 +91,9 @@ export const pageHandlers: Pick<
     } as SitePage;
     site.pages.set(sitesPageId, saved);
     // Whoever deletes a page may look at the website next.
-    if (known && isOnline(known) !== isOnline(saved)) void refreshMenu(session.world, session.club);
+    if (known && isOnline(known) !== isOnline(saved)) {
+      aside(() => refreshMenu(session.world, session.club));
+    }
     // A text is saved with every pause of who writes it, and read when it is opened.
     if (inLists(saved) !== (known ? inLists(known) : '')) session.push('saveSitesPage', {});
     return { sitesPage: saved };

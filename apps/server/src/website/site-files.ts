@@ -48,17 +48,30 @@ export const siteFilePaths = (world: World): Paths => ({
     insist(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
     const site = siteOf(world, club);
     const known = site.files.get(name);
-    // Somebody else may have written it since the app has read it.
-    const isShared = before && known && name.endsWith('.json');
-    const asked = isShared
-      ? JSON.stringify(mergeChanges(readLayout(before), readLayout(contents), readLayout(known)))
-      : contents;
-    const text = reader.editsWebsite ? asked : written(session, site, name, contents);
+    insist(!name.endsWith('.json') || isRead(contents), 'This file can’t be read');
+    const text = reader.editsWebsite
+      ? withOthersChanges(name, contents, before, known)
+      : written(session, site, name, contents);
     insist(text !== undefined, 'Only webmasters can change the website');
     site.files.set(name, text);
     return 'saved';
   }),
 });
+
+/** One that is broken would stop all that reads it later. */
+function isRead(contents: string): boolean {
+  try {
+    return JSON.parse(contents) !== null;
+  } catch {
+    return false;
+  }
+}
+
+/** Somebody else may have written it since the app has read it. */
+function withOthersChanges(name: string, contents: string, before?: string, known?: string): string {
+  if (!before || !known || !name.endsWith('.json')) return contents;
+  return JSON.stringify(mergeChanges(readLayout(before), readLayout(contents), readLayout(known)));
+}
 
 /** Whether somebody may read a file, or an earlier copy of it. */
 function isOpen(session: Session, site: Site, file: string): boolean {

@@ -2,6 +2,7 @@ import { readDrawing } from '@common/drawing';
 import { Environment } from '@common/environment';
 import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
+import { aside, later } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { insist, Refusal } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';
@@ -29,6 +30,12 @@ interface Run {
   files: PublishFile[];
 }
 
+/** An order that waits for its turn. */
+interface Waiting {
+  club: string;
+  go: () => void;
+}
+
 /** Has the app draw pages of the clubs' websites in a browser that nobody sees, and keeps what it sends. */
 export class SiteRenderer {
   /** By the pass that the app gets for each order, and sends back with its files. */
@@ -40,12 +47,15 @@ export class SiteRenderer {
   private active = 0;
   /** Pages that are drawn, and only wait for their picture. */
   private finishing = 0;
-  private readonly publishing: (() => void)[] = [];
-  private readonly visiting: (() => void)[] = [];
+  private readonly publishing: Waiting[] = [];
+  private readonly visiting: Waiting[] = [];
+  /** When each club had its last turn, counted in turns. */
+  private readonly served = new Map<string, number>();
+  private turns = 0;
   private closing?: NodeJS.Timeout;
 
   constructor(private readonly world: World) {
-    world.followEnd.push(() => void this.close());
+    world.followEnd.push(() => aside(() => this.close()));
   }
 
   /** Takes the files of an order. They wait until all of them are there. */
@@ -69,15 +79,17 @@ export class SiteRenderer {
     userAccountId: number,
     { isPublishing, hasChanges }: { isPublishing: boolean; hasChanges: boolean },
   ): Promise<void> {
-    await this.turn(isPublishing);
-    const until = Date.now() + 2 * patience;
-    const drawn = this.originOf(club, route, hasChanges);
-    const pass: Pass = { purpose: 'render', userAccountId, club, until, drawn };
-    const token = this.world.issuePass(pass);
+    await this.turn(club, isPublishing);
     const run: Run = { club, files: [] };
-    this.runs.set(pass, run);
+    let pass: Pass | undefined;
+    let token = '';
     let page: Page | undefined;
     try {
+      const until = Date.now() + 2 * patience;
+      const drawn = this.originOf(club, route, hasChanges);
+      pass = { purpose: 'render', userAccountId, club, until, drawn };
+      token = this.world.issuePass(pass);
+      this.runs.set(pass, run);
       const address = `${this.world.origin}/app/website/render?pr=true`;
       page = await this.open(address);
       const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
@@ -93,9 +105,9 @@ export class SiteRenderer {
       complain(this.world, `${club} ${route}: ${first}`);
       throw new Refusal('website.reason.slow');
     } finally {
-      this.runs.delete(pass);
+      if (pass) this.runs.delete(pass);
       this.world.withdrawPass(token);
-      void this.finish(page, club, run.files);
+      aside(() => this.finish(page, club, run.files));
     }
   }
 
@@ -134,7 +146,7 @@ export class SiteRenderer {
   private async finish(page: Page | undefined, club: string, files: PublishFile[]) {
     this.active--;
     this.finishing++;
-    (this.publishing.shift() ?? this.visiting.shift())?.();
+    (this.next(this.publishing) ?? this.next(this.visiting))?.go();
     try {
       for (const { outputFilename, shotPath } of page ? files : []) {
         const site = publishedSite(this.world, club);
@@ -150,16 +162,24 @@ export class SiteRenderer {
     } finally {
       await page?.close().catch(() => undefined);
       this.finishing--;
-      if (!this.active && !this.finishing) this.closing = setTimeout(() => void this.close(), idle).unref();
+      if (!this.active && !this.finishing) this.closing = later(idle, () => this.close());
     }
   }
 
   /** Visitors leave one place to who publishes. */
-  private async turn(isPublishing: boolean): Promise<void> {
+  private async turn(club: string, isPublishing: boolean): Promise<void> {
     const [queue, most] = isPublishing ? [this.publishing, atOnce] : [this.visiting, atOnce - 1];
-    while (this.active >= most) await new Promise<void>((next) => queue.push(next));
+    while (this.active >= most) await new Promise<void>((go) => queue.push({ club, go }));
     this.active++;
+    this.served.set(club, ++this.turns);
     clearTimeout(this.closing);
+  }
+
+  /** The first of the club that has waited longest for a turn: none with many pages keeps the others waiting. */
+  private next(queue: Waiting[]): Waiting | undefined {
+    const last = ({ club }: Waiting) => this.served.get(club) ?? 0;
+    const first = queue.reduce((one, other) => (last(other) < last(one) ? other : one), queue[0]!);
+    return queue.splice(queue.indexOf(first), 1)[0];
   }
 
   /** A page with the app, which waits for its order. */

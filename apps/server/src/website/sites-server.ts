@@ -1,4 +1,5 @@
-import { readDrawing, writeDrawing } from '@common/drawing';
+import { type Drawing, readDrawing, writeDrawing } from '@common/drawing';
+import { aside, later } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
 import { File, insist, type Paths, Redirect, Refusal, StatusRefusal, upload } from '../handlers';
@@ -48,9 +49,14 @@ export const sitesServerPaths = (world: World): Paths => ({
         const events = routes.flatMap((route) => eventRoute.exec(route)?.[1] ?? []);
         // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
         if (!publishNow) for (const url of events) publishedSite(world, club).outdatePage(url);
-        const orders = together(routes.filter((route) => publishNow || !eventRoute.test(route)));
+        // Whoever deletes an event names its page as well.
+        const isNone = ({ page, partials }: Drawing) =>
+          !partials.length && (showsEvent(world, club, page) ?? teamSiteAt(world, club, page)) === false;
+        const isEditor = mayEditSite(world, club, pass?.userAccountId ?? 0);
+        const wanted = isEditor ? routes : drawings.filter((one) => !isNone(one)).map(writeDrawing);
+        const orders = together(wanted.filter((route) => publishNow || !eventRoute.test(route)));
         // Who writes a report publishes that, and not what a webmaster is still changing.
-        const mayChange = !onlyLists && mayEditSite(world, club, pass?.userAccountId ?? 0);
+        const mayChange = !onlyLists && isEditor;
         const order = (route: string) => ({
           isPublishing: true,
           hasChanges: mayChange || route.startsWith('page=events/'),
@@ -109,7 +115,7 @@ export const sitesServerPaths = (world: World): Paths => ({
         })
       : undefined;
     if (found) {
-      void refresh(world, club, url);
+      aside(() => refresh(world, club, url));
       return sitePage(found);
     }
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
@@ -175,7 +181,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
       .catch((error: unknown) => {
         complain(world, `${key} could not be drawn: ${reasonOf(error)}`);
         // Visitors don't wait for it again and again.
-        setTimeout(() => known.delete(key), 60_000).unref();
+        later(60_000, () => known.delete(key));
       });
   known.set(key, drawn);
   await drawn;
@@ -222,7 +228,7 @@ function refreshSoon(world: World, club: string, site: Site, event: string): voi
     await bring(world, club, site, event);
     await refresh(world, club, '/');
   };
-  refreshing.set(published, setTimeout(() => void draw(), 2000).unref());
+  refreshing.set(published, later(2000, draw));
 }
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {

@@ -2,6 +2,7 @@ import { outstandingOf } from '@common/auto-pay-outstanding';
 import { isCredit } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import { DateTime } from 'luxon';
+import { aside } from '../../aside';
 import { Refusal, Session } from '../../handlers';
 import { readersOf } from '../../letters';
 import type { World } from '../../world';
@@ -16,16 +17,17 @@ const REVIEWED = { days: 4, hours: 9 };
 
 /** Draws up what members owe on the first of the month, and takes it once they had time to object. */
 export function collectMonthly(world: World, since: number, now: number): void {
-  for (const [club, ledger] of knownLedgers(world)) {
-    const payment = monthlyPayment(world, club);
-    if (!payment) continue;
-    const month = DateTime.fromMillis(now, { zone: world.clubs.get(club)?.timezone }).startOf('month');
-    if (month.toMillis() > since) drawUp(world, club, ledger, month, payment);
-    for (const statement of statementsOf(world).values()) {
-      if (statement.dravoVoucherId !== world.clubs.get(club)?.dravoVoucherId) continue;
-      if (isReady(statement, now)) take(statement, new Session(world, statement.userAccountId, club));
-    }
-  }
+  for (const [club, ledger] of knownLedgers(world))
+    aside(() => {
+      const payment = monthlyPayment(world, club);
+      if (!payment) return;
+      const month = DateTime.fromMillis(now, { zone: world.clubs.get(club)?.timezone }).startOf('month');
+      if (month.toMillis() > since) drawUp(world, club, ledger, month, payment);
+      for (const statement of statementsOf(world).values()) {
+        if (statement.dravoVoucherId !== world.clubs.get(club)?.dravoVoucherId) continue;
+        if (isReady(statement, now)) take(statement, new Session(world, statement.userAccountId, club));
+      }
+    });
 }
 
 function drawUp(

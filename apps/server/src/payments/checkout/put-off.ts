@@ -1,5 +1,6 @@
 import { receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
+import { aside } from '../../aside';
 import { day } from '../../demo/tools';
 import { Refusal, Session } from '../../handlers';
 import type { World } from '../../world';
@@ -10,18 +11,19 @@ import { charge } from './payments';
 
 /** Takes what members put off once the time that the club gives them is over: all of it, as they were told. */
 export function collectPutOff(world: World, _: number, now: number): void {
-  for (const [club, ledger] of knownLedgers(world)) {
-    const { deferredPaymentDays = 0 } = world.clubs.get(club) ?? {};
-    if (deferredPaymentDays <= 0) continue;
-    const isOver = ({ deferred = 0, handlerChargeError }: KeptInvoice) =>
-      deferred + deferredPaymentDays * day <= now && !handlerChargeError;
-    const monthly = monthlyPayment(world, club);
-    const all = ledger.live((one) => putOffBy(one) > 0 && !monthly?.takes(one));
-    for (const payer of new Set(all.filter(isOver).map(putOffBy))) {
-      const owed = all.filter((one) => putOffBy(one) === payer);
-      takeAll(owed, new Session(world, payer, club));
-    }
-  }
+  for (const [club, ledger] of knownLedgers(world))
+    aside(() => {
+      const { deferredPaymentDays = 0 } = world.clubs.get(club) ?? {};
+      if (deferredPaymentDays <= 0) return;
+      const isOver = ({ deferred = 0, handlerChargeError }: KeptInvoice) =>
+        deferred + deferredPaymentDays * day <= now && !handlerChargeError;
+      const monthly = monthlyPayment(world, club);
+      const all = ledger.live((one) => putOffBy(one) > 0 && !monthly?.takes(one));
+      for (const payer of new Set(all.filter(isOver).map(putOffBy))) {
+        const owed = all.filter((one) => putOffBy(one) === payer);
+        takeAll(owed, new Session(world, payer, club));
+      }
+    });
 }
 
 function takeAll(owed: KeptInvoice[], session: Session): void {

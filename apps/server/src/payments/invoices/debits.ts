@@ -1,4 +1,5 @@
 import { isCollected } from '@common/invoices';
+import { aside } from '../../aside';
 import { day } from '../../demo/tools';
 import type { World } from '../../world';
 import { knownLedgers } from './ledger';
@@ -8,14 +9,15 @@ const TAKES = 4 * day;
 
 /** Notes which direct debits have come to the clubs. */
 export function receiveDebits(world: World, since: number, now: number): void {
-  for (const ledger of knownLedgers(world).values()) {
-    const come = ledger.live(
-      (one) =>
-        isCollected(one) &&
-        one.paidTimestamp < 1 &&
-        one.editedTimestamp + TAKES > since &&
-        one.editedTimestamp + TAKES <= now,
-    );
-    for (const { stripeInvoiceId } of come) ledger.receive(stripeInvoiceId, now);
-  }
+  for (const ledger of knownLedgers(world).values())
+    aside(() => {
+      const come = ledger.live(
+        (one) =>
+          isCollected(one) &&
+          one.paidTimestamp < 1 &&
+          one.editedTimestamp + TAKES > since &&
+          one.editedTimestamp + TAKES <= now,
+      );
+      for (const { stripeInvoiceId } of come) ledger.receive(stripeInvoiceId, now);
+    });
 }

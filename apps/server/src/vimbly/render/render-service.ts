@@ -2,6 +2,7 @@ import type { RenderFields } from '@common/wire/vimbly';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import { aside } from '../../aside';
 import { Refusal } from '../../handlers';
 import { mediaOf } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
@@ -55,7 +56,7 @@ class Press {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       if (!this.open.size) return;
-      void worker.terminate();
+      aside(() => worker.terminate());
       this.fail(new Error('The thread that draws didn’t answer'));
     }, LONGEST);
     this.timer.unref();
