@@ -134,7 +134,8 @@ test.describe('an administrator', () => {
     await part(page, 'Profile').click();
 
     // So some records say that they have none.
-    server.world.personNamed('Beatriz Kaur').dob = '0/0/0';
+    const beatriz = server.world.personNamed('Beatriz Kaur');
+    beatriz.dob = '0/0/0';
     await detail(page).getByRole('button', { name: 'More about this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     const form = page.locator('app-edit-contact');
@@ -147,7 +148,7 @@ test.describe('an administrator', () => {
     await page.getByRole('button', { name: 'Make Admin' }).click();
     await page.locator('ion-alert').getByRole('button', { name: 'Make Admin' }).click();
     await expect(page.getByText('is now a club admin')).toBeVisible();
-    const { userAccountId } = server.world.personNamed('Beatriz Kaur-Quist');
+    const { userAccountId } = beatriz;
     expect(server.world.membership('saltmarsh', userAccountId)?.administrator).toBe(true);
 
     await detail(page).getByRole('button', { name: 'Delete member' }).click();
@@ -177,15 +178,16 @@ test.describe('an administrator', () => {
       await form.getByRole('button', { name: 'Save', exact: true }).click();
       await expect(form).toBeHidden();
     }
-    const beatriz = server.world.personNamed('Beatriz Kaur-Quist');
-    expect(beatriz).toMatchObject({ occupation: 'Boat builder' });
+    const { userAccountId } = server.world.personNamed('Beatriz Kaur');
+    const changed = { lastName: 'Kaur-Quist', occupation: 'Boat builder' };
+    expect(server.world.personIn('saltmarsh', userAccountId)).toMatchObject(changed);
 
     // Some people have one name only.
-    beatriz.lastName = '';
+    server.world.membership('saltmarsh', userAccountId)!.corrected = { ...changed, lastName: '' };
     await detail(page).getByRole('button', { name: 'More about this member' }).click();
     await page.getByRole('button', { name: 'Edit Profile' }).click();
     await forms[0]!.getByLabel('Occupation').fill('Sailmaker');
-    server.world.leave('saltmarsh', beatriz.userAccountId);
+    server.world.leave('saltmarsh', userAccountId);
     await forms[0]!.getByRole('button', { name: 'Save', exact: true }).click();
     await expect(page.getByText('Beatriz is no longer in the club')).toBeVisible();
     await expect(forms[0]!.getByLabel('Occupation')).toHaveValue('Sailmaker');

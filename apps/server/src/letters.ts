@@ -184,7 +184,7 @@ export function readersOf(
   for (const id of people) {
     if (isUnwanted(id)) continue;
     const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
-    const age = ageOf(world.personIn(club, id)?.dob);
+    const age = ageOf(world.recordOf(club, id)?.dob);
     // Adults may name somebody to be called, who reads nothing in their place.
     const guardians = age === 'Unknown' || !isAdult(age) ? guardianIds : [];
     for (const reader of [id, ...guardians]) {

@@ -4,6 +4,7 @@ import { Answering } from './answering';
 import type { Chat } from './chats/chats';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
+import { linkFor } from './passes';
 import { whole } from './testing/whole';
 import { World } from './world';
 
@@ -82,6 +83,20 @@ it('lets a link do only what it is for, in its club and for its time', async () 
   vi.advanceTimersByTime(14 * 86_400_000);
   expect(await ask(mailed, 'initUser')).toHaveProperty('user');
   expect(await ask(brief, 'initUser')).toBe('Please sign in again');
+});
+
+it('tells by the mailed link of a treasurer no more than others know', async () => {
+  const { world, id, ask } = setUp();
+  const { addressId } = world.membership('saltmarsh', id('Wren Ito'))!;
+  const clubAccesses = { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } as const;
+  directoryOf(world).addresses.set(addressId, { clubAccesses });
+  const userAccountIds = world.members('saltmarsh').map(({ userAccountId }) => userAccountId);
+  const birthdays = async (credential: string) => {
+    const { contacts } = await ask(credential, 'getContacts', { userAccountIds });
+    return contacts.filter(({ dob }: { dob: string | null }) => dob).length;
+  };
+  expect(await birthdays(world.signIn(id('Wren Ito')))).toBeGreaterThan(50);
+  expect(await birthdays(world.issuePass(linkFor('registration', id('Wren Ito'), 'saltmarsh')))).toBe(1);
 });
 
 it('tells whoever enters somebody into their club nothing that they did not type, until that person opens it', async () => {

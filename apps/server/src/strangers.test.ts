@@ -13,6 +13,7 @@ import { linkFor } from './passes';
 import { ledgerOf } from './payments/invoices/ledger';
 import { questionsOf } from './registration/questions';
 import { newMedia } from './shared/media';
+import { isMeant } from './sign-up/accounts';
 import { whole } from './testing/whole';
 import { postsOf } from './vimbly/posts';
 import { siteFor } from './website/demo';
@@ -272,6 +273,17 @@ const strangers: Record<string, (world: World) => string> = {
   },
   'another club’s administrator': (world) =>
     newcomer(world, 'tern', { administrator: true, treasurer: true }),
+  'who only says that the club invited them': (world) => {
+    const credential = newcomer(world, club, { administrator: true, treasurer: true });
+    const userId = world.ownerOf(credential);
+    world.unproven.add(userId);
+    world.membership(club, userId)!.entered = { ...world.accounts.get(userId)!, registered: -1 };
+    const child = world.membership(club, world.personNamed('Sami Haddad').userAccountId)!;
+    child.guardianIds.push(userId);
+    const chats = chatsOf(world);
+    for (const chat of chats.all.values()) if (chat.record.title === 'secret-title') chats.join(chat, userId);
+    return credential;
+  },
   'who found an administrator’s link': (world) => {
     const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
     return world.issuePass(linkFor('registration', userAccountId, club));
@@ -341,6 +353,7 @@ it.each(Object.keys(strangers))(
       const pushed: unknown[] = [];
       world.deliver = ({ userIds, data, club: from }) => {
         const member = world.membership(from, userId);
+        if (member && !pass && !isMeant(world, member)) return;
         if (userIds ? userIds.includes(userId) : member && !member.waiting) pushed.push(data);
       };
       const answering = new Answering(world);

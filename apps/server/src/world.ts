@@ -4,6 +4,7 @@ import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Push } from '@common/wire/wire';
+import type { Person } from '@common/writers';
 import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { seedClubs } from './demo/clubs';
 import { Outbox } from './outbox/outbox';
@@ -82,6 +83,10 @@ export interface Member {
    * and changes nothing else: anybody can make a club and enter anybody there.
    */
   entered?: Account;
+  /** What the club's managers changed of what is the family's. It holds in this club only. */
+  corrected?: Partial<Person>;
+  /** Where the club invited them before somebody with a mailed link changed it. */
+  invitedAt?: string[];
   /** Where the club invited them and they had shown to read, before they changed with what they sign in. */
   readAt?: string[];
   /** Not accepted yet: sees nothing of the club but the waiting room. */
@@ -132,6 +137,8 @@ export interface Pass {
 interface IssuedCode {
   code: string;
   secret: string;
+  /** When this was sent, and others for the same before it. */
+  sent: number[];
   until: number;
   used: boolean;
   wrong: number;
@@ -149,6 +156,11 @@ export interface WorldOptions {
 }
 
 const wrongTriesACode = 5;
+/** Nobody guesses one of these, however often they try, and so nobody keeps its owner out by trying. */
+const longCode = 8;
+const wrongTriesALongCode = 5000;
+/** Of codes for one address; after that one a minute. */
+const codesAtOnce = 5;
 const wrongTriesAnHour = 20;
 
 export interface RenamedTeam {
@@ -156,6 +168,9 @@ export interface RenamedTeam {
   before: string;
   name: string;
 }
+
+/** The product's own, of its website, its support and the folder of all clubs' icons. Some are there once somebody asks. */
+const ownCodes = ['brivel', 'support', 'favicons'];
 
 /** All that one local server remembers. Areas keep their own records in it through `areaState`. */
 export class World {
@@ -242,6 +257,11 @@ export class World {
 
   demoMembers(club: string): Member[] {
     return this.members(club).filter((member) => this.hasPast(member));
+  }
+
+  /** Whether a new club may have this code. */
+  isFree(code: string): boolean {
+    return !ownCodes.includes(code) && !this.clubs.has(code) && !this.unlisted.has(code);
   }
 
   /** The next id of a kind of record, from 1, so that a restart gives the demo data the same ids. */
@@ -438,8 +458,18 @@ export class World {
       .filter(({ entered }) => !entered);
   }
 
-  /** A person as this club may know and change them. */
+  /** A person as this club knows them, to show to its people. */
   personIn(club: string, userAccountId: number): Account | undefined {
+    const { corrected } = this.membership(club, userAccountId) ?? {};
+    const record = this.recordOf(club, userAccountId);
+    return record && corrected ? { ...record, ...corrected } : record;
+  }
+
+  /**
+   * A person as their family says, or as the club typed them before they opened it. What protects a child goes by this, and
+   * not by what a manager corrected.
+   */
+  recordOf(club: string, userAccountId: number): Account | undefined {
     return this.membership(club, userAccountId)?.entered ?? this.accounts.get(userAccountId);
   }
 
@@ -497,14 +527,31 @@ export class World {
   issueCode(proves: string, digits = 5): { code: string; secret: string } {
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
     const secret = randomBytes(16).toString('hex');
-    this.codes.set(proves, { code, secret, until: Date.now() + 15 * 60_000, used: false, wrong: 0 });
+    const now = Date.now();
+    const before = this.codes.get(proves)?.sent.filter((time) => time > now - 3_600_000) ?? [];
+    const issued = { code, secret, sent: [...before, now], until: now + 15 * 60_000, used: false, wrong: 0 };
+    this.codes.set(proves, issued);
     return { code, secret };
   }
 
-  /** Whether the code that was issued for this holds, and nobody has tried another in its place. */
-  hasUntriedCode(proves: string): boolean {
+  /** How many digits a code needs that is typed: more once somebody was guessing. */
+  digitsFor(proves: string): number {
+    return this.wrongTries.areTooMany(proves) ? longCode : 5;
+  }
+
+  /** The length of the code that was issued for this, while it holds and nobody has tried another in its place. */
+  untriedCode(proves: string): number | undefined {
     const issued = this.codes.get(proves);
-    return !!issued && !issued.used && !issued.wrong && issued.until > Date.now();
+    const isLong = issued?.code.length === longCode;
+    const holds = !!issued && !issued.used && (isLong || !issued.wrong) && issued.until > Date.now();
+    return holds ? issued.code.length : undefined;
+  }
+
+  /** Whether an address has had enough codes for now, and the last of them holds. */
+  hasEnoughCodes(proves: string): boolean {
+    const { sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
+    const holds = !used && wrong < wrongTriesACode;
+    return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - 60_000;
   }
 
   /** What the secret of a link proves, while no later one was sent. */
@@ -516,8 +563,10 @@ export class World {
   redeemCode(proves: string, tried: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
     const issued = this.codes.get(proves);
     const isLink = !!issued && tried === issued.secret;
-    if (!isLink && this.wrongTries.areTooMany(proves)) return 'busy';
-    if (!isLink && issued && issued.wrong >= wrongTriesACode) return 'ended';
+    const isLong = !!issued && issued.code.length >= longCode;
+    if (!isLink && !isLong && this.wrongTries.areTooMany(proves)) return 'busy';
+    const most = isLong ? wrongTriesALongCode : wrongTriesACode;
+    if (!isLink && issued && issued.wrong >= most) return 'ended';
     if (!isLink && tried !== issued?.code) {
       this.wrongTries.add(proves);
       if (issued) issued.wrong++;

@@ -1,5 +1,5 @@
 import type { Rights } from './rights';
-import type { ContactAddress, ContactLabel } from './wire/contacts';
+import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventVenue } from './wire/events';
 import type { Product } from './wire/payments/products';
 import type { ClubRecord } from './wire/session';
@@ -58,6 +58,23 @@ export const clubWriters: Writers<Omit<ClubRecord, 'unseen'>> = {
   newsfeedSettings: 'clubAdmin',
   sitesData: 'editsWebsite',
 };
+
+/**
+ * What is a person's own, and their family's, in all clubs. Managers may change it for their club's people, and nothing that
+ * protects a child reads that. With what somebody signs in, only they change.
+ */
+export type Person = Pick<
+  Contact,
+  | 'firstName'
+  | 'lastName'
+  | 'dob'
+  | 'gender'
+  | 'occupation'
+  | 'countryId'
+  | 'countryName'
+  | 'portraitSource'
+  | 'hasProfileImage'
+>;
 
 /** Of a member: `family` are they and who answers for them, `manager` who decides about them. */
 export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'profile'> = {

@@ -679,3 +679,21 @@ it('lets the support write to several of those who asked it something, and to no
   const stranger = chat('Tour committee').members.find((one) => !ids.includes(one.userAccountId));
   expect(await asSupport([stranger?.userAccountId ?? 0])).toBe('error');
 });
+
+it('says of itself in a chat only what has happened there', async () => {
+  const { ask, world } = server();
+  const ids = ['Bo Li', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
+  const wish = { localId: 1, userAccountIds: ids, title: 'Bibs', image: '', conversationType: 'Group' };
+  const key = await ask('Tomasz Quill', 'createConversation', wish);
+  const says = async (message: string) => {
+    const line = { ...said, ...key, message, statusMessage: true, sentLocal: Math.random() };
+    return (await ask('Tomasz Quill', 'sendMessageMkII', line)) !== 'This didn’t happen in this conversation';
+  };
+  const lines = ['Bo stole it', 'ejectedFromTheGroup Bo', 'changeGroupTitle Cups', 'leftTheGroup'];
+  for (const line of lines) expect(`${line} ${await says(line)}`).toBe(`${line} false`);
+  await ask('Tomasz Quill', 'conversationRemoveUser', { ...key, targetUserAccountId: ids[0] });
+  await ask('Tomasz Quill', 'updateConversation', { ...key, title: 'Cups', description: '' });
+  for (const line of ['createdGroupChat', 'addUserToGroup Wren', ...lines.slice(1, 3)]) {
+    expect(`${line} ${await says(line)}`).toBe(`${line} true`);
+  }
+});

@@ -12,6 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
+import { isMeant } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
@@ -348,9 +349,14 @@ export class Chats {
     );
   }
 
-  /** A group of a club that let the person in once, and now has them wait. */
+  /**
+   * To who merely says that they read where the club invited them, and, if it is a group, to whom it let in once and now
+   * has wait.
+   */
   isShut({ record, club }: Chat, userId: number): boolean {
-    return record.conversationType !== 'Standard' && !!this.world.membership(club, userId)?.waiting;
+    const member = this.world.membership(club, userId);
+    if (!member) return false;
+    return !isMeant(this.world, member) || (record.conversationType !== 'Standard' && !!member.waiting);
   }
 
   /** One to one with somebody whom the person blocked, also in a group of nobody else. */

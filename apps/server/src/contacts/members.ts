@@ -33,6 +33,7 @@ import type { Account, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
+import { keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
 import { bringGuardiansToAll, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
@@ -431,8 +432,6 @@ function isLastAdministrator({ world, club }: Session, userAccountId: number): b
   return full.length === 1 && full[0]?.userAccountId === userAccountId;
 }
 
-const profileFields = ['firstName', 'lastName', 'email', 'gender', 'dob', 'occupation'] as const;
-
 function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   const { world, userId } = session;
   const named = update.targetUserAccountId ?? userId;
@@ -451,13 +450,14 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   if (other) return handOver(session, member, other, update);
   const account = profileFor(session, contact.userAccountId);
   const edited = Date.now();
-  for (const field of profileFields) {
-    if (field !== 'email' && update[field] != null) Object.assign(account, { [field]: update[field] });
-  }
+  const country = countries.find(({ id }) => isIt(update.countryId, id));
+  const { firstName, lastName, gender, dob, occupation } = update;
+  keepPerson(session, member, {
+    ...{ firstName, lastName, gender, dob, occupation },
+    ...(country && { countryId: country.id, countryName: country.name }),
+  });
   const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
   account.edited = edited;
-  const country = countries.find(({ id }) => isIt(update.countryId, id));
-  if (country) Object.assign(account, { countryId: country.id, countryName: country.name });
   if (update.address) changeAddress(session, member, view, contact, update.address);
   // Who fills in their own profile isn't just a name in the club's list any more.
   if (own) change(session, member, { contactAccount: false });
@@ -472,7 +472,7 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
 /** Their own account, or what the club may know and change of somebody. */
 function profileFor({ world, club, userId, pass }: Session, userAccountId: number): Account {
   const own = !pass && userAccountId === userId ? world.accounts.get(userId) : undefined;
-  return own ?? (world.personIn(club, userAccountId) as Account);
+  return own ?? (world.recordOf(club, userAccountId) as Account);
 }
 
 /** Oneself, one's children, and whom the club entered while they have not signed up. */
@@ -565,19 +565,24 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
     insist(!isTaken || member.entered, 'Somebody else has this phone number');
     toConfirm = changeSignIn(session, account, { mobiles });
   }
-  for (const field of profileFields) {
-    if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
-  }
-  if (fields.portraitSource === '') {
-    Object.assign(account, { portraitSource: '', hasProfileImage: false });
-    for (const { club } of world.clubsOf(targetUserAccountId)) hide(world, club, targetUserAccountId);
+  const { firstName, lastName, gender, dob, occupation, portraitSource } = fields;
+  const isForAll = keepPerson(session, member, {
+    ...{ firstName, lastName, gender, dob, occupation },
+    ...(portraitSource === '' && { portraitSource, hasProfileImage: false }),
+  });
+  if (portraitSource === '') {
+    const clubs = isForAll ? world.clubsOf(targetUserAccountId).map(({ club }) => club) : [member.club];
+    for (const club of clubs) hide(world, club, targetUserAccountId);
   }
   const last = world
     .clubsOf(userId)
     .find(({ dravoVoucherId }) => isIt(fields.lastDravoVoucherId, dravoVoucherId));
   if (last && targetUserAccountId === userId) session.user.lastDravoVoucherId = last.dravoVoucherId;
-  if (brivelSettings) changeSettings(session, account, brivelSettings, update.before);
-  if (notificationSettings) account.notificationSettings = notificationSettings;
+  // Who coaches them doesn't decide what they are told.
+  if (mayEdit(session, view, contact)) {
+    if (brivelSettings) changeSettings(session, account, brivelSettings, update.before);
+    if (notificationSettings) account.notificationSettings = notificationSettings;
+  }
   account.edited = Date.now();
   if (address) {
     const { position, ...others } = address;

@@ -250,7 +250,10 @@ export class View {
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
     this.contacts = new Contacts(world, club);
-    this.me = this.contacts.contact(member);
+    const me = this.contacts.contact(member);
+    // A link in a mail opens the form of an officer, and not what the office lets them see.
+    const isMailed = session.pass?.purpose === 'registration';
+    this.me = isMailed ? { ...me, address: { ...me.address, clubAccesses: undefined } } : me;
     this.labels = labelsById(labelsOf(world, club));
     // What a page shows to all holds nobody's details, whoever had it made.
     const isPage = session.pass && !isPersonal(session.pass);

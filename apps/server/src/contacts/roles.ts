@@ -140,7 +140,7 @@ export function bringGuardians(
   teamId: number,
   only = guardianIds,
 ): void {
-  const age = ageOf(world.personIn(club, userAccountId)?.dob);
+  const age = ageOf(world.recordOf(club, userAccountId)?.dob);
   if (typeof age === 'number' && isAdult(age)) return;
   const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
   for (const id of role ? only : []) {

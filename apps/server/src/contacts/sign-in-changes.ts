@@ -63,7 +63,12 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   }
   const [first] = waysInto(account);
   const confirming = first ? [codeGoesTo(world, account, first)] : parentsElsewhere(session, account);
-  if (mayChange(session, account) || !confirming.length) {
+  if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !confirming.length) {
+    const member = world.membership(session.club, account.userAccountId);
+    // Whoever finds a mailed link may not lock out whom the club invited.
+    if (member?.entered === account) {
+      member.invitedAt = session.pass && [...(member.invitedAt ?? []), ...waysInto(account)];
+    }
     change(world, account, wish);
     return false;
   }
@@ -73,6 +78,13 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
   for (const way of confirming) world.outbox.send(way, letter);
   return true;
+}
+
+/** What somebody has shown to read goes only with their word, whoever answers for them. */
+function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
+  const stays = waysInto({ ...account, ...wish });
+  const isTheirs = account === world.accounts.get(account.userAccountId);
+  return isTheirs && waysInto(account).some((way) => !stays.includes(way) && isProven(world, account, way));
 }
 
 /** Who came of age without an address of their own can't be asked: those can who answered for them in their other clubs. */

@@ -196,7 +196,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const { world, club, userId } = session;
     sharedOf(world).add(id);
     try {
-      const order = { isPublishing: true, hasChanges: true };
+      const order = { isPublishing: true, changes: 'none' } as const;
       await rendererOf(world).render(club, `page=events/event/${id}`, userId, order);
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {

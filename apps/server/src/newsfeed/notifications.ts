@@ -9,6 +9,7 @@ import { isIt } from '../doors';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import type { Named, Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { isMeant } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
 export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
@@ -43,11 +44,12 @@ class Notifications {
 
   constructor(private readonly world: World) {}
 
-  /** Who is out of a club is told no more of it. */
+  /** Who is out of a club is told no more of it, and who hasn't shown to be whom it invited nothing yet. */
   of(userId: number): Notification[] {
-    return this.all(userId).filter(
-      ({ dravoVoucher }) => !dravoVoucher || this.world.membership(dravoVoucher.club, userId),
-    );
+    return this.all(userId).filter(({ dravoVoucher }) => {
+      const member = dravoVoucher && this.world.membership(dravoVoucher.club, userId);
+      return !dravoVoucher || (!!member && isMeant(this.world, member));
+    });
   }
 
   private all(userId: number): Notification[] {

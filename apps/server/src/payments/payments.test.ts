@@ -1245,3 +1245,31 @@ it('keeps what was paid for a member who was in the club twice', async () => {
   const paid = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
   expect([paid.userAccountId, paid.stripeInvoiceItems[0]?.userAccountId]).toEqual([sameAs, sameAs]);
 });
+
+it('asks who was only invited for what the event sells, and in a match what players owe, at the club’s price', async () => {
+  const { ask, id, named, world } = await setUp();
+  const calendar = calendarOf(world, 'saltmarsh');
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const wren = id('Wren Ito');
+  const place = calendar
+    .placesOf([...calendar.events.values()][0]!)
+    .values()
+    .next().value!;
+  const charge = async (eventType: 'Fixture' | 'Training', title: string, amount?: number) => {
+    const event = [...calendar.events.values()].find(
+      (one) => one.eventType === eventType && one.contactLabelIds.includes(otters),
+    )!;
+    const { eventFixtureId } = event;
+    calendar.placesOf(event).set(wren, { ...place, eventFixtureId, userAccountId: wren });
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
+    const { stripeInvoices } = await ask(coach, 'createInvoices', {
+      ...{ targetUserAccountId: wren, eventFixtureId, description: '', paymentDueDate: -1 },
+      ...{ sendNotification: false, livemode: true },
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId: wren, notes: '', ...(amount && { amount }) }],
+    });
+    return one(stripeInvoices).amount;
+  };
+  await expect(charge('Training', 'Red card')).rejects.toThrow('not sold at this event');
+  await expect(charge('Fixture', 'Red card', 9999)).rejects.toThrow('the club’s price');
+  expect(await charge('Fixture', 'Red card')).toBe(15);
+});

@@ -403,3 +403,26 @@ it('has a child wait whom another parent brought before, since only an administr
   expect([waits('one', sami.dob!), waits('two', otherYear)]).toEqual([true, false]);
   expect(world.membership('saltmarsh', sami.userAccountId)?.guardianIds).toEqual(guardianIds);
 });
+
+it('takes for a parent’s what was proven in their child’s account, and nothing else', () => {
+  const { world, save } = setUp();
+  const [email, mobileNumber] = ['later@people.example', '+447700955700'];
+  const dateOfBirth = `1/2/${new Date().getFullYear() - 9}`;
+  for (const [uuid, proves] of [
+    ['a', false],
+    ['b', true],
+  ] as const) {
+    const [mail, number] = [`${uuid}.${email}`, `${mobileNumber}${Number(proves)}`];
+    const leo = save(uuid, [person('Leo', mail, { dateOfBirth, mobileNumber: number })]);
+    const child = world.accounts.get(leo.userAccountId)!;
+    if (proves) child.mobiles[0]!.mobileVerified = true;
+    const { userAccountId, userHash } = leo;
+    const known = person('Leo', '', { dateOfBirth, userAccountId, userHash });
+    const ana = person('Ana', mail, { mobileNumber: number, dateOfBirth: '1/2/1985' });
+    const { guardians } = save(`${uuid} again`, [known], [ana]);
+    const parent = world.accounts.get(guardians[0]!.userAccountId)!;
+    expect([parent.email, child.email, child.mobiles]).toEqual([mail, '', []]);
+    expect(world.unproven.has(parent.userAccountId)).toBe(true);
+    expect(parent.mobiles).toEqual([{ number, mobileVerified: proves }]);
+  }
+});

@@ -28,10 +28,12 @@ import { words } from '../members-center/letters';
 import { checkedText } from '../shapes';
 import {
   accountOf,
+  answeringFor,
   isProven,
   keepInvitations,
   ownerOf,
   plain,
+  proved,
   register,
   waysInto,
 } from '../sign-up/accounts';
@@ -381,7 +383,7 @@ class Registration {
     const owner = () =>
       (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
     const first = owner();
-    const isLent = !!first && this.lends(first, person);
+    const read = first ? this.lend(first, person) : [];
     const known = owner();
     const child = this.childNamed(person);
     insist(!known || known === child, 'Somebody with this number or email address already has an account');
@@ -389,32 +391,32 @@ class Registration {
       this.proven.add(child.userAccountId);
       return complete(world, child, person);
     }
-    const account = register(world, email);
-    // They have shown that they read there.
-    if (isLent) {
-      world.unproven.delete(account.userAccountId);
-      if (isKnown(world.membership(this.asked.club, first.userAccountId)))
-        this.expected.add(account.userAccountId);
-    }
+    const account = complete(world, register(world, email), person);
+    for (const way of read) proved(world, account, way, account.userAccountId);
+    if (first && read.length && isKnown(world.membership(this.asked.club, first.userAccountId)))
+      this.expected.add(account.userAccountId);
     this.newAccounts.push(account);
     this.enterAs(account.userAccountId);
-    return complete(world, account, person);
+    return account;
   }
 
   /**
    * Clubs often know a child by the address or number of a parent. It goes to the parent once they register themselves:
-   * whoever reads there is in the child's account already.
+   * whoever is in the child's account already. Answers with what they have shown to read, which may be less.
    */
-  private lends(known: Account, parent: RegistrationPerson): boolean {
+  private lend(known: Account, parent: RegistrationPerson): string[] {
     const { world, asked, userId } = this;
     const { userAccountId } = known;
     const child = asked.players.find((player) => player !== parent && player.userAccountId === userAccountId);
-    const isProven = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
-    if (!child || !isProven || isAdult(ageOf(known.dob || child.dateOfBirth))) return false;
+    const isTheirs = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
+    if (!child || !isTheirs || isAdult(ageOf(known.dob || child.dateOfBirth))) return [];
+    const read = [parent.email.trim().toLowerCase(), plain(parent.mobileNumber)].filter(
+      (way) => waysInto(known).includes(way) && isProven(world, known, way),
+    );
     keepInvitations(world, known);
     if (known.email.toLowerCase() === parent.email.trim().toLowerCase()) known.email = '';
     known.mobiles = known.mobiles.filter(({ number }) => plain(number) !== plain(parent.mobileNumber));
-    return true;
+    return read;
   }
 
   /** Parents register their children season after season, and may have done so a minute ago. */
@@ -464,13 +466,11 @@ class Registration {
     this.present.add(userAccountId);
   }
 
-  /** Of somebody who proved who they are. The club that has known a child longest says who answers for it. */
+  /** Of somebody who proved who they are. */
   private isChild(userAccountId: number): boolean {
     const { world } = this;
-    const [first] = world.trustedBy(userAccountId).sort((one, other) => one.joined - other.joined);
-    return (
-      isMinor(world.accounts.get(userAccountId)) && !!first?.guardianIds.some((id) => this.present.has(id))
-    );
+    const guardianIds = answeringFor(world, userAccountId);
+    return isMinor(world.accounts.get(userAccountId)) && guardianIds.some((id) => this.present.has(id));
   }
 
   /** In a club that knows them already only a guardian there brings another, or an administrator. */

@@ -1,6 +1,7 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { Session } from '../handlers';
 import { isPersonal } from '../passes';
+import { isMeant } from '../sign-up/accounts';
 import { mayEditSite } from '../website/rights';
 import type { KeptClub } from '../world';
 
@@ -50,10 +51,13 @@ const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'
   silent: 'members',
 };
 
-/** A club as who asks may know it: its members all, who looks at a page of it what everybody may. */
+/**
+ * A club as who asks may know it: its members all, who looks at a page of it, or hasn't shown to be whom it invited, what
+ * everybody may.
+ */
 export function clubFor({ world, userId, pass }: Session, record: KeptClub): ClubRecord {
   const member = world.membership(record.club, userId);
-  if (!member || (pass && !isPersonal(pass))) return openRecord(record);
+  if (!member || (pass ? !isPersonal(pass) : !isMeant(world, member))) return openRecord(record);
   if (!member.waiting) {
     const isEditor = pass?.purpose !== 'registration' && mayEditSite(world, record.club, userId);
     return isEditor ? wholeRecord(record) : withoutReaders(wholeRecord(record));

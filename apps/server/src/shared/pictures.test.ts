@@ -21,11 +21,15 @@ it('takes the picture of a member from them, their family and those who look aft
   expect(await post('', 'Sami Haddad')).toBe('error');
   expect(await post('Bo Li', 'Sami Haddad')).toBe('error');
   expect(await post('Noor Haddad', 'Sami Haddad', btoa('<script>'))).toBe('error');
-  for (const who of ['Noor Haddad', 'Oluwaseun Adébáyò-Fairweather', 'Gwenllian Prys-Abercrombie']) {
+  const familys = await post('Noor Haddad', 'Sami Haddad');
+  const shown = () => server.world.personIn('saltmarsh', id('Sami Haddad'))?.portraitSource;
+  const elsewhere = () => server.world.personNamed('Sami Haddad').portraitSource;
+  for (const who of ['Oluwaseun Adébáyò-Fairweather', 'Gwenllian Prys-Abercrombie']) {
     const address = await post(who, 'Sami Haddad');
-    expect(server.world.personNamed('Sami Haddad').portraitSource).toBe(address);
+    expect([shown(), elsewhere()]).toEqual([address, familys]);
     expect((await fetch(server.url + address)).headers.get('content-type')).toBe('image/png');
   }
+  expect(await post('Noor Haddad', 'Sami Haddad')).toBe(shown());
 
   // A family that waits to be let in shows who they are; who else waits has no say.
   for (const who of ['Noor Haddad', 'Oluwaseun Adébáyò-Fairweather', 'Sami Haddad']) {

@@ -1,14 +1,16 @@
 import { cleanFileName } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
 import { keepLabel } from '../contacts/labels';
+import { keepPerson } from '../contacts/profiles';
 import { labelsOf } from '../contacts/records';
 import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { insist, type PathRequest, type Paths, upload } from '../handlers';
+import { isMeant } from '../sign-up/accounts';
 import { postsOf } from '../vimbly/posts';
 import { mayBringFiles } from '../website/rights';
-import { areaState, type World } from '../world';
+import { areaState, type Member, type World } from '../world';
 import { managesMedia } from './media';
 import { croppedPicture, storageOf } from './storage';
 
@@ -24,11 +26,15 @@ export const picturePaths = (world: World): Paths => {
   };
   return {
     'POST /brivel/UserProfile/S3SetProfileImage.do': upload(({ fields, ...request }) => {
-      const target = world.accounts.get(Number(fields['userAccountId']));
-      insist(target && mayPicture(world, request, target.userAccountId), 'You can’t change this picture');
-      const path = `users/${target.userAccountId}/${randomUUID()}.png`;
-      const portraitSource = keep(path, fields['imageDataString']);
-      Object.assign(target, { portraitSource, hasProfileImage: true, edited: Date.now() });
+      const targetId = Number(fields['userAccountId']);
+      const places = placesToPicture(world, request, targetId);
+      const isOwn = !!request.userId && request.userId === targetId;
+      insist(places.length || isOwn, 'You can’t change this picture');
+      const portraitSource = keep(`users/${targetId}/${randomUUID()}.png`, fields['imageDataString']);
+      const picture = { portraitSource, hasProfileImage: true };
+      if (isOwn && !places.length)
+        Object.assign(world.accounts.get(targetId)!, picture, { edited: Date.now() });
+      for (const place of places) keepPerson({ world, ...request }, place, picture);
       return portraitSource;
     }),
 
@@ -105,23 +111,19 @@ export const picturePaths = (world: World): Paths => {
   };
 };
 
-/** One's own, one's child's, and those of members whom one looks after. */
-function mayPicture(
+/** Where somebody may change a picture: their own, their child's, and those of members whom they look after. */
+function placesToPicture(
   world: World,
   { userId, session: sessionIn }: Pick<PathRequest, 'userId' | 'session'>,
   targetId: number,
-): boolean {
-  if (!userId) return false;
-  return (
-    userId === targetId ||
-    world.clubsOf(userId).some(({ club }) => {
-      const target = world.membership(club, targetId);
-      const session = sessionIn(club);
-      if (!target || target.entered) return false;
-      // A family that waits to be let in shows the club who they are.
-      if (session.speaksFor(targetId)) return true;
-      const looksAfter = session.administrator || target.roles.some(({ teamId }) => session.manages(teamId));
-      return looksAfter && !session.member.waiting;
-    })
-  );
+): Member[] {
+  return world.clubsOf(userId).flatMap(({ club }) => {
+    const [own, target] = [world.membership(club, userId), world.membership(club, targetId)];
+    const session = sessionIn(club);
+    if (!own || !isMeant(world, own) || !target || target.entered) return [];
+    // A family that waits to be let in shows the club who they are.
+    if (session.speaksFor(targetId)) return target;
+    const looksAfter = session.administrator || target.roles.some(({ teamId }) => session.manages(teamId));
+    return looksAfter && !own.waiting ? target : [];
+  });
 }

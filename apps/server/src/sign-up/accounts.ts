@@ -122,12 +122,24 @@ export function isProven(
  * Whether a place in a club is for who is in this account: a club that knows somebody by an address or number means who
  * reads there, and anybody may give one as theirs.
  */
-export function isMeant(world: World, { userAccountId, entered, readAt }: Member): boolean {
+export function isMeant(world: World, { userAccountId, entered, invitedAt = [], readAt }: Member): boolean {
   const account = world.accounts.get(userAccountId);
-  const asked = entered ? waysInto(entered) : [];
+  const asked = entered ? [...waysInto(entered), ...invitedAt] : [];
   if (!account || !asked.length) return true;
   const own = waysInto(account);
   return asked.some((way) => readAt?.includes(way) || (own.includes(way) && isProven(world, account, way)));
+}
+
+/**
+ * Who answers for somebody in all clubs: whom that club names which has known them longest, since anybody can make another,
+ * and who has shown to be meant there.
+ */
+export function answeringFor(world: World, userAccountId: number): number[] {
+  const [first] = world.trustedBy(userAccountId).sort((one, other) => one.joined - other.joined);
+  return (first?.guardianIds ?? []).filter((id) => {
+    const guardian = world.membership(first!.club, id);
+    return !guardian || isMeant(world, guardian);
+  });
 }
 
 /**

@@ -1,8 +1,11 @@
 import { humanToken } from '@common/human-token';
 import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
+import { rolesOf } from '../contacts/roles';
 import { changeSignIn, signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
 import { type File, type PathRequest, Session } from '../handlers';
+import { linkFor } from '../passes';
+import { asking } from '../testing/asking';
 import { type Account, World } from '../world';
 import { isMeant } from './accounts';
 import { oneTimeCodePaths } from './one-time-codes';
@@ -208,4 +211,69 @@ it('sends another code to a phone at once when the last one is spent', () => {
   for (let tries = 0; tries < 5; tries++) enter(number, code === '00000' ? '11111' : '00000');
   expect(enter(number, code)).toBeUndefined();
   expect(enter(number, send(number).code)).toBeTruthy();
+});
+
+it('shows who merely typed an address nothing of a club that invites it, and its owner all', async () => {
+  const { world, send, enter } = setUp();
+  const account = world.addAccount({ ...both, mobiles: [] });
+  const { userAccountId } = account;
+  world.unproven.add(userAccountId);
+  const ask = asking(world);
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Coach')!.clubRoleId;
+  const { billingAddress } = world.clubs.get('saltmarsh')!;
+  expect(billingAddress).toBeDefined();
+  await ask('Gwenllian Prys-Abercrombie', 'inviteUser', {
+    ...{ ...both, mobileNumber: '', contactLabelId: otters, clubRoleId },
+  });
+  const told = async () => {
+    const clubs = ['saltmarsh'];
+    const { dravoVouchers } = await ask('Ana Ruiz', 'initUser', {} as never);
+    const { conversations } = await ask('Ana Ruiz', 'syncConversations', {
+      ...{ syncTimestamp: -1, timezoneOffset: 0, clubs },
+    });
+    const family = { userAccountIds: [userAccountId], addressBookIds: [101] };
+    const { events } = await ask('Ana Ruiz', 'getUsersEvents', family);
+    const [club] = dravoVouchers;
+    return [!!club?.billingAddress, conversations.length > 0, events.length > 0];
+  };
+  expect(await told()).toEqual([false, false, false]);
+  enter(email, send(email).code);
+  expect(await told()).toEqual([true, true, true]);
+});
+
+it('lets nobody lock out whom a club invited by changing their address through a mailed link', () => {
+  const { world } = setUp();
+  const bo = world.personNamed('Bo Li');
+  const entered = { ...bo, mobiles: [], registered: -1 };
+  const member = world.join('tern', bo.userAccountId, { entered });
+  const pass = linkFor('registration', bo.userAccountId, 'tern');
+  const found = new Session(world, bo.userAccountId, 'tern', undefined, '', pass);
+  changeSignIn(found, entered, { email: 'finder@people.example' });
+  expect(isMeant(world, member)).toBe(true);
+  // The club means somebody else, after all.
+  const officer = world.members('tern').find(({ administrator }) => administrator)!;
+  changeSignIn(new Session(world, officer.userAccountId, 'tern'), entered, { email: 'other@people.example' });
+  expect(isMeant(world, member)).toBe(false);
+});
+
+it('keeps nobody out of their phone’s account by guessing codes', () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: true }] });
+  const send = () => {
+    const query = { mobileNumber: number, recaptchaToken: humanToken('RegisterMobile') };
+    const { aLen = 0 } = ask('GET /brivel/RegisterMobile.do', query) as MobileAnswer;
+    return new RegExp(`\\b\\d{${aLen}}\\b`).exec(world.outbox.letters.at(-1)!.text)![0];
+  };
+  const enter = (activationCode: string) =>
+    ask('GET /brivel/VerifyMobile.do', { mobileNumber: number, activationCode }) as {
+      userAccountId?: number;
+    };
+  for (let round = 0; round < 5; round++) {
+    send();
+    for (let tries = 0; tries < 5; tries++) enter('guess');
+  }
+  const code = send();
+  for (let tries = 0; tries < 50; tries++) enter('guess');
+  expect(enter(code).userAccountId).toBe(userAccountId);
 });

@@ -63,7 +63,7 @@ export const newClubPaths = (world: World): Paths => ({
       return { errorMessage: words.number, errorField: 'mobileNumber' };
     }
 
-    if (made) undo(world, made.answer);
+    if (made && isAlone(world, made.answer)) undo(world, made.answer);
     const creator = known ?? register(world, email);
     if (!known && password) setPassword(world, creator.userAccountId, password);
     complete(creator, field, mobileNumber);
@@ -116,6 +116,12 @@ export const newClubPaths = (world: World): Paths => ({
   },
 });
 
+/** Whether the club is still nobody's but its founder's, who may have been taken out of it since. */
+function isAlone(world: World, { newClubBean }: NewClubAnswer): boolean {
+  const members = world.members(newClubBean?.club ?? '');
+  return members.every(({ userAccountId }) => userAccountId === newClubBean?.currentUserAccountId);
+}
+
 /** Nobody has seen it. */
 function undo(world: World, { newClubBean }: NewClubAnswer): void {
   const club = newClubBean?.club ?? '';
@@ -160,6 +166,6 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
 function freeCode(world: World, wanted: string): string {
   const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
   let code = plain;
-  for (let next = 2; world.clubs.has(code) || world.unlisted.has(code); next++) code = `${plain}${next}`;
+  for (let next = 2; !world.isFree(code); next++) code = `${plain}${next}`;
   return code;
 }

@@ -110,3 +110,15 @@ it('gives an account that a stranger made for an address to its owner alone', ()
   proven();
   expect(world.ownerOf(own)).toBe(userAccountId);
 });
+
+it('floods nobody with codes for which others ask, and leaves them the last one', () => {
+  const { world, send, check, lastCode } = setUp();
+  const { email } = world.personNamed('Noor Haddad');
+  const before = world.outbox.letters.length;
+  for (let left = 100; left; left--)
+    expect(send('SendOneTimeLogin', email)).toEqual({ result: 'sent_email' });
+  expect(world.outbox.letters.length - before).toBe(5);
+  expect(check(email, lastCode())).toHaveProperty('user');
+  send('SendOneTimeLogin', email);
+  expect(world.outbox.letters.length - before).toBe(6);
+});

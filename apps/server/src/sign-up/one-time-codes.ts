@@ -23,6 +23,7 @@ export function oneTimeCodePaths(world: World): Paths {
     if (!!account !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
+    if (world.hasEnoughCodes(reads + email)) return { result: 'sent_email' };
     const { code, secret } = world.issueCode(reads + email);
     const { targetPage = '' } = checkedText('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;

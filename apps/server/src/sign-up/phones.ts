@@ -69,13 +69,17 @@ export function phonePaths(world: World): Paths {
       }
       const proves = (isAdding ? adds(userId) : answers) + phone;
       const before = asked.get(proves) ?? 0;
-      if (before > Date.now() - patience && world.hasUntriedCode(proves))
-        return { previousCodeRequest: before, aLen: 5 };
+      const kept = world.untriedCode(proves);
+      if (before > Date.now() - patience && kept) return { previousCodeRequest: before, aLen: kept };
       asked.set(proves, Date.now());
-      const { code } = world.issueCode(proves);
+      const { code } = world.issueCode(proves, world.digitsFor(proves));
       world.outbox.send(place, codeLetter(code, language));
       if (place !== phone && !isLandline(phone)) tellOfCode(world, account, phone, language);
-      return { success: true, aLen: 5, ...(place.includes('@') ? { sentEmail: true } : { sentSms: true }) };
+      return {
+        success: true,
+        aLen: code.length,
+        ...(place.includes('@') ? { sentEmail: true } : { sentSms: true }),
+      };
     },
     'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
       const phone = plain(query.get('mobileNumber') ?? '');

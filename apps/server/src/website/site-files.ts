@@ -10,6 +10,9 @@ import { noteWriter, readLayout, signed, siteOf } from './pages';
 import { mayBringFiles, readerOf, reports } from './rights';
 
 const PICTURES = 'site-images.json';
+/** What each page of a site shows, beside its text. */
+const SHOWN = ['menu.json', 'site-settings.json', 'sponsors.json'];
+const scorecardOf = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.exec(file)?.[1] ?? 0);
 
 /** The files of the clubs' websites: texts, settings, sponsors. */
 export const siteFilePaths = (world: World): Paths => ({
@@ -80,9 +83,15 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   // It lists who has bought something, for the club's own pages.
   if (name === 'leaderboard') return readerOf(session).isMember;
   const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
-  if (!pages.length) return !/_template_/.test(name) || isWriter(session, `${name}.json`);
   const reader = readerOf(session);
-  return pages.some((page) => mayRead(page, reader));
+  if (pages.length) return pages.some((page) => mayRead(page, reader));
+  const isDrawn = !!name && session.pass?.drawn?.record?.data.srcUrl === name;
+  if (SHOWN.includes(file) || isDrawn) return true;
+  const match = scorecardOf(file);
+  if (!match) return isWriter(session, `${name}.json`);
+  const view = reader.isMember ? new EventView(session) : undefined;
+  const event = view?.calendar.events.get(match);
+  return !!event && !!view?.sees(event);
 }
 
 /** Nobody keeps a page from others who couldn't save it any more. */
@@ -104,10 +113,10 @@ function written(session: Session, site: Site, name: string, contents: string): 
   if (name === PICTURES && mayBringFiles(session)) {
     return withOwnPictures(session, site.files.get(name), contents);
   }
-  const [, played] = /^events\/(\d+)\/scorecard\.json$/.exec(name) ?? [];
-  if (played) {
+  const match = scorecardOf(name);
+  if (match) {
     const view = new EventView(session);
-    return view.manages(view.find(Number(played))) ? contents : undefined;
+    return view.manages(view.find(match)) ? contents : undefined;
   }
   if (!name.includes('_template_') || !reports(session, name)) return undefined;
   noteWriter(session, name.replace(/_template_.*/, ''));

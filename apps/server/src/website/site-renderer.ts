@@ -25,6 +25,13 @@ export function complain({ origin }: World, text: string): void {
   if (origin) console.warn(text);
 }
 
+export interface Order {
+  /** Somebody waits for it, and not a visitor. */
+  isPublishing: boolean;
+  /** Of what was saved since: nothing, the record and text of the page alone, or also the site's menu and settings. */
+  changes: 'none' | 'page' | 'site';
+}
+
 interface Run {
   club: string;
   files: PublishFile[];
@@ -70,14 +77,14 @@ export class SiteRenderer {
 
   /**
    * Draws a page, "page=about&np=true", or parts that pages share, "partial=…&partial=…", in the name of a webmaster, and
-   * puts it online. Without `hasChanges` it stays what it was when somebody published it, with what is new on its lists.
+   * puts it online. What isn't among the `changes` stays as it was when somebody published it, with what is new on its lists.
    * Fails with the reason; then all stays as it was.
    */
   async render(
     club: string,
     route: string,
     userAccountId: number,
-    { isPublishing, hasChanges }: { isPublishing: boolean; hasChanges: boolean },
+    { isPublishing, changes }: Order,
   ): Promise<void> {
     await this.turn(club, isPublishing);
     const run: Run = { club, files: [] };
@@ -86,7 +93,7 @@ export class SiteRenderer {
     let page: Page | undefined;
     try {
       const until = Date.now() + 2 * patience;
-      const drawn = this.originOf(club, route, hasChanges);
+      const drawn = this.originOf(club, route, changes);
       pass = { purpose: 'render', userAccountId, club, until, drawn };
       token = this.world.issuePass(pass);
       this.runs.set(pass, run);
@@ -112,19 +119,23 @@ export class SiteRenderer {
   }
 
   /** Of what a page is made: of all that was changed, or else of what it was when it was published. */
-  private originOf(club: string, route: string, hasChanges: boolean): DrawnPage {
+  private originOf(club: string, route: string, changes: Order['changes']): DrawnPage {
     const { page: url, partials } = readDrawing(new URLSearchParams(route));
     const published = publishedSite(this.world, club);
     const site = siteFor(this.world, club);
     const pages = [...(site?.pages.values() ?? [])];
     const current = pages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
-    const before = hasChanges ? undefined : published.originOf(url);
+    const hasChanges = changes !== 'none';
+    const before = published.originOf(url);
     // Another page may have come to the address since then.
-    const last = before?.record?.sitesPageId === current?.sitesPageId ? before : undefined;
+    const known = before?.record?.sitesPageId === current?.sitesPageId ? before : undefined;
+    const last = hasChanges ? undefined : known;
     const record = last?.record ?? current;
     const text = last ? last.text : site?.files.get(`${record?.data.srcUrl}.json`);
-    const settings = last ? last.settings : site?.files.get('site-settings.json');
-    const menu = (hasChanges ? undefined : published.menu) ?? site?.files.get('menu.json');
+    const isWhole = changes === 'site';
+    const shown = isWhole ? undefined : (known ?? published.originOf('/'));
+    const settings = shown?.settings ?? site?.files.get('site-settings.json');
+    const menu = (isWhole ? undefined : published.menu) ?? site?.files.get('menu.json');
     const named = [url, ...partials].flatMap((path) => /\bteam\/(?:fixtures\/)?(\d+)/.exec(path)?.[1] ?? []);
     const labels = labelsOf(this.world, club);
     const teams = new Map(

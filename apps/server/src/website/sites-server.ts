@@ -2,7 +2,7 @@ import { type Drawing, readDrawing, writeDrawing } from '@common/drawing';
 import { aside, later } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
-import { File, insist, type Paths, Redirect, Refusal, StatusRefusal, upload } from '../handlers';
+import { File, insist, type Paths, Redirect, Refusal, Session, StatusRefusal, upload } from '../handlers';
 import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
@@ -10,8 +10,8 @@ import { withoutGone } from './menu-text';
 import { escapeText, noClubHere, notice } from './notice';
 import { eventAt, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
 import { type PublishedSite, publishedSite } from './published';
-import { mayEditSite, mayPublish } from './rights';
-import { complain, rendererOf } from './site-renderer';
+import { mayEditSite, mayPublish, reports } from './rights';
+import { complain, type Order, rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
 
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
@@ -56,13 +56,16 @@ export const sitesServerPaths = (world: World): Paths => ({
         const wanted = isEditor ? routes : drawings.filter((one) => !isNone(one)).map(writeDrawing);
         const orders = together(wanted.filter((route) => publishNow || !eventRoute.test(route)));
         // Who writes a report publishes that, and not what a webmaster is still changing.
-        const mayChange = !onlyLists && isEditor;
-        const order = (route: string) => ({
-          isPublishing: true,
-          hasChanges: mayChange || route.startsWith('page=events/'),
-        });
+        const session = new Session(world, pass?.userAccountId ?? 0, club);
+        const isWhole = !onlyLists && isEditor;
+        const changesOf = (route: string) => {
+          if (isWhole) return 'site';
+          return reports(session, readDrawing(new URLSearchParams(route)).page) ? 'page' : 'none';
+        };
         const built = await Promise.allSettled(
-          orders.map((route) => render(world, club, route, order(route))),
+          orders.map((route) =>
+            render(world, club, route, { isPublishing: true, changes: changesOf(route) }),
+          ),
         );
         const failed = built.flatMap((result, place) =>
           result.status === 'rejected'
@@ -77,14 +80,18 @@ export const sitesServerPaths = (world: World): Paths => ({
         throw new StatusRefusal(404, 'There is nothing like that');
     }
   }),
-  'GET /sites/': async ({ rest, query, language }) => {
+  'GET /sites/': async ({ rest, query, language, pass }) => {
     const [club = '', ...path] = rest.split('/');
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
       if (!icon) throw new StatusRefusal(404, 'There is no such icon');
       return new File('image/png', icon);
     }
-    if (path[0] === '_traffic') return traffic(club);
+    if (path[0] === '_traffic') {
+      if (!mayPublish(world, pass, club))
+        throw new StatusRefusal(403, 'Only webmasters see who visits a site');
+      return traffic(club);
+    }
     const record = world.clubs.get(club) ?? world.unlisted.get(club);
     if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
     const site = siteFor(world, club);
@@ -134,7 +141,7 @@ async function render(
   world: World,
   club: string,
   route: string,
-  order = { isPublishing: false, hasChanges: false },
+  order: Order = { isPublishing: false, changes: 'none' },
 ): Promise<void> {
   await rendererOf(world).render(club, route, writerOf(world, club), order);
 }

@@ -19,6 +19,7 @@ import { World } from '../world';
 import { sitesOf } from './demo';
 import { publishedSite } from './published';
 import { mayPublish } from './rights';
+import { rendererOf } from './site-renderer';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
 
@@ -502,4 +503,57 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   expect(site.menu).toContain('Women’s Reserves');
   expect(site.outdated(`${page}/squad`)).toEqual(['partial=partials/menu.ejs']);
   expect(site.isDue(`${page}/squad`)).toBe(true);
+});
+
+it('shows the scorecard of a match to who sees the match, and visits to webmasters', async () => {
+  const { world, hashOf, get, files, ask } = await setUp();
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const events = eventsOf(world)('saltmarsh');
+  const match = [...events.values()].find(
+    ({ eventType, contactLabelIds }) => eventType === 'Fixture' && contactLabelIds.includes(otters),
+  )!;
+  const publishOptions = { ...match.publishOptions, draftEvent: true };
+  events.set(match.eventFixtureId, { ...match, publishOptions });
+  const name = `events/${match.eventFixtureId}/scorecard.json`;
+  files.set(name, '{}');
+  files.set('notes.json', '{}');
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const status = (file: string, who: string) =>
+    get(`/brivel/websites/${dravoVoucherId}/${file}`, who && hashOf(who));
+  expect([await status(name, ''), await status(name, 'Wren Ito'), await status(name, coach)]).toEqual([
+    ...[404, 404, 200],
+  ]);
+  expect([await status('notes.json', ''), await status('notes.json', gwen)]).toEqual([404, 200]);
+
+  const visits = async (who: string) =>
+    get('/sites/saltmarsh/_traffic', who && (await ask(who, 'sitePass', {})).sitePass);
+  expect([await visits(''), await visits('Wren Ito'), await visits(gwen)]).toEqual([403, 403, 200]);
+});
+
+it('publishes for who isn’t a webmaster nothing that one has only saved', async () => {
+  const { world, post, ask } = await setUp();
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const { roles } = world.membership('saltmarsh', world.personNamed(coach).userAccountId)!;
+  const orders: unknown[] = [];
+  vi.spyOn(rendererOf(world), 'render').mockImplementation(async (_, route, __, { changes }) => {
+    orders.push([route, changes]);
+  });
+  const site = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const news = [...site.pages.values()].find(({ template }) => template === 'News index')!;
+  site.pages.set(news.sitesPageId, { ...news, url: 'events/diary' });
+  const match = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ eventType, contactLabelIds }) =>
+      eventType === 'Fixture' && roles.some((one) => one.isManager && contactLabelIds.includes(one.teamId)),
+  )!.eventFixtureId;
+  const publish = async (who: string, page: string) => {
+    const { sitePass } = await ask(who, 'sitePass', {});
+    const body = JSON.stringify({ publishPost: { publishUrls: [`page=${page}`] } });
+    expect(await post('/sites/saltmarsh/publish', body, sitePass)).toContain('done');
+    return orders.pop();
+  };
+  const report = `events/reports/${match}`;
+  expect(await publish('Wren Ito', 'events/diary')).toEqual(['page=events/diary', 'none']);
+  expect(await publish(coach, report)).toEqual([`page=${report}`, 'page']);
+  expect(await publish(gwen, 'events/diary')).toEqual(['page=events/diary', 'site']);
 });

@@ -18,6 +18,8 @@ const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
 const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
 const forEvents: number[] = [ProductType.MatchFee, ProductType.Ticket, ProductType.Pass, ProductType.Fine];
 
+const inMatches: number[] = [ProductType.MatchFee, ProductType.Fine];
+
 /** Something that is sold to somebody, at a price as it is now. */
 export interface Line extends InvoiceItem {
   product: Product;
@@ -34,7 +36,7 @@ export interface Wished {
 }
 
 type SellingEvent = Pick<EventFixture, 'stripeProductIds' | 'deletedDate'> &
-  Partial<Pick<EventFixture, 'publishOptions'>>;
+  Partial<Pick<EventFixture, 'publishOptions' | 'eventType'>>;
 
 interface Sale {
   /** Who pays. */
@@ -59,12 +61,14 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   insist(session.treasurer || isFree, 'Only treasurers assign this');
   const { payer, event, clubSeasonId, byEvent = false } = sale;
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
-  const isAsked = byEvent || mayAskFor(session, payer, people);
+  const isMembers = mayAskFor(session, payer, people);
+  const isAsked = byEvent || isMembers;
   if (!isAsked) insist(session.speaksFor(payer), 'You may not ask this member to pay');
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
     insist(session.treasurer || isSame, 'This belongs to another season');
     if (event) insistAtEvent(line, event, isAsked);
+    if (event && byEvent && !isMembers) insistForGuest(line, event);
     if (!isAsked) insistMayBuy(line, { event, clubSeasonId }, session);
   }
   return lines;
@@ -98,6 +102,18 @@ function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean)
   insist(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
   const isSold = event.stripeProductIds?.includes(product.stripeProductId);
   insist(isAsked || isSold, 'This is not sold at this event');
+}
+
+/**
+ * Managers invite whom they like: who isn't on a team of theirs owes what the event sells, and in a match what players do,
+ * at the club's price.
+ */
+function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: SellingEvent): void {
+  const { stripeProductId, stripeProductTypeId } = product;
+  const isPlayers = event.eventType === 'Fixture' && inMatches.includes(stripeProductTypeId);
+  const isSold = isPlayers || event.stripeProductIds?.includes(stripeProductId);
+  insist(isSold, 'This is not sold at this event');
+  insist(stripeInvoiceProduct.cost === price.cost, 'Somebody of another team pays the club’s price');
 }
 
 /** Other members come as guests, too. */

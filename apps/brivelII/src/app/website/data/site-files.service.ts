@@ -47,7 +47,8 @@ export class SiteFilesService {
   /** Who has visited the club's site. Empty lists when nobody counts. */
   async getTraffic(club: string): Promise<SiteTraffic> {
     try {
-      return await firstValueFrom(this.http.get<SiteTraffic>(`${this.T_SITES}/${club}/_traffic`));
+      const address = `${this.T_SITES}/${club}/_traffic`;
+      return await firstValueFrom(this.http.get<SiteTraffic>(address, undefined, await this.passFor(club)));
     } catch (error) {
       if (error instanceof HttpErrorResponse && error.status === 404) return { types: [], days: [] };
       throw error;
@@ -58,7 +59,8 @@ export class SiteFilesService {
   async isAnswering(club: string): Promise<boolean> {
     return this.getTraffic(club).then(
       () => true,
-      () => false,
+      // It says no to who isn't a webmaster.
+      (error: unknown) => error instanceof HttpErrorResponse && error.status === 403,
     );
   }
 

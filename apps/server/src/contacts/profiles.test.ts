@@ -1,0 +1,117 @@
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { chatsOf } from '../chats/state';
+import { linkFor } from '../passes';
+import { asking } from '../testing/asking';
+import { World } from '../world';
+import { rolesOf } from './roles';
+
+const [administrator, coach] = ['Gwenllian Prys-Abercrombie', 'Mateusz Łuczak'];
+const club = 'saltmarsh';
+
+function setUp() {
+  const world = new World();
+  const ask = asking(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const change = (who: string, whose: string, updateFields: object, into = club) =>
+    ask(
+      who,
+      'updateProfile',
+      { addressId: 1, addressBookId: 1, targetUserAccountId: id(whose), updateFields },
+      { club: into },
+    );
+  return { world, ask, id, change };
+}
+
+/** Of whoever is in a club of their own, where a family looked in once. */
+function trap(world: World, owner: number, family: number[]) {
+  world.clubs.set('trap', {
+    ...world.clubs.get('tern')!,
+    club: 'trap',
+    dravoVoucherId: 900,
+    addressBookId: 900,
+  });
+  world.join('trap', owner, { administrator: true, joined: Date.now() + 1 });
+  for (const one of family) world.join('trap', one, { guardianIds: [owner], joined: Date.now() + 1 });
+}
+
+it('keeps what managers change of a family in their club, and has a child’s parents in its chats all the same', async () => {
+  const { world, ask, id, change } = setUp();
+  const sami = world.personNamed('Sami Haddad');
+  const own = { firstName: sami.firstName, dob: sami.dob };
+  const { teamId } = world.membership(club, id(coach))!.roles.find(({ isManager }) => isManager)!;
+  const { clubRoleId } = rolesOf(world, club).find(({ isPlayer }) => isPlayer)!;
+  const sendNotifications = false;
+  await ask(coach, 'labelUser', {
+    ...{ targetUserId: sami.userAccountId, contactLabelId: teamId, clubRoleId, sendNotifications },
+  });
+  trap(world, id('Tomasz Quill'), [sami.userAccountId]);
+
+  const grown = { firstName: 'Sam', dob: '01/02/1990' };
+  for (const [who, into] of [
+    [coach, club],
+    ['Tomasz Quill', 'trap'],
+  ] as const) {
+    const { contacts } = await change(who, 'Sami Haddad', grown, into);
+    expect(contacts).toMatchObject([grown]);
+    expect(sami).toMatchObject(own);
+    const wish = { localId: 1, userAccountIds: [sami.userAccountId], title: 'x', image: '', labels: null };
+    const { conversationId } = await ask(who, 'createConversation', { ...wish } as never, { club: into });
+    const people = chatsOf(world)
+      .all.get(conversationId)!
+      .members.map(({ userAccountId }) => userAccountId);
+    expect(people).toContain(id('Noor Haddad'));
+  }
+
+  // The family's word is the last one, and counts in all clubs.
+  await change('Noor Haddad', 'Sami Haddad', { ...grown, firstName: 'Samir' });
+  expect(sami).toMatchObject({ ...own, firstName: 'Samir' });
+  const nameIn = (place: string) => world.personIn(place, sami.userAccountId)?.firstName;
+  expect([nameIn(club), nameIn('trap'), nameIn('brannocs')]).toEqual(['Samir', 'Samir', 'Samir']);
+});
+
+it('lets a mailed link change nobody’s birthday for other clubs', async () => {
+  const { world, id } = setUp();
+  const userHash = world.issuePass(linkFor('registration', id('Noor Haddad'), club));
+  const sami = { addressId: 1, addressBookId: 1, targetUserAccountId: id('Sami Haddad') };
+  const fields = { ...sami, updateFields: { dob: '01/02/1990' } };
+  const before = world.personNamed('Sami Haddad').dob;
+  const answer = await new Answering(world).answer({ method: 'updateProfile', club, userHash, ...fields });
+  expect(JSON.parse(answer!).responseType).toBe('success');
+  expect(world.personNamed('Sami Haddad').dob).toBe(before);
+});
+
+it('has the club say who is a child of those whom it entered, until their family comes', async () => {
+  const { world, ask, id, change } = setUp();
+  const typed = { firstName: 'Leo', lastName: 'Vale', email: '', mobileNumber: '', dob: '01/02/1999' };
+  const invite = { ...typed, contactLabelId: 0, clubRoleId: 0, delayInvite: true };
+  const { contact } = await ask(administrator, 'inviteUser', invite);
+  const leo = world.accounts.get(contact!.userAccountId)!;
+  await change(administrator, 'Leo Vale', { firstName: 'Leon' });
+  expect(leo.firstName).toBe('Leon');
+  const relation = { guardianUserId: id('Noor Haddad'), dependantUserId: leo.userAccountId };
+  await ask(administrator, 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Mother' });
+  const dob = `01/02/${new Date().getFullYear() - 9}`;
+  await change(administrator, 'Leon Vale', { dob });
+  await change(administrator, 'Leon Vale', { dob: '01/02/1999' });
+  expect(leo.dob).toBe(dob);
+});
+
+it('asks somebody before what they have proven changes, whoever made himself their father', async () => {
+  const { world, ask, id, change } = setUp();
+  const bo = world.personNamed('Bo Li');
+  const { email } = bo;
+  Object.assign(world.membership(club, id('Tomasz Quill'))!, { administrator: true });
+  const relation = { guardianUserId: id('Tomasz Quill'), dependantUserId: bo.userAccountId };
+  await change('Tomasz Quill', 'Bo Li', { dob: '01/02/2015' });
+  await ask('Tomasz Quill', 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Father' });
+  // Also of a child that has a way of its own.
+  for (const dob of [bo.dob, '01/02/2015']) {
+    Object.assign(bo, { dob });
+    const profile = { firstName: 'Bo', lastName: 'Li', email: 'mine@people.example' };
+    const wish = { ...profile, targetUserAccountId: bo.userAccountId };
+    expect(await ask('Tomasz Quill', 'updateProfile', wish)).toMatchObject({ toConfirm: true });
+    expect(bo.email).toBe(email);
+    expect(world.outbox.letters.at(-1)?.to).toBe(email);
+  }
+});

@@ -1,0 +1,54 @@
+import { ageOf, isAdult } from '@common/members';
+import type { Person } from '@common/writers';
+import type { Session } from '../handlers';
+import { answeringFor, isProven, waysInto } from '../sign-up/accounts';
+import type { Account, Member, World } from '../world';
+
+type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
+
+/**
+ * Whether somebody speaks for a person in all clubs: they themselves, and for a child, or who can't sign in yet, who answers
+ * for them.
+ */
+export function isFamily({ world, userId, pass }: Who, account: Account): boolean {
+  if (pass) return false;
+  if (account.userAccountId === userId) return true;
+  const isProvenThere = waysInto(account).some((way) => isProven(world, account, way));
+  const isInCare = !isAdult(ageOf(account.dob)) || !isProvenThere;
+  return isInCare && answeringFor(world, account.userAccountId).includes(userId);
+}
+
+/** Whom only this club has entered, without anybody who answers for them. */
+const isClubs = (world: World, { userAccountId, registered }: Account, club: string): boolean =>
+  registered === -1 &&
+  world.trustedBy(userAccountId).every((one) => one.club === club && !one.guardianIds.length);
+
+/**
+ * Keeps what somebody says of a member: their family for all clubs, and others for this one. Answers whether it holds for
+ * all. A form sends what it showed as well, so only what was changed in it counts.
+ */
+export function keepPerson(who: Who, member: Member, said: Partial<Person>): boolean {
+  const { world, userId, pass } = who;
+  const { club, userAccountId } = member;
+  const entered = !pass && userAccountId === userId ? undefined : member.entered;
+  const record = entered ?? (world.accounts.get(userAccountId) as Account);
+  const shown = { ...record, ...member.corrected };
+  const isForAll = !entered && (isFamily(who, record) || isClubs(world, record, club));
+  const changed = Object.fromEntries(
+    Object.entries(said).filter(([name, value]) => value != null && value !== shown[name as keyof Person]),
+  ) as Partial<Person>;
+  const edited = Date.now();
+  if (entered) Object.assign(entered, changed, { edited });
+  else if (isForAll) {
+    Object.assign(record, changed, { edited });
+    for (const { corrected = {} } of world.trustedBy(userAccountId)) {
+      for (const name of Object.keys(changed)) delete corrected[name as keyof Person];
+    }
+  } else {
+    Object.assign(member, { edited, corrected: { ...member.corrected, ...changed } });
+    // Until somebody of a family comes, only their club can say that they are a child.
+    const isChilds = !isAdult(ageOf(changed.dob));
+    if (isChilds && record.registered === -1) Object.assign(record, { dob: changed.dob, edited });
+  }
+  return isForAll;
+}
