@@ -58,7 +58,8 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (members.length < 20) return;
   const storage = storageOf(world);
-  const authors = members.filter(({ roles }) => roles.some(({ isManager }) => isManager));
+  const managers = members.filter(({ roles }) => roles.some(({ isManager }) => isManager));
+  const authors = managers.length ? managers : members;
   const count = club !== 'saltmarsh' ? 14 : world.size === 'big' ? 2000 : 46;
 
   for (let index = 0; index < count; index++) {
