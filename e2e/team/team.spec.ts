@@ -140,6 +140,15 @@ test.describe('a coach', () => {
     const roles = () => world.membership('saltmarsh', nia.userAccountId)?.roles.map(({ name }) => name);
     await expect.poll(roles).toEqual(['Player']);
   });
+
+  test('reads how many children have no phone before a league of steps begins', async ({ page, server }) => {
+    const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+    await page.goto(`/app/club/team/${teamId}`);
+    await page.getByRole('button', { name: 'Discover' }).click();
+    await page.getByRole('button', { name: 'Start', exact: true }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Start' }).click();
+    await expect(page.getByText(/at least \d+ members of this group/)).toBeVisible();
+  });
 });
 
 test.describe('an administrator', () => {

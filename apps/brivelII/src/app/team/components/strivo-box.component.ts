@@ -236,7 +236,7 @@ export class StrivoBoxComponent {
 
   /** Children who use their parents' phones can't take part. */
   private goesOnWithout(count: number): Promise<boolean> {
-    const [before = '', after = ''] = this.language.text('strivo.noPhone.text', { count: '|' }).split('|');
+    const [before = '', after = ''] = this.language.text('strivo.noPhone.text', { members: '|' }).split('|');
     const message = markup`${before}<strong>${this.language.text('strivo.noPhone.count', { count })}</strong>${after}`;
     return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
   }
