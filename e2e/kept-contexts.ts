@@ -1,13 +1,10 @@
-import type { Browser, BrowserContext, CDPSession, Page } from '@playwright/test';
+import type { Browser, BrowserContext, CDPSession } from '@playwright/test';
 
 interface Kept {
   context: BrowserContext;
   /** The server's address and the kind of device. */
   like: string;
   lent: boolean;
-  /** The app's note of its files that the browser has. */
-  files: string;
-  note?: { dispose(): Promise<void> };
   journeys: number;
 }
 
@@ -30,15 +27,11 @@ export class KeptContexts {
         context: await browser.newContext(),
         like,
         lent: true,
-        files: '',
         journeys: 0,
       };
       this.all.push(kept);
     }
     kept.lent = true;
-    kept.note = await kept.context.addInitScript((files) => {
-      if (files && location.protocol === 'http:') localStorage['brivel.files'] ??= files;
-    }, kept.files);
     return kept.context;
   }
 
@@ -49,7 +42,7 @@ export class KeptContexts {
       this.all.splice(this.all.indexOf(kept), 1);
       return context.close();
     }
-    const emptied = this.empty(kept, address).then(() => true);
+    const emptied = this.empty(context, address).then(() => true);
     let patience: NodeJS.Timeout | undefined;
     const late = new Promise<false>((done) => (patience = setTimeout(done, PATIENCE, false)));
     const isEmpty = await Promise.race([emptied, late]);
@@ -62,13 +55,10 @@ export class KeptContexts {
     }
   }
 
-  private async empty(kept: Kept, address: string): Promise<void> {
-    const { context } = kept;
+  private async empty(context: BrowserContext, address: string): Promise<void> {
     const used = context.pages();
-    kept.files = (await filesOf(used, address)) || kept.files;
     await context.setOffline(false);
     await context.unrouteAll({ behavior: 'ignoreErrors' });
-    await kept.note?.dispose();
     // First the new one: with its last page, the browser would end the process that has the code.
     const page = await context.newPage();
     for (const one of used) await one.close();
@@ -92,11 +82,4 @@ async function closeOthers(device: CDPSession): Promise<void> {
     // It may have closed by itself.
     await device.send('Target.closeTarget', { targetId }).catch(() => undefined);
   }
-}
-
-async function filesOf(pages: Page[], address: string): Promise<string> {
-  const page = pages.find((one) => one.url().startsWith(address));
-  const read = page?.evaluate(() => localStorage.getItem('brivel.files') ?? '').catch(() => '');
-  // A page that hangs doesn't answer.
-  return (await Promise.race([read, new Promise<string>((done) => setTimeout(done, 1000, ''))])) ?? '';
 }

@@ -208,7 +208,7 @@ export async function bundle(app, folder) {
         test: (id) =>
           groupOf.get(basename(id)) === group ||
           id.endsWith(`/${group}.group`) ||
-          (group === 'first' && (id.endsWith(fetched) || id.endsWith('src/kept-files.ts'))),
+          (group === 'first' && (id.endsWith(fetched) || id.endsWith('src/bring.ts'))),
       })),
     },
   });

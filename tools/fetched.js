@@ -1,16 +1,15 @@
 // Goes into each build: `tools/bundle.js` leads every import() through it.
 
-import { bring, keep } from '../apps/brivelII/src/kept-files.ts';
+import { bring } from '../apps/brivelII/src/bring.ts';
 
 /** By file: that it came, or is on its way. */
 const files = new Map();
 
 async function need(file) {
   const { href } = new URL(file, import.meta.url);
-  // The start of the app brought some as modules already.
-  const isModule = ({ initiatorType, responseStatus }) => initiatorType !== 'fetch' && responseStatus === 200;
-  if (performance.getEntriesByName(href, 'resource').some(isModule)) return keep(file);
-  if (await bring(href)) return;
+  // The start of the app brought some already.
+  const hasCome = ({ responseStatus }) => responseStatus === 200;
+  if (performance.getEntriesByName(href, 'resource').some(hasCome) || (await bring(href))) return;
   files.delete(file);
   throw new TypeError(`Failed to fetch dynamically imported module: ${href}`);
 }

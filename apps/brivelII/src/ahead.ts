@@ -7,7 +7,7 @@ import { CLUB_DB } from './app/session/data/store/club-database';
 import { type Collection, StoreCollection, SyncTimeKey } from './app/session/data/store/schema';
 import type { Needs, Operation } from './app/session/data/store/store-messages';
 import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
-import { bring } from './kept-files';
+import { bring } from './bring';
 
 /** The build's names of what home needs. */
 declare const files: {
@@ -34,7 +34,7 @@ const language = (kept('language') || navigator.language).startsWith('es') ? 'es
 // A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
 if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
   // First, as a browser loads only so many files at once, and what workers run last.
-  const workers = [socketWorker, storeWorker].map((file) => bring(file));
+  const workers = [socketWorker, storeWorker].map(load);
   const begin = async () => {
     const areHere = !(await Promise.all(workers)).includes(false);
     if (areHere && globalThis.ahead !== null) globalThis.ahead = connect();
@@ -51,6 +51,13 @@ if (homePath.test(location.pathname) && kept('userHash') && window.Worker && win
   // The app's own code has the whole line first, so that it starts while the rest is on its way.
   if (!first || performance.getEntriesByName(first.href).length) bringHome();
   else first.onload = first.onerror = bringHome;
+}
+
+/** Browsers keep no compiled code of workers, so none is lost by this. Read to its end, the file is in the cache. */
+async function load(worker: string): Promise<boolean> {
+  const answer = await fetch(worker);
+  await answer.arrayBuffer();
+  return answer.ok;
 }
 
 function connect(): Ahead {
@@ -97,7 +104,7 @@ function connect(): Ahead {
     askMore: async () => {
       await asked;
       // While home is drawn, the line would have nothing to do.
-      for (const file of [...tabs, ...allWords[language]]) await bring(file, { priority: 'low' });
+      for (const file of [...tabs, ...allWords[language]]) await bring(file, 'low');
     },
   };
 }
