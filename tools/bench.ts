@@ -180,17 +180,15 @@ try {
   await measure(
     'store',
     [
-      ['storing a changed row', 'ms', 3],
-      ['storing 10,000 members', 'ms', 100],
-      ['reading 10,000 members', 'ms', 100],
+      ['storing a changed row, to the browser alone', 'times', 3],
+      ['storing 10,000 members, to the browser alone', 'times', 6],
+      ['reading 10,000 members, to the browser alone', 'times', 4],
     ],
     async () => {
-      const store = await benchStore(browser);
-      const { oneRowChanged, writeAll, loadAll } = store.alone;
-      console.log(
-        `The browser alone: ${[oneRowChanged, writeAll, loadAll].map((ms) => ms.toFixed(1)).join(', ')} ms`,
-      );
-      return [store.oneRowChanged, store.writeAll, store.loadAll];
+      const { alone, ...store } = await benchStore(browser);
+      const figures = ['oneRowChanged', 'writeAll', 'loadAll'] as const;
+      console.log(`The browser alone: ${figures.map((name) => alone[name].toFixed(1)).join(', ')} ms`);
+      return figures.map((name) => store[name] / alone[name]);
     },
   );
   await measure(
