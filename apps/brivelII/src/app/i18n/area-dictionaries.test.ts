@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { provideTranslateLoader, provideTranslateService, TranslateService } from '@ngx-translate/core';
+import { provideTranslateService, TranslateLoader, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { AreaDictionaries } from './area-dictionaries';
@@ -23,14 +23,14 @@ beforeEach(() => {
   TestBed.configureTestingModule({
     providers: [
       AreaDictionaries,
-      provideTranslateService({ loader: provideTranslateLoader(AreaDictionaries) }),
+      provideTranslateService({ loader: { provide: TranslateLoader, useExisting: AreaDictionaries } }),
       { provide: KeyValueStorage, useValue: { get: async () => 'a login' } },
       { provide: PlatformService, useValue: { isNative: false } },
       { provide: FirstViewService, useValue: { shown: new Promise(() => undefined) } },
     ],
   });
   translations = TestBed.inject(TranslateService);
-  dictionaries = translations.currentLoader as AreaDictionaries;
+  dictionaries = TestBed.inject(AreaDictionaries);
 });
 
 it('keeps all words of a language when they come before the first', async () => {
