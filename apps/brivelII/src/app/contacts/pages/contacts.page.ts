@@ -13,7 +13,7 @@ import {
   signal,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { type Navigation, NavigationEnd, Router } from '@angular/router';
+import { NavigationEnd, Router } from '@angular/router';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -109,8 +109,6 @@ export class ContactsPage {
   protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
   /** It leads back to where it was opened from. A phone has no tab for it. */
   protected readonly hasWayBack = this.router.url.includes('/s/contacts') || !this.isWide;
-  /** From a member or a group of it, which somebody opened by a link: the page before would lead here again. */
-  private readonly cameUp = this.leadsHere(this.router.currentNavigation());
 
   protected readonly isSupportUser = this.account.isSupportUser();
   /** Support staff read a line more. */
@@ -272,7 +270,9 @@ export class ContactsPage {
     setTimeout(() => this.updateMessage.set(''), 2000);
   }
 
-  private leadsHere(turn: Navigation | null): boolean {
+  /** The person came up from a member or a group of the list: the page before would lead here again. */
+  private cameUp(): boolean {
+    const turn = this.router.lastSuccessfulNavigation();
     const before = turn?.previousNavigation?.finalUrl?.toString() ?? '';
     return turn?.trigger === 'imperative' && before.startsWith(`${turn.finalUrl}/`);
   }
@@ -280,7 +280,7 @@ export class ContactsPage {
   /** To the page that led here, or for who came by an address, to all members. */
   protected back(): void {
     // With a member beside the list, the page before is this one.
-    if (history.state?.navigationId > 1 && !this.openId() && !this.cameUp) this.navigation.back();
+    if (history.state?.navigationId > 1 && !this.openId() && !this.cameUp()) this.navigation.back();
     else
       void this.navigation.navigateBack(this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard');
   }
