@@ -45,6 +45,24 @@ it.each([
   expect(answer.responseMessage).toContain(words);
 });
 
+it('refuses a request that lacks a field, or that would take long for its size', async () => {
+  const { ask } = setUp();
+  const deep = '['.repeat(5000) + ']'.repeat(5000);
+  const cases: [string, object, string][] = [
+    ['getEventFixture', { eventFixtureId: undefined }, 'This is missing: getEventFixture.eventFixtureId'],
+    ['eventFixturesUsers', { eventFixtureIds: Array(20_000).fill(1) }, 'Please choose fewer'],
+    [
+      'saveEvent',
+      { ...training, updateFields: { firstPrompt: 1e300 } },
+      'saveEvent.updateFields.firstPrompt',
+    ],
+    ['getResources', { refresh: false, targets: JSON.parse(deep) }, 'getResources.targets'],
+  ];
+  for (const [method, fields, words] of cases) {
+    expect((await ask('Noor Haddad', method, fields)).responseMessage).toContain(words);
+  }
+});
+
 it('knows who asks by the hash, since a method may name another person', async () => {
   const { world, answering, ask } = setUp();
   await ask('Noor Haddad', 'syncEvents', { userAccountId: 1002 });
