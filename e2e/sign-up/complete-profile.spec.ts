@@ -17,6 +17,8 @@ test.beforeEach(async ({ server, page }) => {
 test('a new member tells the club about herself, once', async ({ page, server }) => {
   const next = page.getByRole('button', { name: 'Continue' });
   const fullName = page.getByRole('textbox', { name: 'Full name' });
+  // The server takes no longer name, so nobody types one.
+  await expect(fullName).toHaveAttribute('maxlength', '255');
   // A parent may take the page of a child for their own.
   await fullName.fill('Omar Haddad');
   await page.locator('ion-select').click();

@@ -1,6 +1,7 @@
 import { CloseWithOwnerDirective } from '@app/shared/close-with-owner.directive';
 import { FieldNameDirective } from '@app/shared/field-name.directive';
 import { KeepFocusDirective } from '@app/shared/keep-focus.directive';
+import { LongestTextDirective } from '@app/shared/longest-text.directive';
 import { MeasuredListDirective } from '@app/shared/measured-list.directive';
 import { ReorderKeysDirective } from '@app/shared/reorder-keys.directive';
 import { SearchbarLabelsDirective } from '@app/shared/searchbar-labels.directive';
@@ -89,6 +90,7 @@ export const ionic = [
   IonInfiniteScrollContent,
   IonInput,
   FieldNameDirective,
+  LongestTextDirective,
   IonInputPasswordToggle,
   IonItem,
   IonItemDivider,
