@@ -16,11 +16,11 @@ export const door =
     sees: (session: Session, record: NoInfer<Kept>) => unknown,
     rights = {} as Record<Name, Right<NoInfer<Kept>>>,
   ) =>
-  (session: Session, named: Named | number | undefined, right: Name | 'see'): Kept => {
+  <Wish extends Name | 'see'>(session: Session, named: Named | number | undefined, right: Wish) => {
     const record = find(session, Number(named));
     insist(record && sees(session, record), `There is no such ${kind}`);
-    if (right !== 'see') insist(rights[right][0](session, record), rights[right][1]);
-    return record;
+    if (right !== 'see') insist(rights[right as Name][0](session, record), rights[right as Name][1]);
+    return record as Wish extends 'see' ? Readonly<Kept> : Kept;
   };
 
 /** -1 stands for a record that isn't there yet. */
@@ -30,7 +30,7 @@ export const isNone = (named: Named | number | undefined): boolean => Number(nam
 export const isIt = (named: Named | number | undefined, id: number): boolean => Number(named) === id;
 
 /** The same for many at once. */
-export function anyOf(named: readonly Named[] = []): (id: number) => boolean {
+export function anyOf(named: readonly (Named | number)[] = []): (id: number) => boolean {
   const ids = new Set(named.map(Number));
   return (id) => ids.has(id);
 }

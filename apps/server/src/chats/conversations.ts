@@ -153,8 +153,10 @@ function isOpenGroup({ record }: Chat): boolean {
 function comeToMatch(named: Named, session: Session): void {
   const { world, club, userId } = session;
   const chats = chatsOf(world);
-  const chat = [...chats.all.values()].find(({ record }) => isIt(named, record.conversationId));
-  if (chat?.club !== club || chat.members.some((one) => one.userAccountId === userId)) return;
+  const chat = [...chats.all.values()]
+    .filter((one) => one.club === club)
+    .find(({ record }) => isIt(named, record.conversationId));
+  if (!chat || chat.members.some((one) => one.userAccountId === userId)) return;
   const calendar = calendarOf(world, club);
   const match = calendar.events.get(chat.record.eventFixtureId ?? 0);
   const isAsked = match && calendar.placesOf(match).has(userId);

@@ -18,7 +18,7 @@ import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type KeptMessage, type NewMessage, support, takesPart } from './chats';
-import { attachedFile } from './files';
+import { attachedFile } from './doors';
 import { copyLetter } from './letters';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';

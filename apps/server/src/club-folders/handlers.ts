@@ -2,7 +2,8 @@ import { cleanFolderName } from '@common/folders';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
 import { anyOf, isIt } from '../doors';
 import { type Handlers, insist } from '../handlers';
-import { FolderDesk, type KeptFolder } from './folders';
+import { FolderDesk } from './doors';
+import type { KeptFolder } from './folders';
 
 export default (): Handlers<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {

@@ -12,6 +12,12 @@ export const member = door(
     return view.knows(view.contacts.contact(found));
   },
   {
+    // Who sees the app as another gives nobody rights in their name.
+    appoint: [({ pass, rights }) => !pass && rights.setsUpClub, 'Only administrators may do this'],
+    relate: [
+      ({ rights }) => rights.seesAllDetails,
+      'Only administrators who see members’ details may do this',
+    ],
     speak: [
       (session, { userAccountId }) => session.speaksFor(userAccountId) || session.rights.seesAllDetails,
       'You may not change this',
@@ -39,10 +45,17 @@ export const memberEver = door(
   (session, found) => new View(session).knows(found),
 );
 
+/** Anybody with an account, whatever their clubs. */
+export const account = door(
+  'member',
+  ({ world }, id) => world.accounts.get(id),
+  ({ user }) => user.isSupportUser,
+);
+
 /** Those of many whom the club has let in. */
 export function acceptedAmong(
   { world, club }: Pick<Session, 'world' | 'club'>,
-  named: readonly Named[],
+  named: readonly (Named | number)[],
 ): Member[] {
   const isAsked = anyOf(named);
   return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));

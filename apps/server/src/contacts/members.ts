@@ -31,7 +31,7 @@ import { clubFor } from '../session/clubs';
 import { checkPassword, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
-import { hasOffice, member, team } from './doors';
+import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
@@ -113,10 +113,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     };
   },
 
-  getSupportContact: allow('account', ({ targetUserAccountId }, { world, user }) => {
+  getSupportContact: allow('account', ({ targetUserAccountId }, session) => {
+    const { world, user } = session;
     insist(user.isSupportUser, 'Only support staff may ask for this');
-    const [id = 0] = [...world.accounts.keys()].filter((known) => isIt(targetUserAccountId, known));
-    const contact = forSupport(world, id);
+    const contact = forSupport(world, account(session, targetUserAccountId, 'see').userAccountId);
     insist(contact, 'There is no such member');
     return { contact };
   }),
@@ -130,12 +130,14 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { clubAdministators: [...new Set(ids)].flatMap((id) => forSupport(world, id) ?? []) };
   }),
 
-  userActivity: ({ userAccountIds, purpose }, session) => ({
-    userData: [...session.world.accounts.keys()].filter(anyOf(userAccountIds)).flatMap((id) => {
-      const { world, club, user, userId, pass } = session;
-      const isMember = !!world.membership(club, id);
-      const account = isMember || user.isSupportUser ? world.personIn(club, id) : undefined;
+  userActivity: ({ userAccountIds, purpose }, session) => {
+    const { world, club, user, userId, pass } = session;
+    const isKnown = (id: number) => user.isSupportUser || !!world.membership(club, id);
+    const asked = [...world.accounts.keys()].filter(isKnown).filter(anyOf(userAccountIds));
+    const userData = asked.flatMap((id) => {
+      const account = world.personIn(club, id);
       if (!account) return [];
+      const isMember = !!world.membership(club, id);
       const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
       // Nobody gets from a link to other links.
@@ -143,8 +145,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
       const identifier = world.issuePass(linkFor(purpose, id, isMember ? club : ''));
       return [{ userAccountId: id, lastActive, identifier }];
-    }),
-  }),
+    });
+    return { userData };
+  },
 
   inviteUser: (person, session) => {
     const { world, club } = session;
@@ -235,9 +238,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
-    insist(givesRights(session), 'Only administrators may do this');
     insist(action === 'add' || action === 'remove', 'Somebody is an administrator, or not');
-    const officer = member(session, targetUserAccountId, 'see');
+    const officer = member(session, targetUserAccountId, 'appoint');
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     insist(!last, 'A club needs an administrator');
     Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
@@ -737,10 +739,4 @@ function writeToFamily(
     const link = `${world.origin}/welcome?club=${club}`;
     writeTo(session, [userAccountId], decisionLetters[news], { member, link }, { invites: true });
   });
-}
-
-/** Officers with a part of an administrator's rights may not widen them. */
-function givesRights(session: Session): boolean {
-  // Who sees the app as another gives nobody rights in their name.
-  return !session.pass && session.rights.setsUpClub;
 }

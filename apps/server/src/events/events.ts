@@ -228,20 +228,17 @@ export const eventHandlers: Handlers<EventsMethods> = {
 
   productEventFixtures: ({ stripeProductId }, session) => {
     const view = new EventView(session);
-    const linked = [...view.calendar.events.values()].filter(
-      (event) =>
-        isLiveEvent(event) &&
-        event.stripeProductIds?.some((id) => isIt(stripeProductId, id)) &&
-        view.sees(event),
-    );
+    const linked = view
+      .seen()
+      .filter(
+        (event) => isLiveEvent(event) && event.stripeProductIds?.some((id) => isIt(stripeProductId, id)),
+      );
     return { eventFixtures: linked.map((event) => view.show(event)) };
   },
 
   batchEvents: ({ batchId }, session) => {
     const view = new EventView(session);
-    const batch = [...view.calendar.events.values()].filter(
-      (event) => isIt(batchId, event.batchId ?? 0) && view.sees(event),
-    );
+    const batch = view.seen().filter((event) => isIt(batchId, event.batchId ?? 0));
     return { eventFixtures: batch.map((event) => view.show(event)) };
   },
 };

@@ -29,9 +29,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixturesUsers: ({ eventFixtureIds }, session) => {
     const view = new EventView(session);
     // Also for those that are gone: the app asks about what it has.
+    const seen = view.seen();
     const lists = eventFixtureIds.map((id) => {
-      const event = [...view.calendar.events.values()].find((one) => isIt(id, one.eventFixtureId));
-      return [id, event && view.sees(event) ? view.invited(event) : []];
+      const event = seen.find((one) => isIt(id, one.eventFixtureId));
+      return [id, event ? view.invited(event) : []];
     });
     return { eventUsersMap: Object.fromEntries(lists) };
   },
@@ -127,12 +128,13 @@ export const invitedHandlers: Handlers<EventsMethods> = {
 
   resetEventUsers: ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
     const view = new EventView(session);
+    eventFixtureIds?.forEach((id) => view.find(id));
     const isAsked = (event: KeptEvent) =>
       eventFixtureIds?.some((id) => isIt(id, event.eventFixtureId)) ??
       (isAhead(event) &&
         eventTypes.includes(event.eventType) &&
         event.contactLabelIds.some((team) => contactLabelIds.some((id) => isIt(id, team))));
-    const asked = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));
+    const asked = view.seen().filter((event) => isLiveEvent(event) && isAsked(event));
     const events = asked.filter((event) => view.manages(event));
     // Among all of a team's events some may be others' to look after.
     const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;

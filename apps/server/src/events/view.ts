@@ -51,6 +51,11 @@ export class EventView {
     return event;
   }
 
+  /** All of which the person may know, to look there for what a request names. */
+  seen(): KeptEvent[] {
+    return [...this.calendar.events.values()].filter((event) => this.sees(event));
+  }
+
   /** For what only those do who manage the event. */
   managed(named: Named | number): KeptEvent {
     const event = this.find(named);

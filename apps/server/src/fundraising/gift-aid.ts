@@ -75,13 +75,11 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return donor ? { donorId: donor.donorId } : {};
   },
   getDonorId: allow('waiting', ({ getActiveAuth, userAccountId }, session) => {
-    const donor = [...agencyOf(session.world).donors.values()].find((one) =>
-      isIt(userAccountId, one.userAccountId),
-    );
-    const isAsked = (id: number) => isIt(userAccountId, id) && session.speaksFor(id);
-    insist(
-      session.world.members(session.club).some((one) => isAsked(one.userAccountId)),
-      'Only donors themselves can do this',
+    const family = session.world.members(session.club).filter((one) => session.speaksFor(one.userAccountId));
+    const person = family.find((one) => isIt(userAccountId, one.userAccountId));
+    insist(person, 'Only donors themselves can do this');
+    const donor = [...agencyOf(session.world).donors.values()].find(
+      (one) => one.userAccountId === person.userAccountId,
     );
     if (!donor) return {};
     const { donorId, activeAuth } = donor;

@@ -52,8 +52,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
 
 /** Who answers for a child reads all about it. */
 function both(session: Session, guardianUserId: Named, dependantUserId: Named) {
-  insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
-  return [member(session, guardianUserId, 'see'), member(session, dependantUserId, 'see')] as const;
+  return [member(session, guardianUserId, 'relate'), member(session, dependantUserId, 'relate')] as const;
 }
 
 /** Who is related to a member without answering for them. */

@@ -1,4 +1,5 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
+import { acceptedAmong } from '../contacts/doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { asWritten, readersOf, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
@@ -37,9 +38,5 @@ export function notifyMembers(
 }
 
 /** Each once. */
-export function membersAmong(ids: readonly (Named | number)[], { world, club }: Session): number[] {
-  return [...new Set(ids.map(Number))].filter((id) => {
-    const member = world.membership(club, id);
-    return !!member && !member.waiting;
-  });
-}
+export const membersAmong = (ids: readonly (Named | number)[], session: Session): number[] =>
+  acceptedAmong(session, ids).map(({ userAccountId }) => userAccountId);

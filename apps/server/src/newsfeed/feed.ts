@@ -104,6 +104,8 @@ export const post = door(
   ({ world }, id) => feedOf(world).get(id),
   (session, entry) => isShown(session, entry),
   {
+    // Whoever sees a post may say something about it.
+    answer: [() => true, ''],
     write: [(session, entry) => isOwn(session, entry), 'This post is by another member'],
     delete: [
       (session, entry) => isOwn(session, entry) || session.administrator,

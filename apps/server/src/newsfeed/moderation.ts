@@ -17,7 +17,7 @@ type Method =
 export const moderation: Handlers<NewsfeedMethods> = {
   postComment: (asked, session) => {
     const { commentId, comment: text } = asked;
-    const entry = post(session, asked.newsfeedPostId, 'see');
+    const entry = post(session, asked.newsfeedPostId, 'answer');
     const { newsfeedPostId, postItems } = entry.post;
     const item = postItems.find((other) => isIt(asked.postItemId, other.postItemId ?? 0));
     const postItemId = item?.postItemId ?? -1;
@@ -83,7 +83,7 @@ function isSeen(comment: NewsfeedComment, { administrator }: Session): boolean {
 function change(method: Method, apply: (comment: NewsfeedComment, session: Session) => void) {
   return ({ commentId, newsfeedPostId }: Asked, session: Session) => {
     const { world, club, member } = session;
-    const entry = post(session, newsfeedPostId, 'see');
+    const entry = post(session, newsfeedPostId, 'answer');
     const isAsked = (other: NewsfeedComment) => isIt(commentId, other.commentId);
     const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isAsked));
     const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isAsked);

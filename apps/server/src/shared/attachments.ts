@@ -3,7 +3,8 @@ import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from
 import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 import { randomUUID } from 'node:crypto';
-import { FolderDesk, foldersOf } from '../club-folders/folders';
+import { FolderDesk } from '../club-folders/doors';
+import { foldersOf } from '../club-folders/folders';
 import { isIt } from '../doors';
 import {
   type Fields,

@@ -1,4 +1,5 @@
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
+import { account } from '../contacts/doors';
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
 import { allow, type Handlers, insist } from '../handlers';
@@ -79,12 +80,12 @@ export const marks: Handlers<SignUpMethods> = {
     noteAction(world, userId, name);
     return {};
   }),
-  getUserActions: allow('waiting', ({ targetUserAccountId }, { world, club, userId, user }) => {
+  getUserActions: allow('waiting', ({ targetUserAccountId }, session) => {
+    const { world, club, userId, user } = session;
     const { actions, attributes } = marksOf(world);
     const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, userId);
     insist(isOwn || user.isSupportUser, 'Only support staff may ask for this');
-    const id = isOwn ? userId : [...world.accounts.keys()].find((one) => isIt(targetUserAccountId, one));
-    if (!id) return { actions: [], attributes: [] };
+    const id = isOwn ? userId : account(session, targetUserAccountId, 'see').userAccountId;
     return {
       actions: [...(actions.get(id)?.values() ?? [])],
       attributes: [...attributes.values()].filter(

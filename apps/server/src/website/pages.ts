@@ -9,6 +9,7 @@ import { allow, type Fields, type Handlers, insist, Refusal, type Session } from
 import { areaState, type World } from '../world';
 import { overLatest, writable } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
+import { page as pageDoor } from './doors';
 import { isOnline } from './online';
 import { publishedSite } from './published';
 import { readerOf, reports } from './rights';
@@ -31,12 +32,13 @@ export const pageHandlers: Pick<
 
   setPagesPublished: ({ sitesPageIds }, session) => {
     const { pages } = siteOf(session.world, session.clubRecord);
-    const isAsked = anyOf(sitesPageIds);
-    const asked = [...pages.values()].filter((page) => isAsked(page.sitesPageId));
+    const { editsWebsite } = readerOf(session);
     // Who writes a report that everybody may read publishes that.
-    const isOwn = (page: SitePage) => isPublicPage(page) && reports(session, page.url);
+    const isOwn = (page: SitePage) => editsWebsite || (isPublicPage(page) && reports(session, page.url));
+    const isAsked = anyOf(sitesPageIds);
+    const asked = [...pages.values()].filter(isOwn).filter((page) => isAsked(page.sitesPageId));
     insist(
-      readerOf(session).editsWebsite || (asked.length && asked.every(isOwn)),
+      editsWebsite || (asked.length && asked.length === new Set(sitesPageIds).size),
       'Only the club’s administrators and webmasters can publish its website',
     );
     const published = publishedSite(session.world, session.club);
@@ -54,12 +56,9 @@ export const pageHandlers: Pick<
     const { uuid, url } = sitesPage;
     const pages = [...site.pages.values()];
     // The same text may come again when its first answer got lost.
-    const named = pages.find((page) =>
-      isNone(sitesPage.sitesPageId)
-        ? uuid && page.uuid === uuid
-        : isIt(sitesPage.sitesPageId, page.sitesPageId),
-    );
-    insist(named ?? isNone(sitesPage.sitesPageId), 'There is no such page');
+    const named = isNone(sitesPage.sitesPageId)
+      ? pages.find((page) => uuid && page.uuid === uuid)
+      : pageDoor(session, sitesPage.sitesPageId, 'see');
     const there = pages.find((page) => page !== named && url.trim() && page.url === url && isLive(page));
     // Two may begin the report of a match, or the first pages of a new site: they write the same one.
     const known = named ?? (before || reports(session, url) ? there : undefined);

@@ -8,7 +8,7 @@ import { mediaOf } from '../../shared/media';
 import { isTime } from '../../values';
 import { writable } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
-import { product as productDoor } from '../doors';
+import { concession as concessionDoor, product as productDoor } from '../doors';
 import { productTypes } from './demo';
 import { invoicedProduct, isLive, isRequired, nameOf, type Shop, shopOf } from './shop';
 
@@ -61,7 +61,7 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   }
 
   product.stripeProductId = known?.stripeProductId ?? shop.nextProductId();
-  const rows = concessions.map((row) => concessionOf(shop, product, row));
+  const rows = concessions.map((row) => concessionOf(session, product, row));
   const listed = new Set(rows.map(({ stripeProductId }) => stripeProductId));
   const others = before.concessionaryProducts.filter(({ stripeProductId }) => !listed.has(stripeProductId));
   product.concessionaryProducts = [...others, ...rows];
@@ -124,12 +124,13 @@ function changed({ displayname, ...sent }: Fields<SentProduct>): Partial<Product
   return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined));
 }
 
-function concessionOf(shop: Shop, product: Product, sent: Fields<SentConcession>): Concession {
+function concessionOf(session: Session, product: Product, sent: Fields<SentConcession>): Concession {
+  const shop = shopOf(session.world)(session.club);
   const known = product.concessionaryProducts.find(({ stripeProductId }) =>
     isIt(sent.stripeProductId, stripeProductId),
   );
   insist(known || isNone(sent.stripeProductId), 'There is no such concession');
-  const concession = known?.concession ?? typeOf(shop, sent);
+  const concession = known?.concession ?? typeOf(session, sent);
   const { cost = known?.cost ?? product.cost, displayname } = sent;
   const row: Concession = {
     stripeProductId: known?.stripeProductId ?? shop.nextProductId(),
@@ -153,13 +154,14 @@ function concessionOf(shop: Shop, product: Product, sent: Fields<SentConcession>
 }
 
 /** A new type becomes the whole club's; one with the same name is taken instead. */
-function typeOf(shop: Shop, { stripeConcessionId, concessionType }: Fields<SentConcession>) {
+function typeOf(session: Session, { stripeConcessionId, concessionType }: Fields<SentConcession>) {
+  const shop = shopOf(session.world)(session.club);
   const name = concessionType?.trim();
-  const known =
-    [...shop.concessions.values()].find((type) => isIt(stripeConcessionId, type.stripeConcessionId)) ??
-    [...shop.concessions.values()].find(
-      (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
-    );
+  const known = isNone(stripeConcessionId)
+    ? [...shop.concessions.values()].find(
+        (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
+      )
+    : concessionDoor(session, stripeConcessionId, 'see');
   if (known) return { stripeConcessionId: known.stripeConcessionId, concessionType: known.concessionType };
   insist(name, 'A concession needs a name');
   const added = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };

@@ -1,0 +1,102 @@
+import { memberLabelIds, opensTo } from '@common/folders';
+import type { CustomPractice, FolderFileKey, SessionEntity, SessionFolder } from '@common/wire/club-folders';
+import { type Fields, insist, type Named, type Session } from '../handlers';
+import { marksOf } from '../sign-up/marks';
+import { type Folders, foldersOf, type KeptFolder } from './folders';
+
+/** As a request names a folder, or as it is known here. 0 is the club's top folder. */
+type Id = Named | number | undefined;
+
+/** What one person may see and change of a club's documents: the only way from an id to a folder or a file. */
+export class FolderDesk {
+  readonly all: Folders;
+  private readonly labelIds: Set<number>;
+
+  constructor(private readonly session: Session) {
+    const { world, club, member } = session;
+    this.all = foldersOf(world);
+    const places = member.roles.map(({ teamId }) => ({ contactLabelId: teamId, deletedTimestamp: -1 }));
+    const labels = world.teamsOf(club).map(({ teamId, parentId }) => {
+      return [teamId, { contactLabelId: teamId, parentContactLabelId: parentId }] as const;
+    });
+    this.labelIds = memberLabelIds(places, new Map(labels));
+  }
+
+  /** The folder, as long as the person may know that it is there: what lies in a locked one is locked, too. */
+  find(named: Id): KeptFolder | undefined {
+    const { dravoVoucherId } = this.session.clubRecord;
+    if (!Number(named ?? 0)) return this.all.top(dravoVoucherId);
+    const folder = this.all.folders.get(Number(named));
+    if (folder?.freeFolderCode) return this.hasPack(folder.freeFolderCode) ? folder : undefined;
+    if (folder?.dravoVoucherId !== dravoVoucherId) return undefined;
+    const [, ...parents] = this.all.around(folder);
+    return parents.every((parent) => this.opens(parent)) ? folder : undefined;
+  }
+
+  /** The club to which a folder belongs that isn't this one's. */
+  elsewhere(named: Id): number | undefined {
+    const { dravoVoucherId } = this.all.folders.get(Number(named)) ?? {};
+    return dravoVoucherId && dravoVoucherId !== this.session.clubRecord.dravoVoucherId
+      ? dravoVoucherId
+      : undefined;
+  }
+
+  open(named: Id): KeptFolder {
+    const folder = this.find(named);
+    insist(folder && this.opens(folder), 'You can’t open this folder');
+    return folder;
+  }
+
+  /** For administrators, and for managers where they may look. The top folder and packs stay as they are. */
+  edit(named: Id): KeptFolder {
+    const folder = this.open(named);
+    const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
+    insist(changes && this.session.managesSomething, 'You can’t change this folder');
+    return folder;
+  }
+
+  /** Where something may be put. */
+  target(named: Id): KeptFolder {
+    const folder = this.open(named);
+    const writes = !folder.freeFolderCode && this.session.managesSomething;
+    insist(writes, 'You can’t add to this folder');
+    return folder;
+  }
+
+  /** Whether it is a document of a club at all, and not a file that somebody sent. */
+  has(key: Fields<FolderFileKey>): boolean {
+    return !!this.record(key);
+  }
+
+  private record(key: Fields<FolderFileKey>): SessionEntity | CustomPractice | undefined {
+    return 'sessionEntityId' in key
+      ? this.all.sessions.get(Number(key.sessionEntityId))
+      : this.all.media.get(Number(key.customPracticeId));
+  }
+
+  read(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+    const file = this.record(key);
+    insist(file, 'There is no such file');
+    this.open(file.sessionFolderId);
+    return file;
+  }
+
+  /** One that is changed. */
+  file(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+    const file = this.read(key);
+    this.target(file.sessionFolderId);
+    return file;
+  }
+
+  opens(folder: SessionFolder): boolean {
+    return this.session.administrator || opensTo(folder, this.labelIds);
+  }
+
+  private hasPack(code: string): boolean {
+    const { attributes } = marksOf(this.session.world);
+    return [...attributes.values()].some(
+      ({ userAccountId, name, value }) =>
+        userAccountId === this.session.userId && name === 'freeFolderAccess' && value === code,
+    );
+  }
+}
