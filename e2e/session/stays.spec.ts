@@ -86,10 +86,10 @@ test.describe('who is remembered', () => {
 
     await page.reload();
     await expect(page.locator('app-upcoming-events')).toBeVisible();
-    await expect.poll(() => asked()[0]).toBe(2);
+    // Only what changed in the calendar since.
+    await expect.poll(() => asked().slice(0, 3)).toEqual([2, 1, 2]);
     // What is asked too often is asked a little later.
     await page.waitForTimeout(1500);
-    // Only what changed in the calendar since.
     expect(asked().slice(0, 3)).toEqual([2, 1, 2]);
   });
 
