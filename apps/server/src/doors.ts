@@ -26,8 +26,9 @@ export const door =
 /** -1 stands for a record that isn't there yet. */
 export const isNone = (named: Named | number | undefined): boolean => Number(named ?? -1) < 1;
 
-/** For lists that were narrowed to what the person may see before. */
-export const isIt = (named: Named | number | undefined, id: number): boolean => Number(named) === id;
+/** For lists that were narrowed to what the person may see before. Who names 0 doesn't mean a record without an id. */
+export const isIt = (named: Named | number | undefined, id: number): boolean =>
+  id > 0 && Number(named) === id;
 
 /** The same for many at once. */
 export function anyOf(named: readonly (Named | number)[] = []): (id: number) => boolean {

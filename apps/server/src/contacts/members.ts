@@ -650,7 +650,7 @@ function changeAddress(
   // Anybody may pay for themselves and their children, and stop it.
   const { autoPayerId: payer } = address;
   const isOwn = isIt(payer, userId);
-  const stops = isIt(payer, 0) && before.address.autoPayerId === userId;
+  const stops = payer !== undefined && isNone(payer) && before.address.autoPayerId === userId;
   if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
   else if (allowed.autoPayerId && !isNone(payer))
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;

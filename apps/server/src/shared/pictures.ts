@@ -1,5 +1,6 @@
 import { cleanFileName } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
+import { looksAfter } from '../contacts/doors';
 import { keepLabel } from '../contacts/labels';
 import { keepPerson } from '../contacts/profiles';
 import { labelsOf } from '../contacts/records';
@@ -123,7 +124,8 @@ function placesToPicture(
     if (!own || !isMeant(world, own) || !target || target.entered) return [];
     // A family that waits to be let in shows the club who they are.
     if (session.speaksFor(targetId)) return target;
-    const looksAfter = session.administrator || target.roles.some(({ teamId }) => session.manages(teamId));
-    return looksAfter && !own.waiting ? target : [];
+    const isTheirs =
+      session.rights.seesAllDetails || target.roles.some(({ teamId }) => looksAfter(session, teamId));
+    return isTheirs && !own.waiting ? target : [];
   });
 }

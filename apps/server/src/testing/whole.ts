@@ -18,7 +18,7 @@ export function whole<Asked extends object>(method: Method, given: object): Aske
     }
     if ('values' in shape) return fits(shape, value) ? value : shape.values[0];
     if ('list' in shape) return fits(shape, value) ? (value as []).map((one) => made(shape.list, one)) : [];
-    const known = fits(shape, value) ? (value as Record<string, unknown>) : {};
+    const known = (isRecord(value) ? value : {}) as Record<string, unknown>;
     const fields = Object.entries(shape.fields).filter(([name, { optional }]) => !optional || name in known);
     return {
       ...known,
@@ -45,5 +45,7 @@ export function whole<Asked extends object>(method: Method, given: object): Aske
     return !Object.entries(value).some(isOther);
   }
 }
+
+const isRecord = (value: unknown) => !!value && typeof value === 'object' && !Array.isArray(value);
 
 const least: Record<string, unknown> = { string: '', number: 0, boolean: false };

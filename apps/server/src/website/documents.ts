@@ -3,6 +3,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { ContentBlock, PageLayout, SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
+import { isIt } from '../doors';
 import { type Handlers, insist, type Paths, upload } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
@@ -41,11 +42,11 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
   findSiteDocs: (_, { world, clubRecord }) => ({
     siteDocs: documentsOf(world).get(clubRecord.dravoVoucherId) ?? [],
   }),
-  deleteSiteDoc: ({ id }, { world, clubRecord, rights }) => {
+  deleteSiteDoc: ({ id: named }, { world, clubRecord, rights }) => {
     const { dravoVoucherId } = clubRecord;
     insist(rights.editsWebsite, 'Only webmasters can change the website');
     const all = documentsOf(world).get(dravoVoucherId) ?? [];
-    const document = all.find((one) => one.id === id);
+    const document = all.find(({ id }) => isIt(named, id));
     insist(document, 'There is no such document');
     storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
     takeFromPages(world, clubRecord, document);
@@ -53,7 +54,7 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
       dravoVoucherId,
       all.filter((one) => one !== document),
     );
-    return { id };
+    return { id: document.id };
   },
 };
 
