@@ -1,4 +1,4 @@
-import { eventsOf } from '../../apps/server/src/events/state';
+import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
@@ -81,4 +81,35 @@ test('tickets are also sold before the day, to who has said that they come', asy
   await page.getByRole('button', { name: 'No', exact: true }).last().click();
   await expect(fees).toBeHidden();
   expect(server.received('confirmFees').at(-1)?.fields['confirmFeesJson']).not.toHaveLength(0);
+});
+
+test('a coach fines who was only invited in a match, and at the club’s price', async ({ pageOf, server }) => {
+  const { world } = server;
+  const page = await pageOf('Oluwaseun Adébáyò-Fairweather', 'saltmarsh');
+  const { userAccountId } = world.personNamed('Wren Ito');
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')?.teamId ?? 0;
+  const calendar = calendarOf(world, 'saltmarsh');
+  const openGuest = async (kind: string) => {
+    const event = [...calendar.events.values()].find(
+      ({ eventType, contactLabelIds, startDate }) =>
+        eventType === kind && contactLabelIds.includes(otters) && startDate < Date.now(),
+    );
+    if (!event) throw new Error(`There was no ${kind}`);
+    const { eventFixtureId } = event;
+    const places = calendar.placesOf(event);
+    const [place] = places.values();
+    if (place) places.set(userAccountId, { ...place, eventFixtureId, userAccountId });
+    await page.goto(`/app/events/details/${eventFixtureId}`);
+    await page.getByRole('button', { name: /Wren Ito Guest/ }).click();
+  };
+  await openGuest('Training');
+  await expect(page.getByRole('button', { name: 'No fine: not on a team of yours' })).toBeDisabled();
+  await openGuest('Fixture');
+  await page.getByRole('button', { name: 'Give a fine' }).click();
+  const form = page.locator('app-donation-fine');
+  await form.getByRole('button', { name: /Red card/ }).click();
+  await expect(form.getByText('the club’s price holds')).toBeVisible();
+  await form.getByLabel('Fine message').fill('Shouted at the referee');
+  await form.getByRole('button', { name: 'Assign fine' }).click();
+  await expect(page.getByText('The fine is assigned')).toBeVisible();
 });

@@ -1,3 +1,6 @@
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -145,4 +148,36 @@ test.describe('on an upright tablet', () => {
     await page.getByRole('button', { name: 'Close', exact: true }).click();
     await expect(teams).toBeVisible();
   });
+});
+
+test('the plan of who has left, which the treasurer had kept, is ended from the table @wide', async ({
+  page,
+  server: { world },
+}) => {
+  const ask = asking(world);
+  const { userAccountId } = world.personNamed('Kemi Bianchi');
+  const plan = [...shopOf(world)('saltmarsh').products.values()].find(
+    ({ title }) => title === 'Adult membership in instalments',
+  );
+  const { stripeInvoices } = await ask('Gwenllian Prys-Abercrombie', 'createInvoices', {
+    ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+    ...{ sendNotification: false, livemode: true },
+    invoiceItems: [
+      { stripeInvoiceProductId: plan?.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },
+    ],
+  });
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: userAccountId });
+
+  await page.goto('/app/manage/md/paymentCenter/memberships');
+  await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+  await page.getByRole('button', { name: 'Show them' }).click();
+  const table = page.locator('app-centre-memberships');
+  await table.getByRole('searchbox').fill('Deleted');
+  await table.getByRole('button', { name: 'Deleted Member 1' }).click();
+  await page.getByRole('button', { name: 'End the payment plan' }).click();
+  await page.getByRole('button', { name: 'End it', exact: true }).click();
+  await expect(page.locator('app-payment-details')).toHaveCount(0);
+  // What is due already is still owed.
+  const ids = stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  expect(ledgerOf(world)('saltmarsh').live((one) => ids.includes(one.stripeInvoiceId))).toHaveLength(1);
 });

@@ -25,6 +25,21 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
   await expect(page).toHaveURL(/\/app\//);
 });
 
+test('after many wrong codes for an address the page asks for the link in the mail', async ({
+  page,
+  server,
+}) => {
+  await askForCode(page, noor);
+  for (let tries = 0; tries < 20; tries++) server.world.wrongTries.add(`reads ${noor}`);
+  await page.keyboard.type(codeTo(server, noor));
+  await expect(page.getByRole('heading', { name: 'Open the link in our mail' })).toBeVisible();
+  await expect(page.getByLabel('Character 1')).toBeHidden();
+  await page.getByRole('button', { name: 'Send a new link' }).click();
+  await expect(page.getByText('A new link is on its way')).toBeVisible();
+  await page.goto(linkTo(server, noor));
+  await expect(page).toHaveURL(/\/app\//);
+});
+
 test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();

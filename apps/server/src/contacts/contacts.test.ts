@@ -329,8 +329,10 @@ it('tells officers at once what they may do from now on', async () => {
 });
 
 it('counts a parent who was deleted no more among those who answer for a child', async () => {
-  const { ask, id } = setUp();
+  const { ask, id, world } = setUp();
   const [mother, father] = [id('Saoirse Walsh'), id('Iker Walsh')];
+  const told: Parameters<World['deliver']>[0][] = [];
+  world.deliver = (push) => told.push(push);
   const parents = async (syncTimestamp: number) => {
     const { contacts } = await ask(administrator, 'syncAddressBook', { syncTimestamp, timezoneOffset: 0 });
     const finn = contacts.find(({ userAccountId }) => userAccountId === id('Finn Walsh'));
@@ -339,6 +341,8 @@ it('counts a parent who was deleted no more among those who answer for a child',
   expect(await parents(-1)).toEqual([mother, father]);
   const before = Date.now() - 1;
   await ask(administrator, 'deleteContact', { targetUserAccountId: mother });
+  // Her open app leaves the club.
+  expect(told).toContainEqual(expect.objectContaining({ method: 'deleteContact', userIds: [mother] }));
   expect(await parents(before)).toEqual([father]);
 });
 

@@ -333,6 +333,7 @@ export function removeMember(
   const { left } = directoryOf(world);
   left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
   world.leave(club, contact.userAccountId);
+  world.push('deleteContact', club, {}, [contact.userAccountId]);
   // Other devices learn who answers for them now.
   for (const child of world.members(club)) {
     if (child.guardianIds.includes(contact.userAccountId)) child.edited = now;

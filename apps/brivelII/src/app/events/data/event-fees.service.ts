@@ -33,6 +33,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, type Observable, skip } from 'rxjs';
 import { assignMatchFees } from '../events.screens';
 import { EventFixtureService } from './event-fixture.service';
+import { EventRightsService } from './event-rights.service';
 import { productSentence } from './product-sentence';
 
 /** To the tickets of an event: load them again, go back to the choice, or book this one. */
@@ -53,6 +54,7 @@ export class EventFeesService {
   private readonly matchFees = inject(MatchFeesService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -345,7 +347,13 @@ export class EventFeesService {
       (product) => product.productType?.key === 'fine' && (!teams || isFor(product, teams)),
     );
     if (products.length) {
-      await this.modals.open(donationFine, { products, eventUser, memberList, event }, panel);
+      const people = event ? (memberList ?? [eventUser ?? []].flat()) : [];
+      const guests = new Set(
+        people
+          .filter((member) => !this.eventRights.collectsFrom(member))
+          .map(({ userAccountId }) => userAccountId),
+      );
+      await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, panel);
       return;
     }
     const [message, yes] = this.isAdministrator ? ['create', 'createNow'] : ['contact', 'contactNow'];

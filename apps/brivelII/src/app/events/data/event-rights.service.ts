@@ -5,8 +5,9 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { managesEvent } from '@common/events';
-import { labelsById, managerLabelIds, managesAny } from '@common/members';
+import { isLive, labelsById, managerLabelIds, managesAny, treasurerLabelIds } from '@common/members';
 import { keepsFixtures } from '@common/rights';
+import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
 /** What the signed-in person may do with events, as screens ask it. */
@@ -41,5 +42,23 @@ export class EventRightsService {
     const leads = () =>
       managesAny(managerLabelIds(this.currentUser().addressLabels), event.contactLabelIds, this.labels());
     return this.manages(event) && (!this.inClub().noPayments || leads());
+  }
+
+  /**
+   * Whether the person may ask this member for any sum. Who was only invited, and is on no team of theirs, pays what the
+   * event sells, and in a match what players owe, at the club's price.
+   */
+  collectsFrom({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
+    const { keepsMoney, noPayments } = this.inClub();
+    if (keepsMoney) return true;
+    const { addressLabels: own } = this.currentUser();
+    const kept = noPayments ? [] : treasurerLabelIds(own, this.labels());
+    // Parents are on a team for their children's sake.
+    const places = addressLabels.filter((place) => isLive(place) && place.clubRole.name !== 'Guardian');
+    return managesAny(
+      new Set([...managerLabelIds(own), ...kept]),
+      places.map(({ contactLabelId }) => contactLabelId),
+      this.labels(),
+    );
   }
 }

@@ -271,14 +271,23 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const ids = people.map(({ userAccountId }) => userAccountId);
     const passes = isMatch || targets.length ? new Set() : await this.fees.passHolders(event, ids);
     if (!passes) return false;
-    const charged = people.filter(({ userAccountId, player }) =>
+    // What is chosen only now, the event doesn't sell.
+    const sold = new Set(event.stripeProductIds);
+    const isSold = isMatch || this.products().every(({ stripeProductId }) => sold.has(stripeProductId));
+    const mayPay = ({ contact }: EventUser) => isSold || !contact || this.rights.collectsFrom(contact);
+    const guests = people.filter((one) => !mayPay(one)).length;
+    if (guests) {
+      void this.toasts.presentToast(this.language.text('events.assignMatchFees.guests', { count: guests }));
+    }
+    const members = people.filter(mayPay);
+    const charged = members.filter(({ userAccountId, player }) =>
       targets.length
         ? targets.includes(userAccountId)
         : isMatch
           ? player !== false
           : !passes.has(userAccountId),
     );
-    const left = targets.length ? 0 : people.length - charged.length;
+    const left = targets.length ? 0 : members.length - charged.length;
     if (left) {
       const text = `events.assignMatchFees.${isMatch ? 'nonPlayers' : 'withPass'}`;
       void this.toasts.presentToast(this.language.text(text, { count: left }));

@@ -56,6 +56,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventMessagesService } from '../data/event-messages.service';
 import { EventPickersService } from '../data/event-pickers.service';
+import { EventRightsService } from '../data/event-rights.service';
 import { EventSelectionService } from '../data/event-selection.service';
 import { EventViewService } from '../data/event-view.service';
 import { answerIn, lacksTicket } from '../data/invited';
@@ -120,6 +121,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
   private readonly router = inject(Router);
+  private readonly eventRights = inject(EventRightsService);
   private readonly rights = inject(RightsService);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -332,7 +334,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const event = this.view.event();
     if (!event) return;
     const actions = this.actionsFor(row, event).map(([key, value, role]) => ({
-      ...{ label: `events.detail.options.${key}`, value, role },
+      ...{ label: `events.detail.options.${key}`, value, role, disabled: !value },
     }));
     const { firstName = '', lastName = '' } = eventUser.contact ?? {};
     const action = await this.sheets.choose(`${firstName} ${lastName}`, actions);
@@ -340,10 +342,12 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   }
 
   private actionsFor(row: InviteeRow, event: EventFixture) {
-    type Action = [key: string, handler: () => Promise<unknown>, role?: 'destructive'];
+    /** Without a handler it only says why it can't be done. */
+    type Action = [key: string, handler?: () => Promise<unknown>, role?: 'destructive'];
     const { selection } = this;
     const { eventUser } = row;
     const isMatch = event.eventType === 'Fixture';
+    const mayFine = isMatch || !eventUser.contact || this.eventRights.collectsFrom(eventUser.contact);
     const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
     return [
       ...when(!isPicked(row), [isMatch ? 'select' : 'attended', () => selection.select(row)]),
@@ -360,7 +364,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'messageNotSelected',
         () => this.sendEventMessage(row, 'messageNotSelected'),
       ]),
-      ...when(this.view.collects(), ['assignFine', () => this.fees.assignFine(eventUser.contact, event)]),
+      ...when(this.view.collects(), [
+        mayFine ? 'assignFine' : 'noFine',
+        mayFine ? () => this.fees.assignFine(eventUser.contact, event) : undefined,
+      ]),
       ...when(eventUser.contact && this.mayCredit(), [
         'assignCreditNote',
         async () => eventUser.contact && this.fees.assignCreditNote(eventUser.contact, event),

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -9,7 +10,6 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { guardiansOf, inCareOf, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { OpenPlanService } from './open-plan.service';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';

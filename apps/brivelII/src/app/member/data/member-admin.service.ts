@@ -2,6 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -15,7 +16,6 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
 import { leftAlone, leftWithoutChildren } from './member-page';
-import { OpenPlanService } from './open-plan.service';
 
 /** What administrators do about a member. */
 @Injectable({ providedIn: 'root' })

@@ -61,6 +61,6 @@ it('offers to end what somebody who is deleted would go on paying, and leaves wh
   const isGone = TestBed.inject(MemberAdminService).deleteMember(book.getContactSync(userAccountId)!, []);
   await vi.advanceTimersByTimeAsync(3000);
   expect(await isGone).toBe(true);
-  expect(ask.mock.lastCall?.[0]).toContain('contactDetail.plan.header');
+  expect(ask.mock.lastCall?.[0]).toContain('paymentCentre.plan.header');
   expect(open().map(({ paymentDueTimestamp }) => paymentDueTimestamp <= Date.now())).toEqual([true]);
 });

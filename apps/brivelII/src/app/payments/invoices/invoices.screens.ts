@@ -65,6 +65,8 @@ export interface FreeAmountInputs {
   /** Among whom that is chosen. */
   memberList?: Contact[];
   event?: EventFixture;
+  /** Who was only invited to it. They are fined in a match, at the club's price. */
+  guests?: ReadonlySet<number>;
   /** Only for a basket: what was entered comes back, and nothing is sent. */
   createTempInvoice?: boolean;
   /** Begins with what lies in the basket. */

@@ -130,6 +130,22 @@ it('starts in a club that is newer than what the device has kept', async () => {
   expect(next.account.clubService.getCurrentClub().club).toBe('tern');
 });
 
+it('goes on in another club as soon as the server says that somebody was taken out of the open one', async () => {
+  let left = clubs;
+  const { account, server, presentToast } = await start('/welcome', (asked) =>
+    asked.method === 'initUser'
+      ? { responseData: { user: { userAccountId: 7 }, dravoVouchers: left } }
+      : answer(asked),
+  );
+  await account.login(login(7, 'saltmarsh'), true);
+  await wait(3000);
+  left = clubs.slice(1);
+  server.socket?.tell({ method: 'b_deleteContact', club: 'saltmarsh', broadcastData: {} });
+  await wait(1000);
+  expect(account.clubService.getCurrentClub().club).toBe('tern');
+  expect(presentToast).toHaveBeenCalledWith(expect.anything(), 'session.takenOut');
+});
+
 it('leaves a person in the club that they choose while the server still answers', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7, 'saltmarsh'), true);

@@ -29,6 +29,7 @@ import {
   filter,
   first,
   firstValueFrom,
+  merge,
   type Observable,
   of,
   race,
@@ -210,11 +211,11 @@ export class UserAccountService {
       .subscribe(
         (isNeeded) => void this.offerSignIn(this.language.text('session.signInAgain.text'), isNeeded),
       );
-    this.socket.leftOut
-      .pipe(
-        filter(() => this.authenticated.value),
-        throttleTime(10_000),
-      )
+    merge(
+      this.socket.leftOut.pipe(throttleTime(10_000)),
+      this.socket.pushes('deleteContact', { everyClub: true }),
+    )
+      .pipe(filter(() => this.authenticated.value))
       .subscribe(() => this.syncUser().catch(() => undefined));
     // They waited on the device, and the server has told the older ones meanwhile.
     this.socket.arrivedAlone

@@ -43,6 +43,10 @@ export class OneTimeCodeService {
   readonly sent = signal<SentCode | undefined>(
     JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
   );
+  /** After too many wrong codes for the address, only the link in a mail counts. */
+  readonly needsLink = signal(false);
+  /** Where only a code is wanted, the mail has no link. */
+  private hasLink = true;
   private accepted = '';
 
   /** A visitor comes from the product's web site, which knows the name but has no page for the code. */
@@ -62,6 +66,7 @@ export class OneTimeCodeService {
     );
     const result = read(text);
     if (result === 'sent_email') this.keep(code);
+    this.hasLink = targetPage !== '';
     return result;
   }
 
@@ -80,8 +85,10 @@ export class OneTimeCodeService {
     const { user, clubs, refused } = await this.answer(async () =>
       this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&email=${email}&dec=none`),
     );
+    this.needsLink.set(refused === 'busy');
     if (user?.userHash && clubs) return { user, clubs };
-    throw new RequestError(this.language.text(`signUp.code.refused.${refused ?? 'wrong'}`));
+    const reason = refused === 'busy' && !this.hasLink ? 'busyWithoutLink' : (refused ?? 'wrong');
+    throw new RequestError(this.language.text(`signUp.code.refused.${reason}`));
   }
 
   /** Checks the code and signs its owner in. Answers whether that person has a club. */

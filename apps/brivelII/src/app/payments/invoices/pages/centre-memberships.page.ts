@@ -10,6 +10,7 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { isShown } from '@app/platform/data/is-shown';
@@ -30,11 +31,13 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { isArchived } from '@common/invoices';
 import { fullName, isDeletedMember, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -57,7 +60,12 @@ import { optIn, shownOrder, sortKeys } from '../data/membership-table';
 import { membershipTools as tools } from '../data/membership-tools';
 import { isMembershipKeyword, MembershipsTableService } from '../data/memberships-table.service';
 import { PaymentCenterService } from '../data/payment-center.service';
-import { type MembershipOutcome, membershipPurchase, membershipTools } from '../invoices.screens';
+import {
+  type MembershipOutcome,
+  membershipPurchase,
+  membershipTools,
+  paymentDetails,
+} from '../invoices.screens';
 
 /** Who is a member of the season, what they owe for it, and who isn't yet. */
 @Component({
@@ -80,11 +88,13 @@ export class PaymentCentreMembershipsPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
   private readonly paneMessages = inject(PaneMessagesService);
@@ -105,7 +115,7 @@ export class PaymentCentreMembershipsPage {
   protected readonly held = [...this.sums, 'status'];
   protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly nameOf = ({ contact }: MembershipRow) => fullName(contact);
-  /** Who has left is only counted: nothing is sent or given to them. */
+  /** Nothing is sent or given to who has left. */
   protected readonly isMember = ({ contact }: MembershipRow) => !isDeletedMember(contact);
   protected readonly hasNoSeason = signal(false);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -304,7 +314,9 @@ export class PaymentCentreMembershipsPage {
 
   protected async selectIndividual({ contact, invoices }: MembershipRow): Promise<void> {
     const { table } = this;
-    if (table.isWriting() || isDeletedMember(contact) || !(await table.pane.mayGo())) return;
+    if (table.isWriting()) return;
+    if (isDeletedMember(contact)) return this.showLeft(contact, invoices);
+    if (!(await table.pane.mayGo())) return;
     if (table.selected() === contact.userAccountId) {
       table.selected.set(0);
       return table.pane.clear();
@@ -314,6 +326,13 @@ export class PaymentCentreMembershipsPage {
       ...{ contactId: contact.userAccountId, contact, adminView: true, invoices },
       adminSource: 'paymentsCenter',
     });
+  }
+
+  /** They have no page any more. This device may still know their name. */
+  private async showLeft(contact: Contact, invoices: Invoice[]): Promise<void> {
+    const { deleted, userAccountId } = contact;
+    const known = { ...contact, ...this.book.getContactSync(userAccountId), deleted };
+    await this.modals.open(paymentDetails, { contact: known, invoices, kind: 'memberships' }, panel);
   }
 
   protected check({ contact }: MembershipRow, isTicked: boolean): void {

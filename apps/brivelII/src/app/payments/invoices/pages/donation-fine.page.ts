@@ -54,6 +54,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   readonly eventUser = input<Contact>();
   readonly memberList = input<Contact[]>();
   readonly event = input<EventFixture>();
+  readonly guests = input<ReadonlySet<number>>(new Set());
   readonly createTempInvoice = input<boolean>();
   readonly tempInvoice = input<BasketEntry>();
   readonly fromNewsfeed = input<boolean>();
@@ -74,6 +75,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   protected readonly product = linkedSignal(() => this.selectedProduct());
 
   protected readonly name = linkedSignal(() => this.tempInvoice()?.name ?? this.product()?.title ?? '');
+  protected readonly isGuest = computed(() => this.guests().has(this.member()?.userAccountId ?? 0));
   protected readonly amount = linkedSignal(() => this.tempInvoice()?.amount ?? this.product()?.cost ?? 0);
   /** Some gifts go on every month. */
   protected readonly terms = computed(() => {
@@ -139,8 +141,14 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     this.amount.set(amount);
   }
 
+  protected isSpared({ userAccountId }: Contact): boolean {
+    return this.guests().has(userAccountId) && this.event()?.eventType !== 'Fixture';
+  }
+
   protected selectMember(member: Contact): void {
     this.member.set(member);
+    // What was typed for somebody else before isn't a guest's price.
+    this.amount.set(this.product()?.cost ?? 0);
     this.step.set('product');
   }
 

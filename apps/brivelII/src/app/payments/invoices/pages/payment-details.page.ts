@@ -25,6 +25,7 @@ import { invoiceName } from '../../accounts/data/statements';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type InvoiceActionResult, InvoiceOptionsService } from '../data/invoice-options.service';
+import { OpenPlanService } from '../data/open-plan.service';
 import { TeamFeesService } from '../data/team-fees.service';
 import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
@@ -61,6 +62,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   private readonly language = inject(LanguageService);
   private readonly fees = inject(TeamFeesService);
   private readonly options = inject(InvoiceOptionsService);
+  private readonly plans = inject(OpenPlanService);
   private readonly sheets = inject(SheetsService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
@@ -90,6 +92,10 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly titleOf = invoiceName;
   protected readonly nameOf = fullName;
   protected readonly hasLeft = isDeletedMember;
+  /** Of who has left. */
+  protected readonly hasPlan = computed(
+    () => isDeletedMember(this.contact()) && this.plans.toCome(this.shown()).length > 0,
+  );
   private isChanged = false;
 
   protected readonly confirm = new Task(async () => {
@@ -146,6 +152,10 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const text = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
     await this.close(this.isChanged);
     await this.chats.findAndOpenStandardChat(userAccountId, false, text);
+  }
+
+  protected async endPlan(): Promise<void> {
+    if (await this.plans.offerEnd(this.contact(), this.shown())) await this.changed();
   }
 
   protected async changed(): Promise<void> {

@@ -1,14 +1,14 @@
 import { inject, Injectable } from '@angular/core';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
-import { amountDue, isCollected } from '@common/invoices';
+import { amountDue, isCollected, isPaid } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import { ClubInvoicesService } from './club-invoices.service';
 
 /** What somebody who has left would go on being asked for, month by month. */
 @Injectable({ providedIn: 'root' })
@@ -19,29 +19,39 @@ export class OpenPlanService {
   private readonly loader = inject(LoaderService);
   private readonly money = inject(MoneyService);
 
-  /** Of what they hadn't paid, that which was due already stays. */
-  async offerEnd(member: Contact, unpaid: readonly Invoice[]): Promise<void> {
-    const toCome = unpaid.filter(
+  /** What was due already stays when a plan ends. */
+  toCome(invoices: readonly Invoice[]): Invoice[] {
+    return invoices.filter(
       (invoice) =>
         invoice.paymentDueTimestamp > Date.now() &&
         (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 &&
         !invoice.inProgress &&
+        !isPaid(invoice) &&
         !isCollected(invoice),
     );
+  }
+
+  /** True once something of it isn't asked any more. */
+  async offerEnd(member: Contact, invoices: readonly Invoice[]): Promise<boolean> {
+    const toCome = this.toCome(invoices);
     const [next] = toCome;
-    if (!next) return;
+    if (!next) return false;
     const text = (key: string) =>
-      this.language.text(`contactDetail.plan.${key}`, {
+      this.language.text(`paymentCentre.plan.${key}`, {
         name: fullName(member),
         count: toCome.length,
         sum: this.money.format(sumOf(toCome.map(amountDue)), next.currency),
       });
-    if (!(await this.alerts.confirm(text('header'), text('question'), text('end'), text('keep')))) return;
-    await this.loader.withLoader(async () => {
+    if (!(await this.alerts.confirm(text('header'), text('question'), text('end'), text('keep'))))
+      return false;
+    return this.loader.withLoader(async () => {
+      let isChanged = false;
       for (const { stripeInvoiceId } of toCome) {
         // Why it was refused is told.
-        if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) return;
+        if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) break;
+        isChanged = true;
       }
+      return isChanged;
     });
   }
 }
