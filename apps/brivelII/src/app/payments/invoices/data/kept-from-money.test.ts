@@ -35,8 +35,10 @@ it.each([false, true])('offers what the server allows; kept from the money: %s',
   const ball = calendar.events.find(({ title }) => title === 'Winter ball');
   expect(ball && TestBed.inject(EventRightsService).collects(ball)).toBe(!noPayments);
 
-  const credit = { existingStripeInvoiceId: 0, stripeInvoiceId: 0, amount: 5, userAccountId };
-  const answer = TestBed.inject(WebsocketService).request('recordPartPayment', credit as never);
+  const answer = TestBed.inject(WebsocketService).request('recordPartPayment', {
+    ...{ existingStripeInvoiceId: 0, stripeInvoiceId: 0, targetUserAccountId: userAccountId },
+    ...{ amount: 5, clubIncome: -1, notes: '' },
+  });
   const refused = await answer.then(
     () => false,
     (error) => error instanceof RequestError && /Only treasurers/.test(error.message),
