@@ -261,14 +261,19 @@ async function firstDownload(context: BrowserContext): Promise<number> {
   });
   await page.goto('/');
   await page.waitForFunction(() => window.usable);
-  const size = await page.evaluate(() =>
-    [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')]
+  const size = await page.evaluate(() => {
+    const entries = [
+      ...performance.getEntriesByType('navigation'),
+      ...performance.getEntriesByType('resource'),
+    ]
       .map((entry) => entry as PerformanceResourceTiming)
-      // What is fetched first, and then imported from the browser's cache, stands there twice.
-      .filter(({ transferSize }) => transferSize)
-      .filter(({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name))
-      .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0),
-  );
+      .filter(
+        ({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name),
+      );
+    // What is preloaded first, and then imported from the browser's cache, stands there twice.
+    const sizes = new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize]));
+    return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
+  });
   return size / 1000;
 }
 

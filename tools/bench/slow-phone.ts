@@ -20,15 +20,14 @@ export async function benchSlowPhone(context: BrowserContext, server: string) {
     return page.evaluate(() => window.usable);
   };
   const first = await usableAfter(() => page.goto(home));
-  const scripts = await page.evaluate(() =>
-    performance
+  const scripts = await page.evaluate(() => {
+    const entries = performance
       .getEntriesByType('resource')
       .map((entry) => entry as PerformanceResourceTiming)
-      // Without those of the other tabs, which are only fetched meanwhile.
-      .filter(({ transferSize, initiatorType }) => transferSize && initiatorType !== 'fetch')
-      .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'))
-      .map(({ encodedBodySize }) => encodedBodySize / 1000),
-  );
+      .filter(({ name, startTime }) => startTime < window.usable && name.endsWith('.js'));
+    // What is preloaded first, and then imported from the browser's cache, stands there twice.
+    return [...new Map(entries.map(({ name, encodedBodySize }) => [name, encodedBodySize / 1000])).values()];
+  });
   await page.waitForLoadState('networkidle');
 
   const tabs: number[] = [];
