@@ -34,8 +34,8 @@ test('an hour before it starts, a parent books places for herself and a guest, a
   await page.getByRole('button', { name: 'By card', exact: true }).click();
   await page.getByRole('button', { name: 'Pay £50.00', exact: true }).click();
   await expect(tickets.getByText('Noor Haddad, Ada Lovelace', { exact: true })).toBeVisible();
-  const made = ledgerOf(server.world)('saltmarsh').live(({ amount }) => amount === 50);
-  expect(made.map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
+  const made = () => ledgerOf(server.world)('saltmarsh').live(({ amount }) => amount === 50);
+  await expect.poll(() => made().map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
 
   // The calendar knows it, too, also on a device that never opened the event.
   const calendar = page.locator('app-event-item', { hasText: 'Winter ball' });
