@@ -1,3 +1,5 @@
+import { unescaped } from './read-address';
+
 /** What is to be drawn of a club's website: parts that pages share, or else a page. */
 export interface Drawing {
   page: string;
@@ -9,7 +11,7 @@ export interface Drawing {
 /** "page=about&np=true", "partial=partials/menu.ejs&partial=partials%2Ffooter.ejs" */
 export const readDrawing = (query: URLSearchParams): Drawing => ({
   page: query.get('page') || '/',
-  partials: query.getAll('partial').map(decodeURIComponent),
+  partials: query.getAll('partial').map(unescaped),
   noPartials: query.get('np') === 'true',
 });
 

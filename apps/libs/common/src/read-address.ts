@@ -6,3 +6,12 @@ export function readAddress(text: string, base?: string): URL | undefined {
     return undefined;
   }
 }
+
+/** What was escaped to be part of an address. A text that can't have been stays as it is. */
+export function unescaped(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

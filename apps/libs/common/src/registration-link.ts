@@ -1,3 +1,5 @@
+import { unescaped } from './read-address';
+
 /** Leads a member to the club's questions, as mails and previews do. */
 export interface RegistrationLink {
   club: string;
@@ -16,6 +18,6 @@ export function registrationLinkFor({ club, userAccountId, userHash }: Registrat
 export function readRegistrationLink(address: string): RegistrationLink | undefined {
   const [, club, id, hash] = /\/reg\/([^/]+)\/([^/]+)\/([^/]+)\/?$/.exec(address) ?? [];
   if (!club || !id || !hash) return undefined;
-  const [userAccountId, userHash] = [id, hash].map((part) => reversed(decodeURIComponent(part)));
-  return { club: decodeURIComponent(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
+  const [userAccountId, userHash] = [id, hash].map((part) => reversed(unescaped(part)));
+  return { club: unescaped(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
 }

@@ -1,3 +1,4 @@
+import { readAddress } from '@common/read-address';
 import type { LinkPreview } from '@common/wire/chats';
 import { insist } from '../handlers';
 import { readPublicPage } from '../shared/public-web';
@@ -5,8 +6,8 @@ import { readPublicPage } from '../shared/public-web';
 /** What the first page says of itself to which a text links. */
 export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
   const [found = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(requestedUrl) ?? [];
-  insist(found, 'There is no link in this text');
-  const address = new URL(found.startsWith('www') ? `https://${found}` : found);
+  const address = readAddress(found.startsWith('www') ? `https://${found}` : found);
+  insist(address, 'There is no link in this text');
   const page = await readPublicPage(address);
   const meta = (name: string) =>
     decode(new RegExp(`<meta[^>]+${name}"[^>]*content="([^"]*)"`, 'i').exec(page)?.[1]);

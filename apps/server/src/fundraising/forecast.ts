@@ -1,5 +1,6 @@
 import { humanToken } from '@common/human-token';
 import { isMailAddress } from '@common/mail-address';
+import { partsOf } from '../form-parts';
 import { File, insist, type Paths } from '../handlers';
 import { asName, type Letter, writeToAddress } from '../letters';
 import { areaState, type World } from '../world';
@@ -24,9 +25,7 @@ const forecastsOf = areaState(() => new Map<string, Buffer>());
 
 export const forecastPaths = (world: World): Paths => ({
   'POST /CP/Forecast.do': async ({ body, language }) => {
-    const boundary = body.subarray(2, body.indexOf('\r\n')).toString();
-    const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
-    const parts = await new Response(new Uint8Array(body), { headers }).formData();
+    const parts = await partsOf(body);
     const field = (name: string) => String(parts.get(name) ?? '');
     insist(
       field('recaptchaToken') === humanToken('SendOneTimeLogin'),

@@ -1,3 +1,4 @@
+import { readAddress, unescaped } from '@common/read-address';
 import { crest } from '../demo/crests';
 import { portrait } from '../demo/portraits';
 import { scene, type SceneKind, sceneKinds } from '../demo/scenes';
@@ -11,7 +12,9 @@ import { storageOf } from './storage';
 
 /** The picture at an address of this server. Nothing is fetched from elsewhere. */
 export async function pictureAt(world: World, address: string): Promise<File> {
-  const path = decodeURIComponent(new URL(address, 'http://local').pathname);
+  const read = readAddress(address, 'http://local');
+  insist(read, 'This is no address');
+  const path = unescaped(read.pathname);
   const [, file] = /^\/storage\/(.*)$/.exec(path) ?? [];
   const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
   const film = /^\/media\/films\/(\w+)\.mp4$/.exec(path)?.[1];

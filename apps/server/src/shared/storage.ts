@@ -1,3 +1,4 @@
+import { unescaped } from '@common/read-address';
 import { largestUpload, uploadFault, type UploadKind, uploadKind, uploadPart } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
@@ -176,7 +177,7 @@ function isWhatItSays(type: string, content: Buffer): boolean {
 
 /** A picture that somebody has cropped: base64, escaped once more by the app. */
 export function croppedPicture(text = ''): File {
-  const content = Buffer.from(decodeURIComponent(text), 'base64');
+  const content = Buffer.from(unescaped(text), 'base64');
   const start = content.subarray(0, 4).toString('latin1');
   const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
   insist(!uploadFault(type, content.length), 'This isn’t a picture');

@@ -1,4 +1,5 @@
 import { Environment } from '@common/environment';
+import { unescaped } from '@common/read-address';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { areaState } from '../world';
@@ -58,7 +59,7 @@ function save({ world }: Session, intentId: string, request: IntentSaveRequest):
   insist(displayName.trim(), 'An answer needs a name');
   const phrases = trainingPhrasesParts.map(({ phrase }) => phrase);
   const [text = ''] = [messageTexts].flat();
-  const intent = intentOf(intentId, displayName, phrases, text, decodeURIComponent(payload));
+  const intent = intentOf(intentId, displayName, phrases, text, unescaped(payload));
   intentsOf(world).set(intentId, intent);
   return intent;
 }

@@ -4,6 +4,7 @@ import type { ContentBlock, PageLayout, SiteDocument, WebsiteMethods } from '@co
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
+import { partsOf } from '../form-parts';
 import { type Handlers, insist, type Paths, upload } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
@@ -60,9 +61,7 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
 
 export const documentPaths = (world: World): Paths => ({
   'POST /brivel/Websites/UploadFile': upload(async ({ body, session }) => {
-    const boundary = body.subarray(2, body.indexOf('\r\n')).toString();
-    const headers = { 'content-type': `multipart/form-data; boundary=${boundary}` };
-    const parts = await new Response(new Uint8Array(body), { headers }).formData();
+    const parts = await partsOf(body);
     const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
     insist(club && mayBringFiles(session(club.club)), 'Only webmasters can change the website');

@@ -1,9 +1,10 @@
 import { mergeChanges } from '@common/merge-changes';
 import { mayRead } from '@common/site-pages';
-import type { PageLayout, SiteImage } from '@common/wire/website';
+import type { PageLayout, SharedSiteFiles, SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
 import { insist, type PathRequest, type Paths, Session, StatusRefusal, upload } from '../handlers';
+import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
 import { noteWriter, readLayout, signed, siteOf } from './pages';
@@ -11,7 +12,9 @@ import { mayBringFiles, readerOf, reports } from './rights';
 
 const PICTURES = 'site-images.json';
 /** What each page of a site shows, beside its text. */
-const SHOWN = ['menu.json', 'site-settings.json', 'sponsors.json'];
+const SHOWN: (keyof SharedSiteFiles)[] = ['menu.json', 'site-settings.json', 'sponsors.json'];
+/** Whoever reads one of these relies on what is in it. */
+const TYPED: (keyof SharedSiteFiles)[] = [...SHOWN, PICTURES, 'redirects.json', 'routes.json'];
 const scorecardOf = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.exec(file)?.[1] ?? 0);
 
 /** The files of the clubs' websites: texts, settings, sponsors. */
@@ -52,6 +55,7 @@ export const siteFilePaths = (world: World): Paths => ({
     const site = siteOf(world, club);
     const known = site.files.get(name);
     insist(!name.endsWith('.json') || isRead(contents), 'This file can’t be read');
+    if (isTyped(name)) checkedText(name, contents);
     const text = reader.editsWebsite
       ? withOthersChanges(name, contents, before, known)
       : written(session, site, name, contents);
@@ -60,6 +64,8 @@ export const siteFilePaths = (world: World): Paths => ({
     return 'saved';
   }),
 });
+
+const isTyped = (name: string): name is keyof SharedSiteFiles => TYPED.some((one) => one === name);
 
 /** One that is broken would stop all that reads it later. */
 function isRead(contents: string): boolean {
@@ -86,7 +92,7 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   const reader = readerOf(session);
   if (pages.length) return pages.some((page) => mayRead(page, reader));
   const isDrawn = !!name && session.pass?.drawn?.record?.data.srcUrl === name;
-  if (SHOWN.includes(file) || isDrawn) return true;
+  if (SHOWN.some((one) => one === file) || isDrawn) return true;
   const match = scorecardOf(file);
   if (!match) return isWriter(session, `${name}.json`);
   const view = reader.isMember ? new EventView(session) : undefined;

@@ -1,4 +1,5 @@
 import { type Drawing, readDrawing, writeDrawing } from '@common/drawing';
+import { unescaped } from '@common/read-address';
 import { aside, later } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
@@ -277,12 +278,7 @@ function readRedirects(world: World, club: string, site: Site): void {
 
 /** As the address of a visitor arrives: without the last "/" that many old sites have, and with its letters as they are. */
 function asAsked(path: string): string {
-  const plain = path.replace(/(.)\/$/, '$1');
-  try {
-    return decodeURIComponent(plain);
-  } catch {
-    return plain;
-  }
+  return unescaped(path.replace(/(.)\/$/, '$1'));
 }
 
 /** Pages at addresses that the site no longer has. Those of events are in no list. */

@@ -85,6 +85,37 @@ it('lets only those write a file of the website who may, by what they prove and 
   expect(await write('menu.json', hashOf(gwen))).toBe('saved');
 });
 
+it('refuses a file that isn’t what all pages of the site rely on, and none that the app writes', async () => {
+  const { write, files, hashOf } = await setUp();
+  const older = JSON.stringify({ mainMenu: [{ anchorText: 'About', page: 'about', iconUrl: null }], old: 1 });
+  for (const [name, contents, answer] of [
+    ['menu.json', '{"mainMenu":[{"page":"about","subMenuItems":5}]}', 'error'],
+    ['menu.json', '{"mainMenu":[null]}', 'error'],
+    ['sponsors.json', '{"headline":{"length":1}}', 'error'],
+    ['site-settings.json', '[]', 'error'],
+    ['site-images.json', '{}', 'error'],
+    ['redirects.json', '{"saltmarsh":[{"from":5,"to":"/"}]}', 'error'],
+    ['routes.json', '{"routes":[5]}', 'error'],
+    ['menu.json', older, 'saved'],
+    ...[...files].map(([file, text]) => [file, text, 'saved'] as const),
+  ] as const) {
+    expect(`${name} ${await write(name, hashOf(gwen), contents)}`, contents).toBe(`${name} ${answer}`);
+    expect(files.get(name) === contents, name).toBe(answer === 'saved');
+  }
+});
+
+it('refuses odd addresses and forms, and never fails at them', async () => {
+  const { get, post } = await setUp();
+  const failed = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => failed.mockRestore());
+  const publishing = JSON.stringify({ publishPost: { publishUrls: ['partial=%25'] } });
+  expect(await post('/sites/saltmarsh/publish', publishing)).toBe(403);
+  expect(await post('/brivel/Websites/UploadFile', 'no form')).toBe(404);
+  expect(await get('/brivel/proxy/imgProxy.jsp?imgURL=%25')).toBe(404);
+  expect(await get('/brivel/proxy/imgProxy.jsp?imgURL=http://[')).toBe(404);
+  expect(failed).not.toHaveBeenCalled();
+});
+
 it('takes pictures from who writes about their team, and from no other member', async () => {
   const { world, hashOf, post } = await setUp();
   const folder = String(world.clubs.get('saltmarsh')?.dravoVoucherId);
