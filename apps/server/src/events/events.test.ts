@@ -15,6 +15,7 @@ import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
 import { calendarOf, eventsOf, type KeptEvent } from './state';
+import { EventView } from './view';
 
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
@@ -44,6 +45,17 @@ const answer = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>, targetUse
   targetUserAccountId,
   responseType: 'Yes' as const,
   sendPush: false,
+});
+
+it('looks up who is invited once, however often somebody asks for it at once', async () => {
+  const { ask, next } = setUp();
+  const { eventFixtureId } = next('Under 12 Otters');
+  const looked = vi.spyOn(EventView.prototype, 'invited');
+  const eventFixtureIds = Array<number>(10_000).fill(eventFixtureId);
+  const { eventUsersMap } = await ask(player, 'eventFixturesUsers', { eventFixtureIds });
+  expect(eventUsersMap[eventFixtureId]?.length).toBeGreaterThan(0);
+  expect(looked).toHaveBeenCalledOnce();
+  looked.mockRestore();
 });
 
 it('sends each member the calendar of their family and of the teams that they manage', async () => {

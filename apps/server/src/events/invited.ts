@@ -30,7 +30,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     // Also for those that are gone: the app asks about what it has.
     const seen = view.seen();
-    const lists = eventFixtureIds.map((id) => {
+    const lists = [...new Set(eventFixtureIds)].map((id) => {
       const event = seen.find((one) => isIt(id, one.eventFixtureId));
       return [id, event ? view.invited(event) : []];
     });
