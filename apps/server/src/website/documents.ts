@@ -1,6 +1,6 @@
 import { cleanFileName, largestUpload } from '@common/uploads';
 import type { ClubRecord } from '@common/wire/session';
-import type { ContentBlock, PageLayout, SiteDocument, WebsiteMethods } from '@common/wire/website';
+import type { ContentBlock, SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
@@ -8,7 +8,7 @@ import { partsOf } from '../form-parts';
 import { type Handlers, insist, type Paths, upload } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
-import { readLayout, siteOf } from './pages';
+import { siteOf } from './pages';
 import { publishedSite } from './published';
 import { mayBringFiles } from './rights';
 
@@ -79,21 +79,22 @@ function takeFromPages(
   club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>,
   { docSourceUrl }: SiteDocument,
 ): void {
+  // Several people write the pages, and one that is broken keeps the document in no other.
+  const withoutIt = (block: ContentBlock | null) => {
+    if (block?.type !== 'DOCUMENTS' || !Array.isArray(block.blockData)) return [block];
+    const isOther = (one: SiteDocument | null) => one?.docSourceUrl !== docSourceUrl;
+    const blockData = block.blockData.filter(isOther);
+    return blockData.length ? [{ ...block, blockData }] : [];
+  };
   const without = (text: string): string => {
-    const layout = text.includes(docSourceUrl) ? readLayout<Partial<PageLayout>>(text) : {};
-    if (!layout.subPages) return text;
-    const subPages = layout.subPages.map((part) => ({
-      ...part,
-      blocks: part.blocks.flatMap((block): ContentBlock[] => {
-        if (block.type !== 'DOCUMENTS') return [block];
-        const blockData = block.blockData.filter((one) => one.docSourceUrl !== docSourceUrl);
-        return blockData.length ? [{ ...block, blockData }] : [];
-      }),
-    }));
-    return JSON.stringify({ ...layout, subPages });
+    if (!text.includes(docSourceUrl)) return text;
+    const layout: unknown = JSON.parse(text, (name, value: (ContentBlock | null)[]) =>
+      name === 'blocks' && Array.isArray(value) ? value.flatMap(withoutIt) : value,
+    );
+    return JSON.stringify(layout);
   };
   const { files } = siteOf(world, club);
-  for (const [name, text] of files) files.set(name, without(text));
+  for (const [name, text] of files) if (name.endsWith('.json')) files.set(name, without(text));
   publishedSite(world, club.club).changeTexts(without);
 }
 

@@ -501,6 +501,9 @@ it('has no page offer a document that was deleted, neither online nor in the edi
     const blocks = documents.map((blockData, id) => ({ id, type: 'DOCUMENTS', blockData }));
     return JSON.stringify({ layout: 'DIY', subPages: [{ id: 'one', blocks }] });
   };
+  // The first one was written by somebody who may write reports, and nothing else.
+  const broken = JSON.stringify({ subPages: [null, { blocks: [null, 5] }], link: gone!.docSourceUrl });
+  files.set('broken.json', broken);
   files.set('lights.json', text([gone], [gone, stays]));
   const site = publishedSite(world, 'saltmarsh');
   const origin = { since: Date.now(), people: new Set<number>(), text: text([stays], [gone]) };
