@@ -159,18 +159,57 @@ test.describe('an administrator', () => {
   });
 });
 
+/** By the button of the page with this heading. */
+const goBackFrom = (page: Page, heading: string) =>
+  page
+    .locator('.ion-page:not(.ion-page-hidden)', {
+      has: page.getByRole('heading', { name: heading, exact: true }),
+    })
+    .last()
+    .getByRole('button', { name: 'Back', exact: true })
+    .click();
+
 test('who opened a member by a link gets home from there', async ({ page, server, isMobile }) => {
   test.skip(!isMobile, 'On a wide window the tabs are in sight');
   await page.goto(`/app/contacts/open/${server.world.personNamed('Bo Li').userAccountId}`);
-  const back = (heading: string) =>
-    page
-      .locator('.ion-page', { has: page.getByRole('heading', { name: heading, exact: true }) })
-      .last()
-      .getByRole('button', { name: 'Back', exact: true })
-      .click();
-  await back('Bo Li');
+  await goBackFrom(page, 'Bo Li');
   await expect(page).toHaveURL('/app/contacts');
-  await back('Contacts');
+  await goBackFrom(page, 'Contacts');
+  await expect(page).toHaveURL('/app/dashboard');
+});
+
+test('who opened the contacts by a link stays in the app, also after a look at a member', async ({
+  page,
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'On a wide window the tabs are in sight');
+  await page.goto('/app/contacts');
+  await row(page, 'Bo Li').first().click();
+  await expect(page).toHaveURL(/contacts\/open\/\d+$/);
+  await page.goBack();
+  await expect(page).toHaveURL('/app/contacts');
+  await goBackFrom(page, 'Contacts');
+  await expect(page).toHaveURL('/app/dashboard');
+});
+
+test('a child’s calendar leads back to the child, also after a look at an event', async ({
+  page,
+  server,
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'On a wide window the event stands beside the calendar');
+  const child = `/app/contacts/open/${server.world.personNamed('Sami Haddad').userAccountId}`;
+  await page.goto(child);
+  await page.getByRole('button', { name: 'Sami’s calendar' }).click();
+  await page.locator('app-event-item').getByRole('link').first().click();
+  await expect(page).toHaveURL(/\/open\/\d+$/);
+  await page.locator('app-open-event').getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(page).toHaveURL(/events\/\d+$/);
+  await goBackFrom(page, 'Sami’s Calendar');
+  await expect(page).toHaveURL(child);
+  await goBackFrom(page, 'Sami Haddad');
+  await expect(page).toHaveURL('/app/contacts');
+  await goBackFrom(page, 'Contacts');
   await expect(page).toHaveURL('/app/dashboard');
 });
 

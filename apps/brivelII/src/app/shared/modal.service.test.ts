@@ -1,5 +1,6 @@
 import { Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -68,6 +69,25 @@ it('opens a screen once for two quick taps, and again later', async () => {
   void modals.open(screen, {});
   await vi.waitFor(() => expect(dismiss).toHaveLength(2));
   vi.unstubAllGlobals();
+});
+
+it('opens no menu over the page to which somebody went on before it was there', async () => {
+  const modal = Object.assign(document.createElement('div'), { present: vi.fn(async () => {}) });
+  const router = { url: '/app/manage/selectionManager', currentNavigation: () => null };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ModalController, useValue: { create: async () => modal } },
+      { provide: LanguageService, useValue: { whole: async () => {} } },
+      { provide: ResolutionService, useValue: { isMobileResolution: true } },
+      { provide: Router, useValue: router },
+    ],
+  });
+  const screen: Modal<object, string> = async () => {
+    router.url = '/app/dashboard';
+    return FormComponent;
+  };
+  expect(await TestBed.inject(ModalService).open(screen, {}, { at: new Event('click') })).toBeUndefined();
+  expect(modal.present).not.toHaveBeenCalled();
 });
 
 it('tells who opened a screen what was done there, also when the person turned back', async () => {

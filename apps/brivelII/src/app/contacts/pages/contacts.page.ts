@@ -27,6 +27,7 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { SkipListComponent } from '@app/shared/components/skip-list.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { listWayBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
@@ -109,6 +110,9 @@ export class ContactsPage {
   protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
   /** It leads back to where it was opened from. A phone has no tab for it. */
   protected readonly hasWayBack = this.router.url.includes('/s/contacts') || !this.isWide;
+  protected readonly back = listWayBack(() =>
+    this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard',
+  );
 
   protected readonly isSupportUser = this.account.isSupportUser();
   /** Support staff read a line more. */
@@ -268,21 +272,6 @@ export class ContactsPage {
     const text = count ? 'contactsPage.xNewContacts' : 'contactsPage.noNew';
     this.updateMessage.set(this.language.text(text, { count }));
     setTimeout(() => this.updateMessage.set(''), 2000);
-  }
-
-  /** The person came up from a member or a group of the list: the page before would lead here again. */
-  private cameUp(): boolean {
-    const turn = this.router.lastSuccessfulNavigation();
-    const before = turn?.previousNavigation?.finalUrl?.toString() ?? '';
-    return turn?.trigger === 'imperative' && before.startsWith(`${turn.finalUrl}/`);
-  }
-
-  /** To the page that led here, or for who came by an address, to all members. */
-  protected back(): void {
-    // With a member beside the list, the page before is this one.
-    if (history.state?.navigationId > 1 && !this.openId() && !this.cameUp()) this.navigation.back();
-    else
-      void this.navigation.navigateBack(this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard');
   }
 
   protected async sortOptions(): Promise<void> {
