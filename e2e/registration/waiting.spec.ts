@@ -60,11 +60,20 @@ test.describe('in a club that was made today', () => {
     await expect(founder.getByRole('heading', { name: /Welcome to Brivel/ })).toBeVisible();
 
     const registrationLabelIds = world.teamsOf(club).map(({ teamId }) => teamId);
-    const person = { lastName: 'Ruiz', email: '', mobileNumber: '', address: {}, registrationLabelIds };
+    const person = {
+      ...{ lastName: 'Ruiz', email: '', mobileNumber: '', mobileObj: {}, gender: '', registrationLabelIds },
+      ...{ dateOfBirth: '', countryName: '', countryId: -1 },
+      address: {
+        ...{ addressBookId: -1, address1: '', address2: '', city: '', postCode: '', state: '' },
+        occupation: '',
+      },
+    };
     const registration = {
       ...{ uuid: crypto.randomUUID(), club },
-      players: ['Leo', 'Mia'].map((firstName) => ({ ...person, firstName, dateOfBirth: '12062016' })),
-      guardians: [{ ...person, firstName: 'Ana', email: 'ana@people.example' }],
+      players: ['Leo', 'Mia'].map((firstName) => ({
+        ...{ ...person, firstName, fullName: `${firstName} Ruiz`, dateOfBirth: '12062016' },
+      })),
+      guardians: [{ ...person, firstName: 'Ana', fullName: 'Ana Ruiz', email: 'ana@people.example' }],
     };
     const answer = await page.request.post('/brivel/Club/SaveRegistration.do', {
       form: {
