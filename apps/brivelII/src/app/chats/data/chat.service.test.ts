@@ -16,6 +16,7 @@ import type { Chat } from '../../../../../server/src/chats/chats';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { Dice } from '../../../../../server/src/demo/tools';
 import { signIn } from '../../../../../server/src/testing/device';
+import { whole } from '../../../../../server/src/testing/whole';
 import { World } from '../../../../../server/src/world';
 import { isOwnBroadcast } from './chat-list';
 import { ChatService } from './chat.service';
@@ -131,7 +132,7 @@ it('lists after a restart whom the person spoke with, not each who got their new
   const send = (message: string, userAccountIds: number[]) => {
     const sent = { message, userAccountIds, sentLocal: world.nextId('test'), attachments: [] };
     const request = { ...sent, broadcast: true, conversationHash: 'broadcast', quotedMessageId: -1 };
-    const asked = { method: 'sendMessageMkII', club: 'saltmarsh', ...request };
+    const asked = { ...whole('sendMessageMkII', request), method: 'sendMessageMkII', club: 'saltmarsh' };
     return new Answering(world).answer(asked, { userId: world.personNamed(coach).userAccountId });
   };
   await send('Can you play on Sunday?', ids.slice(2));

@@ -140,7 +140,7 @@ it('sees who checks in at the venue while the register is open, also without a n
 
   const { eventFixtureId } = training;
   const checkIn = (userAccountId: number, name: string) => {
-    const checkInData = { userAccountId, eventFixtureId, name };
+    const checkInData = { userAccountId, eventFixtureId, name, number: '' };
     return asking(world)(name, 'kestroCheckIn', { checkInData } as Request<'kestroCheckIn'>);
   };
   await checkIn(player, 'Noor Haddad');

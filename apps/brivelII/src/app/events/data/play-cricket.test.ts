@@ -47,7 +47,9 @@ function serve(world: World) {
         throw (error as Error).message;
       }
     });
-  vi.spyOn(http, 'absoluteGetText').mockImplementation((address) => answer('GET', address));
+  vi.spyOn(http, 'absoluteGetText').mockImplementation((address, credential) =>
+    answer('GET', address, {}, ownerOf(credential)),
+  );
   vi.spyOn(http, 'brivelPostEscape').mockImplementation((address, fields, credential) =>
     answer('POST', address, fields, ownerOf(credential)),
   );

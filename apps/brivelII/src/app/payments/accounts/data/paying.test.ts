@@ -52,7 +52,8 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     const { pathname } = new URL(address, 'http://local');
     const [found, answer] = Object.entries(paths).find(([path]) => `${method} ${pathname}`.startsWith(path))!;
     const rest = `${method} ${pathname}`.slice(found.length);
-    return answer({ fields, rest, origin: 'http://local', language: 'en' } as never);
+    const body = JSON.stringify(fields);
+    return answer({ fields, body, rest, origin: 'http://local', language: 'en' } as never);
   };
   vi.spyOn(TestBed.inject(HttpClient), 'post').mockImplementation((address: string, body: unknown) =>
     defer(() => (ways.isCutOff ? Promise.reject(new Error('No connection')) : visit('POST', address, body))),
