@@ -50,6 +50,20 @@ test('a reload asks before a half-filled form is lost', async ({ page }) => {
   await expect(form(page).getByLabel('Title')).toHaveValue('Throw-ins');
 });
 
+test('a reload asks before a match is at home again that somebody moved away', async ({ page, server }) => {
+  await editMatch(page, server.world);
+  const sides = form(page).getByRole('group', { name: 'Home or away' });
+  const other = sides.locator('[aria-pressed=false]').first();
+  const name = await other.innerText();
+  await other.click();
+  const asked = page.waitForEvent('dialog');
+  await page.evaluate(() => setTimeout(() => location.reload()));
+  const question = await asked;
+  expect(question.type()).toBe('beforeunload');
+  await question.dismiss();
+  await expect(sides.getByRole('button', { name, pressed: true })).toBeVisible();
+});
+
 test('a coach makes a training on three dates, and the team sees it', async ({ page, colleague, server }) => {
   await colleague.goto('/app/events');
   await page.goto('/app/events');
