@@ -150,10 +150,11 @@ test.describe('on an upright tablet', () => {
   });
 });
 
-test('the plan of who has left, which the treasurer had kept, is ended from the table @wide', async ({
+test('the plan of who has left, which the treasurer had kept, is ended from the table', async ({
   page,
   server: { world },
-}) => {
+}, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
   const ask = asking(world);
   const { userAccountId } = world.personNamed('Kemi Bianchi');
   const plan = [...shopOf(world)('saltmarsh').products.values()].find(
