@@ -290,6 +290,21 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   expect(told).toContainEqual([id('Noor Haddad')]);
 });
 
+it('leaves it to administrators who is out of the club, also of those whom a coach put on his team', async () => {
+  const { ask, id, otters, world } = setUp();
+  const targetUserAccountId = id('Jó Baptista');
+  const place = { targetUserId: targetUserAccountId, contactLabelId: otters, clubRoleId: 5 };
+  await ask(coach, 'labelUser', whole('labelUser', { ...place, sendNotifications: false }));
+  await expect(ask(coach, 'deleteContact', { targetUserAccountId })).rejects.toThrow('may not');
+  const { addressId } = world.membership('saltmarsh', targetUserAccountId)!;
+  const putBack = {
+    ...{ addressId, addressBookId: 101, targetUserAccountId },
+    updateFields: { address: { waitingData: { registered: Date.now() }, acceptedById: 0 } },
+  };
+  await expect(ask(coach, 'updateProfile', putBack)).rejects.toThrow('may not');
+  expect(world.membership('saltmarsh', targetUserAccountId)?.waiting).toBeUndefined();
+});
+
 it('lets inactive members back in by themselves or their parents, and tells the administrators', async () => {
   const { ask, id, world } = setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];

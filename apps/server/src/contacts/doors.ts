@@ -29,9 +29,10 @@ export const member = door(
       },
       'You may not see this',
     ],
+    // Any coach may put any member on their team, so looking after somebody isn't enough.
     remove: [
       (session, found) =>
-        decides(session, found.userAccountId) && (!hasOffice(session, found) || session.rights.setsUpClub),
+        session.rights.keepsMembers && (!hasOffice(session, found) || session.rights.setsUpClub),
       'You may not do this with this member',
     ],
     decide: [(session, found) => decides(session, found.userAccountId), 'You may not see this'],

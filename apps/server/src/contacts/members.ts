@@ -666,7 +666,9 @@ function changeAddress(
   const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
   const wasDeclined = !!before.address.waitingData?.declinedById;
   const isDeclined = !!allowed.waitingData?.declinedById && !wasDeclined;
-  const isPutBack = !isWaiting(before) && !!allowed.waitingData && allowed.acceptedById === 0;
+  const once = allowed.waitingData ?? before.address.waitingData;
+  const isPutBack = !isWaiting(before) && !!once && allowed.acceptedById === 0;
+  insist(!isPutBack || rights.keepsMembers, 'You may not do this with this member');
   const waitsAgain =
     isPutBack || (wasDeclined && !accepted && !!allowed.waitingData && !allowed.waitingData.declinedById);
   // Two administrators may look at the same list.
