@@ -33,14 +33,12 @@ const language = (kept('language') || navigator.language).startsWith('es') ? 'es
 
 // A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
 if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
-  // First, as a browser loads only so many files at once, and what workers run last.
-  const workers = [socketWorker, storeWorker].map(load);
-  const begin = async () => {
-    const areHere = !(await Promise.all(workers)).includes(false);
-    if (areHere && globalThis.ahead !== null) globalThis.ahead = connect();
-  };
-  // The app does it all by itself.
-  begin().catch(() => undefined);
+  // At once: on a device that has the code, the app is there so soon that it would begin anew.
+  try {
+    if (globalThis.ahead !== null) globalThis.ahead = connect();
+  } catch {
+    // The app does it all by itself.
+  }
   // The first date takes a slow phone long, and it has nothing to do before the code is there.
   setTimeout(() => new Intl.DateTimeFormat('en-US', { timeZone: 'Europe/London' }).format());
   const bringHome = () => {
@@ -53,12 +51,7 @@ if (homePath.test(location.pathname) && kept('userHash') && window.Worker && win
   else first.onload = first.onerror = bringHome;
 }
 
-/** Browsers keep no compiled code of workers, so none is lost by this. Read to its end, the file is in the cache. */
-async function load(worker: string): Promise<boolean> {
-  const answer = await fetch(worker);
-  await answer.arrayBuffer();
-  return answer.ok;
-}
+type Early = NonNullable<Ahead['store']>;
 
 function connect(): Ahead {
   const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
@@ -82,7 +75,8 @@ function connect(): Ahead {
   tell(order);
   const person = heard(worker, 'r_initUser');
   ask({ method: 'initUser' });
-  const store: Ahead['store'] = { worker: start(storeWorker, 'store-worker'), calls: [], said: [] };
+  const store: Early = { worker: start(storeWorker, 'store-worker'), calls: [], said: [] };
+  store.worker.onerror = () => delete globalThis.ahead?.store;
   const hear = ({ data }: MessageEvent) => store.said.push(data);
   store.worker.onmessage = hear;
   // A device that was in the club before has its teams and events.
@@ -110,7 +104,7 @@ function connect(): Ahead {
 }
 
 /** Asks for what home is made of, in the order of the app, which takes the answers as if they were its own. */
-function readHome({ worker, calls }: Ahead['store'], club: string): void {
+function readHome({ worker, calls }: Early, club: string): void {
   const ask = <M extends Operation>(method: M, needs: Needs<M>) => {
     const call = { method, uuid: crypto.randomUUID(), needs };
     calls.push(call);

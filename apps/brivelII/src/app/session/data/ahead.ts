@@ -12,7 +12,7 @@ export const homePath = /^\/(app(\/dashboard.*)?)?\/?$/;
 export interface Ahead {
   worker: Worker;
   /** Of the rows that the device keeps, with what it was asked, and said until the app took it over. */
-  store: { worker: Worker; calls: StoreRequest[]; said: (StoreReply | StoreReport)[] };
+  store?: { worker: Worker; calls: StoreRequest[]; said: (StoreReply | StoreReport)[] };
   uuid: string;
   /** How it was opened, and for whom. */
   order: Extract<SocketOrder, { url: string }>;
