@@ -1,5 +1,5 @@
 import { isAhead } from '@common/events';
-import type { ConversationUser } from '@common/wire/chats';
+import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
 import { Answering } from '../answering';
@@ -448,6 +448,28 @@ it('has a team’s chat follow its team: its name, a coach who is taken off, and
   await ask('Wren Ito', 'conversationRemoveUser', wren);
   expect([isIn('Noor Haddad'), isIn('Wren Ito')]).toEqual([-1, expect.any(Number)]);
   expect(isIn('Wren Ito')).toBeGreaterThan(0);
+});
+
+it('lets who only reads the club’s news leave them, and change nothing else there', async () => {
+  const { ask, chat, world } = server();
+  const { key, record } = chat('Club news');
+  const targetUserAccountId = record.creatorId;
+  const wish = { ...key, title: 'Laila’s news', description: '' };
+  const refusal = 'Only the sender of this news can change it';
+  expect(await ask('Noor Haddad', 'updateConversation', wish)).toBe(refusal);
+  expect(await ask('Noor Haddad', 'conversationRemoveUser', { ...key, targetUserAccountId })).toBe(refusal);
+  const tomasz = { ...key, targetUserAccountId: world.personNamed('Tomasz Quill').userAccountId };
+  expect(await ask('Noor Haddad', 'conversationAddUser', tomasz)).toBe(refusal);
+
+  const noor = { ...key, targetUserAccountId: world.personNamed('Noor Haddad').userAccountId };
+  await ask('Noor Haddad', 'conversationRemoveUser', noor);
+  const goodbye = { ...said, ...key, message: ChatStatusMessage.leftTheGroup, statusMessage: true };
+  expect(await ask('Noor Haddad', 'sendMessage', goodbye)).toMatchObject({
+    conversationId: key.conversationId,
+  });
+  expect(await ask('Noor Haddad', 'sendMessage', { ...said, ...key })).toContain('no longer');
+  await ask('Gwenllian Prys-Abercrombie', 'updateConversation', wish);
+  expect(record.title).toBe('Laila’s news');
 });
 
 it('tells who left a group nothing of its later title and people', async () => {

@@ -1,3 +1,4 @@
+import { mayWriteIn } from '@common/conversations';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
@@ -16,6 +17,7 @@ import { oneToOne } from './messages';
 import { chatsOf } from './state';
 
 const MOST_MEMBERS = 256;
+const onlySender = 'Only the sender of this news can change it';
 
 export const conversationHandlers: Handlers<ChatsMethods> = {
   syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
@@ -44,6 +46,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   updateConversation: allow('account', ({ conversationId: asked, title, description }, session) => {
     const { chat } = takingPart({ conversationId: asked }, session);
     const { conversationId } = chat.record;
+    insist(mayWriteIn(chat.record, session.userId), onlySender);
     insist(chat.record.conversationType !== 'Standard', 'Only groups have a title');
     insist(title.trim(), 'A conversation needs a title');
     Object.assign(chat.record, { title: title.trim(), description });
@@ -54,6 +57,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = takingPart(key, session);
     insist(isOpenGroup(chat), 'Nobody can be added to this conversation');
+    insist(mayWriteIn(chat.record, session.userId), onlySender);
     const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
     insist(added, 'There is no such member');
     const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && takesPart(one));
@@ -73,6 +77,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     insist(isOpenGroup(chat), 'Nobody can leave this conversation');
     const leaving = chat.members.find(({ userAccountId }) => isIt(targetUserAccountId, userAccountId));
     insist(leaving && takesPart(leaving), 'There is no such member');
+    const leaves = leaving.userAccountId === session.userId;
+    insist(leaves || mayWriteIn(chat.record, session.userId), onlySender);
     chats.leave(chat, leaving);
     return { conversationUser: withoutOwnMarks(leaving) };
   }),

@@ -187,8 +187,9 @@ function content(message: Outgoing, session: Session): NewMessage {
 function post(message: Outgoing, session: Session): SentMessage {
   const access = reading(message, session);
   const { chat, own } = access;
-  insist(takesPart(own) || saysGoodbye(message, access), 'You are no longer in this conversation');
-  insist(mayWriteIn(chat.record, session.userId), 'Only the sender of this news can write here');
+  const isGoodbye = saysGoodbye(message, access);
+  insist(takesPart(own) || isGoodbye, 'You are no longer in this conversation');
+  insist(isGoodbye || mayWriteIn(chat.record, session.userId), 'Only the sender of this news can write here');
   const { quotedMessageId } = message;
   const quoted = isNone(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
   const more = {

@@ -32,7 +32,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
-import { isArchived, isInConversation, isMuted } from '@common/conversations';
+import { isArchived, isInConversation, isMuted, mayWriteIn } from '@common/conversations';
 import { inCareOf } from '@common/members';
 import { ChatStatusMessage, ChatType, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
@@ -136,9 +136,14 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const own = this.conversation()?.userConversationData;
     return this.leaves() || !own || isInConversation(own);
   });
+  /** Who only reads the club's news decides about no more than their own place there. */
+  private readonly mayChange = computed(() => {
+    const chat = this.conversation();
+    return !!chat && this.takesPart() && mayWriteIn(chat, this.currentUser().userAccountId);
+  });
   protected readonly isOwnGroup = computed(() => {
     const { conversationType, labels } = this.conversation() ?? {};
-    return this.takesPart() && conversationType === 'Group' && !labels?.length;
+    return this.mayChange() && conversationType === 'Group' && !labels?.length;
   });
   protected readonly showAddParticpant = computed(
     () => this.isOwnGroup() && !((this.conversation()?.eventFixtureId ?? 0) > 0),
@@ -146,7 +151,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly mayRename = computed(() => {
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
     const isGroup = this.conversation()?.conversationType === 'Group';
-    return this.takesPart() && (isGroup || (this.users().length >= 3 && about !== 1));
+    return this.mayChange() && (isGroup || (this.users().length >= 3 && about !== 1));
   });
   /** People come and go as they like: it is no team's, no match day's, and about nobody. */
   private readonly isOpen = computed(() => {
@@ -284,7 +289,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected async userClicked(user: ConversationUser): Promise<void> {
     const isMe = user.userAccountId === this.currentUser().userAccountId;
     if (!this.conversation() || this.isStill(user)) return;
-    if (!this.isOpen()) return this.openContactInfoInModal(user);
+    if (!this.isOpen() || !(isMe || this.mayChange())) return this.openContactInfoInModal(user);
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
       this.mayBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
