@@ -66,6 +66,14 @@ export const setsUpClub = (person: Person): boolean => isAdministrator(person) &
 /** Appointed to look after the check-in at the club's venues. */
 export const keepsCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
 
+/** Has a post in the club, or a right that other members lack, and so belongs there also without a team or a child. */
+export function isOfficer({ voucherAdministrator, address }: Person): boolean {
+  const { title, access = {} } = address?.clubAccesses ?? {};
+  return (
+    !!voucherAdministrator || !!address?.isWebmaster || !!title || Object.values(access).some((is) => !!is)
+  );
+}
+
 const ADULT = 18;
 
 /** To write in the newsfeed, as the club decided. Children never do. */

@@ -1,3 +1,5 @@
+import { ageOf, isAdult } from '@common/members';
+import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { member } from '../contacts/doors';
 import { removeMember } from '../contacts/members';
@@ -16,6 +18,8 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
       adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
     insist(!isReversed, 'These two are linked the other way round already');
     insist(relationshipType.trim(), 'Please say how they are related');
+    const isChild = !isAdult(ageOf(world.recordOf(session.club, guardianId)?.dob));
+    insist(!guardian || !isChild, 'Only an adult can answer for somebody');
     const wasGuardian = child.guardianIds.includes(guardianId);
     unlink(session, guardianId, child);
     if (guardian) {
@@ -40,7 +44,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     adult.edited = child.edited = Date.now();
     const contact = new View(session).contacts.contact(adult);
     const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
-    const isNeeded = isOnTeam || adult.administrator || Object.keys(contact.dependants).length;
+    const isNeeded = isOnTeam || isOfficer(contact) || Object.keys(contact.dependants).length;
     if (!isNeeded && adult.userAccountId !== session.userId) removeMember(session, contact);
     else {
       releaseFromAll(session, adult.userAccountId, child);

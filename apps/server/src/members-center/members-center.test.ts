@@ -61,6 +61,28 @@ it('lets a guardian go with the last child, whatever team they were on in a seas
   expect(world.membership('saltmarsh', adult.userAccountId)).toBeUndefined();
 });
 
+it('keeps a treasurer without a team in the club who answers for nobody there any more', async () => {
+  const { ask, world } = setUp();
+  const join = (firstName: string, fields: object = {}) =>
+    world.join(
+      'saltmarsh',
+      world.addAccount({ firstName, lastName: 'Ruiz', email: '' }).userAccountId,
+      fields,
+    );
+  const { userAccountId: guardianUserId } = join('Ana', { treasurer: true });
+  const { userAccountId: dependantUserId } = join('Leo', { guardianIds: [guardianUserId] });
+  await ask(administrator, 'deleteUserRelation', { guardianUserId, dependantUserId });
+  expect(world.membership('saltmarsh', guardianUserId)?.treasurer).toBe(true);
+});
+
+it('has no child answer for another, as when a son is called like his father', async () => {
+  const { ask, id } = setUp();
+  const [sami, laila] = [id('Sami Haddad'), id('Laila Haddad')];
+  const link = { guardianUserId: sami, dependantUserId: laila, relationshipType: 'Brother' };
+  await expect(ask(administrator, 'addUserRelation', { ...link, guardian: true })).rejects.toThrow('adult');
+  await ask(administrator, 'addUserRelation', { ...link, guardian: false });
+});
+
 it('tells who is out of the club no more of it', async () => {
   const { ask, id, world } = setUp();
   const wren = id('Wren Ito');

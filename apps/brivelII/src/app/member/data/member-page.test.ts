@@ -93,7 +93,7 @@ it('asks about those guardians only who were there for the child that leaves', (
     addressLabels: names.map((name) => ({ deletedTimestamp: -1, clubRole: { name } })),
   });
   const child = person(2, '01/01/2020', {
-    guardians: { 5: { ...link(1), ...link(3), ...link(4), ...link(6) } },
+    guardians: { 5: { ...link(1), ...link(3), ...link(4), ...link(6), ...link(8) } },
   });
   const guardian = (id: number, more: object) => person(id, null, { dependants: { 5: link(2) }, ...more });
   const people = [
@@ -102,6 +102,7 @@ it('asks about those guardians only who were there for the child that leaves', (
     guardian(3, on('Guardian', 'Player')),
     guardian(4, { ...on('Guardian'), dependants: { 5: { ...link(2), ...link(7) } } }),
     guardian(6, { ...on(), voucherAdministrator: true }),
+    guardian(8, { ...on('Guardian'), address: { clubAccesses: { title: 'Treasurer' } } }),
     person(7, '01/01/2019'),
   ];
   const find = (id: number) => people.find(({ userAccountId }) => userAccountId === id);

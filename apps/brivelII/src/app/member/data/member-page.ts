@@ -8,6 +8,7 @@ import {
   labelsById,
   relativeIds,
 } from '@common/members';
+import { isOfficer } from '@common/rights';
 import type { Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { DateTime } from 'luxon';
@@ -124,8 +125,8 @@ export function leftWithoutChildren(
       const isOnlyGuardian = guardian.addressLabels.every(
         (place) => !isLive(place) || place.clubRole.name === 'Guardian',
       );
-      const isGone = isDeletedMember(guardian) || guardian.voucherAdministrator;
-      return !isGone && isOnlyGuardian && others.every(isDeletedMember);
+      const stays = isDeletedMember(guardian) || isOfficer(guardian);
+      return !stays && isOnlyGuardian && others.every(isDeletedMember);
     });
 }
 

@@ -19,6 +19,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { fullName, isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
+import { isOfficer } from '@common/rights';
 import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -142,13 +143,13 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   /** Who is there only for this one leaves the club with the link. */
   private staysWithout(guardian: Contact, dependant: Contact): boolean {
     const labels = labelsById(this.contactLabels().filter(isCurrent));
-    const { addressLabels, dependants, voucherAdministrator } = guardian;
+    const { addressLabels, dependants } = guardian;
     const hasOthers = relativeIds(dependants, this.currentClub().addressBookId).some((id) => {
       const other = this.byId().get(id);
       return id !== dependant.userAccountId && !(other && isDeletedMember(other));
     });
     const isOnTeam = addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId));
-    return isOnTeam || hasOthers || voucherAdministrator;
+    return isOnTeam || hasOthers || isOfficer(guardian);
   }
 
   private linksOf(side: Side): FamilyLink[] {
