@@ -242,6 +242,13 @@ it('knows to which section a team belongs, also once the group around it was mov
   expect(section()).toBe(seniors);
   await save({ contactLabelId: girls, displayAddressBook: true });
   expect(section()).toBe(girls);
+
+  // On another administrator’s device they still stand where they were.
+  const move = (parentContactLabelId: number) =>
+    ask(administrator, 'reorderContactLabel', { contactLabelId: girls, parentContactLabelId, orderIndex: 0 });
+  await expect(move(otters)).rejects.toThrow('inside itself');
+  await move(juniors);
+  expect(directoryOf(world).labels.get(girls)?.parentSectionContactLabelId).toBe(juniors);
 });
 
 it('shows the waiting room to those who decide about it, and lets its people in', async () => {

@@ -78,11 +78,16 @@ export const labelHandlers: Handlers<ContactsMethods> = {
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
-    const moved = label(session, contactLabelId, 'setUp');
-    const parentId = isNone(parentContactLabelId)
-      ? 0
-      : label(session, parentContactLabelId, 'see').contactLabelId;
-    return { contactLabels: place(session, { ...moved, parentContactLabelId: parentId, orderIndex }) };
+    const known = label(session, contactLabelId, 'setUp');
+    const above = isNone(parentContactLabelId) ? undefined : label(session, parentContactLabelId, 'see');
+    const parentId = above?.contactLabelId ?? 0;
+    // Another administrator may have moved one of them meanwhile.
+    insist(!isUnder(session, parentId, known.contactLabelId), 'A group can’t be inside itself');
+    const moved = {
+      ...{ ...known, parentContactLabelId: parentId, orderIndex },
+      parentSectionContactLabelId: sectionAt(above),
+    };
+    return { contactLabels: [...place(session, moved), ...settleBelow(session, moved)] };
   },
 
   deleteContactLabel: ({ contactLabelId }, session) => {
