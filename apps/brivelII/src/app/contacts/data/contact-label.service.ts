@@ -209,9 +209,9 @@ export class ContactLabelService extends ContactLabels {
 
   /** Who joined the club and is on no team yet. */
   getUnAllocated({ registrationSettings }: ClubRecord): Observable<Contact[]> {
-    return combineLatest([this.book.viewAddressBook, this.currentContactLabels]).pipe(
-      filter(([contacts, labels]) => (contacts?.length ?? 0) > 1 && (labels?.length ?? 0) > 1),
-      map(([contacts = [], labels = []]) => {
+    return combineLatest([this.othersKnown(), this.currentContactLabels]).pipe(
+      filter(([, labels]) => !!labels),
+      map(([contacts, labels = []]) => {
         const byId = labelsById(labels);
         return contacts.filter((contact) => {
           const places = contact.addressLabels.filter(
@@ -278,10 +278,16 @@ export class ContactLabelService extends ContactLabels {
         await Promise.race([this.book.wsSyncAddressBook(true), late]);
       }
     }).pipe(
-      switchMap(() => combineLatest([this.book.viewAddressBook, all])),
-      map(([contacts, members]) => (members?.length ? members : contacts)),
-      filter((contacts) => (contacts?.length ?? 0) > 1),
-      map((contacts = []) => waitingFirst(contacts)),
+      switchMap(() => combineLatest([this.othersKnown(), all])),
+      map(([contacts, members]) => waitingFirst(members?.length ? members : contacts)),
+    );
+  }
+
+  /** In the first seconds only the person is known, who says nothing of the others. A new club has nobody else. */
+  private othersKnown(): Observable<Contact[]> {
+    return combineLatest([this.book.viewAddressBook, this.book.full2022AddressBookReady]).pipe(
+      filter(([contacts = [], isWhole]) => isWhole || contacts.length > 1),
+      map(([contacts = []]) => contacts),
     );
   }
 }

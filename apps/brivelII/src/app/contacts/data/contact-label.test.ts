@@ -2,10 +2,12 @@ import { TestBed } from '@angular/core/testing';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { firstValueFrom, type Observable } from 'rxjs';
+import { firstValueFrom, type Observable, take } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../server/src/contacts/state';
 import { wholeRecord } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
 import { ContactLabelUtilsService } from './contact-label-utils.service';
@@ -104,6 +106,27 @@ it('shows who waits only to those who may let them in', async () => {
   const club = administrator.device.world.clubs.get('saltmarsh');
   const unplaced = club && (await firstValueFrom(administrator.labels.getUnAllocated(wholeRecord(club))));
   expect(unplaced?.map(({ firstName }) => firstName)).toEqual(['Kitty', 'Ravi']);
+});
+
+it('knows that nobody waits in a club of one, also when the server doesn’t say it', async () => {
+  const world = new World();
+  const name = 'Gwenllian Prys-Abercrombie';
+  const founder = world.personNamed(name).userAccountId;
+  // The demo's members are there only now.
+  directoryOf(world);
+  for (const { userAccountId } of world.members('saltmarsh')) {
+    if (userAccountId !== founder) world.leave('saltmarsh', userAccountId);
+  }
+  const { device, labels } = await open(name, { world });
+  device.trouble('waitingUsers', { refuse: 'Not today' });
+  const found = vi.fn();
+  labels.getWaitingRoomUsers(device.user.value).pipe(take(1)).subscribe(found);
+  labels
+    .getUnAllocated(wholeRecord(world.clubs.get('saltmarsh')!))
+    .pipe(take(1))
+    .subscribe(found);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(found.mock.calls).toEqual([[[]], [[]]]);
 });
 
 it('lists teams of one’s own, one’s children’s and the club’s, and the members by last name', async () => {
