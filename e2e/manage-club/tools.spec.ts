@@ -28,6 +28,18 @@ test('an administrator changes the club’s details, and a refusal keeps them on
   expect(server.world.clubs.get('saltmarsh')?.clientSettings?.['photoConsentAdminOnly']).toBe(false);
 });
 
+test('who keeps the money is told when it can’t be read, and not that there is none', async ({
+  page,
+  server,
+}) => {
+  await page.route('**/brivel/overview/**', (route) => route.fulfill({ body: 'error' }), { times: 1 });
+  server.trouble('clubOverview', { refuse: 'Not today' });
+  await page.goto('/app/manage');
+  const overview = page.locator('app-club-overview');
+  await overview.getByRole('button', { name: 'Try again' }).click(late);
+  await expect(overview.getByText('90 days')).toBeVisible(late);
+});
+
 test('members see the advert that their club runs', async ({ page, colleague }) => {
   await page.goto('/app/manage/adverts');
   await page.getByRole('button', { name: 'Create New' }).click(late);

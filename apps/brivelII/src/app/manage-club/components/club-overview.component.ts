@@ -6,6 +6,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
 import { ionic } from '@app/shared/ionic';
 import { sumOf } from '@common/money';
@@ -17,7 +18,7 @@ import { ManageService } from '../data/manage.service';
 /** Who uses the app, and what the club took in on each of 90 days. */
 @Component({
   selector: 'app-club-overview',
-  imports: [ionic, DateTimePipe, MoneyPipe, RingChartComponent, TranslatePipe],
+  imports: [ionic, DateTimePipe, MoneyPipe, NotLoadedComponent, RingChartComponent, TranslatePipe],
   templateUrl: './club-overview.component.html',
   styleUrl: './club-overview.component.css',
 })
@@ -61,6 +62,10 @@ export class ClubOverviewComponent {
   /** A treasurer sees how many use the app, but not who. */
   protected leads(name: ToolName, link: PageLink): boolean {
     return mayUse(name, this.rights()) && this.pages.leads(link);
+  }
+
+  protected again(): void {
+    this.manage.loadClubOverview(this.club());
   }
 
   protected async open(link: PageLink): Promise<void> {
