@@ -80,6 +80,13 @@ const ownWishes: number[] = [ProductType.Merchandise, ProductType.Pass, ProductT
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');
 
+/** Somebody pays it later, as the club lets them. A bank that was asked about it in between changes nothing about that. */
+export const isPutOff = ({
+  goCardlessStatus,
+  deferredById = 0,
+}: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean =>
+  goCardlessStatus === 'DEFERRED' || (goCardlessStatus === 'requires_action' && deferredById > 0);
+
 /** A place at what doesn't take place: nobody pays for it now. When the event takes place after all, it is due again. */
 export const isCalledOff = (
   invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,

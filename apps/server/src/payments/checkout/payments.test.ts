@@ -285,6 +285,34 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   expect(kept(other!)).toMatchObject({ ...failed, paidTimestamp: -1 });
 });
 
+it('leaves what was put off as it is when a card is refused, and puts off nothing with it', async () => {
+  const { world, save, charge, card, pay, kept } = await shoppers();
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  const kind = { stripeProductTypeId: ProductType.Merchandise, cost: 20 };
+  const ball = await save({ ...kind, title: 'Ball', canDefer: true });
+  const scarf = await save({ ...kind, title: 'Scarf' });
+  const wren = 'Wren Ito';
+  card(wren, withoutMoney);
+  const [first, second, now] = await Promise.all([ball, ball, scarf].map((one) => charge(one, wren)));
+  await pay(wren, first!);
+  const putOff = { goCardlessStatus: 'DEFERRED', deferred: kept(first![0]!).deferred };
+
+  // Who is asked again pays for the scarf, and not for the ball as well.
+  await expect(pay(wren, [...second!, ...now!])).rejects.toThrow('no funds');
+  expect(kept(second![0]!).goCardlessStatus).not.toBe('DEFERRED');
+  await expect(pay(wren, first!)).rejects.toThrow('no funds');
+  expect(kept(first![0]!)).toMatchObject(putOff);
+
+  // It still counts for the club's limit while a bank asks, and when its owner pays in another way.
+  card(wren, bankAsks);
+  await pay(wren, first!);
+  const { paymentsMade } = await pay(wren, second!);
+  expect(paymentsMade).toHaveLength(0);
+  const [third] = await charge(ball, wren);
+  const { deferredInvoices } = await pay(wren, [third!]);
+  expect(deferredInvoices).toBeUndefined();
+});
+
 it('tells a family and who keeps the books that something was paid, and nobody else', async () => {
   const { world, id, ask, charge, named } = await shoppers();
   const pushed: Parameters<World['deliver']>[0][] = [];

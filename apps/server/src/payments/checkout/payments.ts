@@ -1,13 +1,13 @@
-import { isCalledOff, isCollected, isCredit, receivingAccounts } from '@common/invoices';
+import { isCalledOff, isCollected, isCredit, isPutOff, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
-import { type DeferredBalance, REQUIRES_ACTION } from '@common/wire/payments/checkout';
+import { REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Reply } from '@common/wire/wire';
 import { isDeepStrictEqual } from 'node:util';
-import { day } from '../../demo/tools';
 import { isIt, isNone } from '../../doors';
 import { type Asked, insist, type Named, Refusal, type Session } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';
 import { due } from '../doors';
+import { deferredBalances } from '../invoices/deferred-balances';
 import { type KeptInvoice, ledgerOf, putOffBy, totalOf } from '../invoices/ledger';
 import { takePlaces } from '../invoices/places';
 import { billsFor } from '../invoices/rights';
@@ -39,16 +39,16 @@ export function makePayments(wish: Asked<'makePayments'>, session: Session): Rep
   const paid = show(asked.filter(({ paidTimestamp }) => paidTimestamp > 0));
   const open = asked.filter(({ paidTimestamp }) => paidTimestamp < 1);
   takePlaces(open, session);
-  const { later, now } = defer(open, session);
-  const balances = later.length
-    ? { deferredInvoices: show(later), deferredBalances: balancesOf(session) }
-    : {};
-  if (!now.length) return { paymentsMade: paid, ...balances };
+  const { later, now } = divided(open, session);
+  if (!now.length) return { paymentsMade: paid, ...putOff(later, session) };
 
+  // Whoever can't pay the rest has put off nothing yet: tried again, all of it would be taken.
   if (goCardlessMandateId && !isNone(goCardlessMandateId)) {
-    return { paymentsMade: [...paid, ...show(collect(now, goCardlessMandateId, session))], ...balances };
+    const collected = show(collect(now, goCardlessMandateId, session));
+    return { paymentsMade: [...paid, ...collected], ...putOff(later, session) };
   }
   const charged = charge(now, session);
+  const balances = putOff(later, session);
   if (charged.isPaid) return { paymentsMade: [...paid, ...show(charged.invoices)], ...balances };
   const { stripeCustomerId } = ownWallet(session).customer;
   const waiting = show(charged.invoices.slice(0, 1)).map((invoice) => ({ ...invoice, stripeCustomerId }));
@@ -114,14 +114,16 @@ export function charge(
     invoices.every(({ stripeTransactionId }) => stripeTransactionId === open.id);
   if (!isSame) for (const invoice of invoices) ledger.endPayment(invoice);
   const intent = isSame ? open : providerOf(world).charge(userId, card.stripeId, payment);
-  const noted = invoices.map(({ stripeInvoiceId }) =>
-    ledger.note(stripeInvoiceId, {
-      ...{ stripeTransactionId: intent.id, ...receivingAccounts(ledger.find(stripeInvoiceId), clubRecord) },
-      ...(intent.status !== 'succeeded' && {
-        ...{ goCardlessStatus: intent.status, stripeChargeError: intent.error },
-      }),
-    }),
-  );
+  const isRefused = intent.status !== 'succeeded' && intent.status !== 'requires_action';
+  const noted = invoices.map(({ stripeInvoiceId }) => {
+    const invoice = ledger.find(stripeInvoiceId);
+    // Who tried to pay early in vain still has the time that the club gave them.
+    const goCardlessStatus = isRefused && putOffBy(invoice) ? 'DEFERRED' : intent.status;
+    return ledger.note(stripeInvoiceId, {
+      ...{ stripeTransactionId: intent.id, ...receivingAccounts(invoice, clubRecord) },
+      ...(intent.status !== 'succeeded' && { goCardlessStatus, stripeChargeError: intent.error }),
+    });
+  });
   if (intent.status === 'succeeded') return { isPaid: true, invoices: ledger.settle(intent) };
   if (intent.error && intent.status !== 'requires_action') throw new Refusal(intent.error);
   return { isPaid: false, invoices: noted };
@@ -142,12 +144,12 @@ function collect(invoices: KeptInvoice[], mandateId: Named, session: Session): K
 }
 
 /** A club lets its members owe up to a limit. Who reaches it pays all of it. */
-function defer(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[]; now: KeptInvoice[] } {
+function divided(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[]; now: KeptInvoice[] } {
   const { deferredPaymentLimit = 0 } = session.clubRecord;
   const products = productsOf(session.world)(session.club);
-  const mayWait = ({ goCardlessStatus, invoiceProducts }: KeptInvoice) =>
-    goCardlessStatus !== 'DEFERRED' &&
-    invoiceProducts.every(
+  const mayWait = (invoice: KeptInvoice) =>
+    !isPutOff(invoice) &&
+    invoice.invoiceProducts.every(
       (line) => products.find(({ stripeProductId }) => stripeProductId === line.stripeProductId)?.canDefer,
     );
   const waiting = deferredPaymentLimit > 0 ? invoices.filter(mayWait) : [];
@@ -155,19 +157,25 @@ function defer(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[
   const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   const owed = putOffOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
   if (sum(owed) + sum(waiting) >= deferredPaymentLimit) return { later: [], now: [...invoices, ...owed] };
-  const deferred = Date.now();
-  const marks = { goCardlessStatus: 'DEFERRED', deferred, deferredById: session.userId, overdueScanned: 0 };
-  const later = waiting.map(({ stripeInvoiceId }) => booksOf(session).note(stripeInvoiceId, marks));
-  return { later, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
+  return { later: waiting, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
+}
+
+function putOff(
+  invoices: KeptInvoice[],
+  session: Session,
+): Pick<Reply<'makePayments'>, 'deferredInvoices' | 'deferredBalances'> {
+  if (!invoices.length) return {};
+  const marks = {
+    ...{ goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: session.userId },
+    // What went wrong an earlier time says nothing about this one.
+    ...{ overdueScanned: 0, stripeChargeError: undefined, handlerChargeError: undefined },
+  };
+  const later = invoices.map(({ stripeInvoiceId }) => booksOf(session).note(stripeInvoiceId, marks));
+  return {
+    deferredInvoices: billsFor(session)(later),
+    deferredBalances: deferredBalances(putOffOf(session), session),
+  };
 }
 
 const putOffOf = (session: Session): KeptInvoice[] =>
   booksOf(session).live((invoice) => putOffBy(invoice) === session.userId);
-
-function balancesOf(session: Session): DeferredBalance[] {
-  const invoices = putOffOf(session);
-  const oldestDeferment = Math.min(...invoices.map(({ deferred = 0 }) => deferred));
-  const { deferredPaymentDays = 0 } = session.clubRecord;
-  const deferredDueDate = deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1;
-  return [{ balance: sum(invoices), oldestDeferment, deferredDueDate, paymentType: 'STRIPE' }];
-}

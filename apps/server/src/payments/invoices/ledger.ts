@@ -1,4 +1,4 @@
-import { isCalledOff, isCollected, isCredit, isPaid, isReceived } from '@common/invoices';
+import { isCalledOff, isCollected, isCredit, isPaid, isPutOff, isReceived } from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -243,7 +243,8 @@ export class Ledger {
     }
     for (const invoice of this.all()) {
       if (invoice.stripeTransactionId !== stripeTransactionId) continue;
-      const before = { goCardlessStatus: null, stripeTransactionId: undefined, stripeChargeError: undefined };
+      const goCardlessStatus = putOffBy(invoice) ? 'DEFERRED' : null;
+      const before = { goCardlessStatus, stripeTransactionId: undefined, stripeChargeError: undefined };
       Object.assign(invoice, before, { editedTimestamp: this.now() });
     }
   }
@@ -300,8 +301,8 @@ export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledge
 export const isUnderWay = (invoice: KeptInvoice) => !!invoice.inProgress || isCollected(invoice);
 
 /** Who pays it later, as the club lets them; 0 for nobody. Parents do so with what their children were asked for, too. */
-export const putOffBy = ({ goCardlessStatus, deferredById = 0 }: KeptInvoice): number =>
-  goCardlessStatus === 'DEFERRED' ? deferredById : 0;
+export const putOffBy = (invoice: KeptInvoice): number =>
+  isPutOff(invoice) ? (invoice.deferredById ?? 0) : 0;
 
 export const isOpen = (invoice: KeptInvoice) => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
 

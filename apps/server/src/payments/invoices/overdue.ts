@@ -1,4 +1,4 @@
-import { amountDue, isCredit, isPastDue } from '@common/invoices';
+import { amountDue, isCredit, isPastDue, isPutOff } from '@common/invoices';
 import { aside } from '../../aside';
 import { readersOf } from '../../letters';
 import type { World } from '../../world';
@@ -23,7 +23,7 @@ export function noteOverdue(world: World, since: number, now: number): void {
         const { stripeInvoiceId, overdueScanned = 0, userAccountId, currency } = invoice;
         ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1 });
         // The club lets them pay it later.
-        if (invoice.goCardlessStatus === 'DEFERRED') continue;
+        if (isPutOff(invoice)) continue;
         const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
         // Nobody's doing, but the club's.
         for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {

@@ -1,4 +1,4 @@
-import { isCredit, isPaid } from '@common/invoices';
+import { isCredit, isPaid, isPutOff } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
@@ -31,7 +31,7 @@ export const spacesTaken = (eventFixtureId: number, at: Place): number =>
 function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
   // Its money went back, or pays for something else.
   if (invoice.refundedTimestamp > -1) return false;
-  if (isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED') return true;
+  if (isPaid(invoice) || isUnderWay(invoice) || isPutOff(invoice)) return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
   return isAsked || payment?.status === 'succeeded';
@@ -78,9 +78,9 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
 
 /** 0 while it is owed. */
 function paidSince(invoice: KeptInvoice): number {
-  const { paidTimestamp, createdTimestamp, goCardlessStatus } = invoice;
+  const { paidTimestamp, createdTimestamp } = invoice;
   if (paidTimestamp > -1) return paidTimestamp;
-  return isUnderWay(invoice) || goCardlessStatus === 'DEFERRED' ? createdTimestamp : 0;
+  return isUnderWay(invoice) || isPutOff(invoice) ? createdTimestamp : 0;
 }
 
 function notePaid({ paid }: SoldPlaces, invoice: KeptInvoice): void {

@@ -273,6 +273,18 @@ it('says of what was put off that it waits, also when the answer got lost', asyn
   expect(ways.opened).toEqual([deferredPayments]);
 });
 
+it('says that what was put off on another device is paid now', async () => {
+  const { accounts, world, ways, order, pay, enter, userAccountId } = await person('Noor Haddad');
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 100, deferredPaymentDays: 30 });
+  enter('saltmarsh');
+  await accounts.addNewStripeAccount();
+  const invoices = await order();
+  const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
+  ledgerOf(world)('saltmarsh').note(invoices[0]!.stripeInvoiceId, putOff);
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: [{ amount: 25 }] });
+  expect(ways.said.join()).not.toContain('payments.stripeService.putOff');
+});
+
 it.each([false, true])('orders once when the answer gets lost', async (isConnected) => {
   const { order, kept, asked } = await person('Noor Haddad');
   const [before] = await order();

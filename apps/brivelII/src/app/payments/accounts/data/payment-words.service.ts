@@ -7,6 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
+import { isPutOff } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -66,7 +67,6 @@ export class PaymentWordsService {
   ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
     const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
-    const isPutOff = ({ goCardlessStatus }: Invoice) => goCardlessStatus === 'DEFERRED';
     if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
     const products = await this.products.getProducts(-1, false, true);
     if (!products) return false;

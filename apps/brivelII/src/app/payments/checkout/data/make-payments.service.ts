@@ -112,8 +112,9 @@ export class MakePaymentsService {
       const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
       if (!now && isMonthly(invoice)) return invoice;
       if (!now || isCollected(now)) return [];
-      // It may be another membership by now.
-      return { ...invoice, amount: now.amount, invoiceProducts: now.invoiceProducts };
+      // It may be another membership by now, and what was put off elsewhere is paid at once.
+      const { amount, invoiceProducts, goCardlessStatus, deferredById } = now;
+      return { ...invoice, amount, invoiceProducts, goCardlessStatus, deferredById };
     });
     if (latest.length === invoices.length) return latest;
     this.invoices.invoicesChanged();

@@ -1,0 +1,37 @@
+import { isPaid } from '@common/invoices';
+import { fromMinor, inMinor } from '@common/money';
+import type { DeferredBalance } from '@common/wire/payments/checkout';
+import { day } from '../../demo/tools';
+import type { Session } from '../../handlers';
+import { clubAccountsOf } from '../accounts/club-accounts';
+import type { KeptInvoice } from './ledger';
+
+/** One for each account to which what was put off goes. Where the club sets no time, none is taken by itself. */
+export function deferredBalances(invoices: readonly KeptInvoice[], session: Session): DeferredBalance[] {
+  const balances = new Map<string, DeferredBalance>();
+  const { deferredPaymentDays = 0 } = session.clubRecord;
+  for (const invoice of invoices.filter((one) => !isPaid(one))) {
+    const { amount, deferred = 0, goCardlessMandateId = 0 } = invoice;
+    const account = goCardlessMandateId > 1 ? debitAccountOf(invoice, session) : {};
+    const paymentType = goCardlessMandateId > 1 ? 'GOCARDLESS' : 'STRIPE';
+    const key = `${paymentType} ${account.goCardlessAccountId ?? 0}`;
+    const known = balances.get(key);
+    const oldestDeferment = Math.min(known?.oldestDeferment ?? Infinity, deferred);
+    balances.set(key, {
+      balance: fromMinor(inMinor(known?.balance ?? 0) + inMinor(amount)),
+      deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1,
+      ...{ oldestDeferment, paymentType, ...account },
+    });
+  }
+  return [...balances.values()];
+}
+
+function debitAccountOf(
+  { invoiceProducts: [line] }: KeptInvoice,
+  session: Session,
+): Pick<DeferredBalance, 'goCardlessAccountId' | 'title'> {
+  const goCardlessAccountId = line?.goCardlessAccountId || session.clubRecord.goCardlessAccountId || 0;
+  const { debits } = clubAccountsOf(session.world).of(session.club);
+  const account = debits.find((one) => one.goCardlessAccountId === goCardlessAccountId);
+  return { goCardlessAccountId, ...(account && { title: account.email }) };
+}
