@@ -62,14 +62,18 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
   }
 
-  if (monthlyPayment(world, club)?.handler === 'GOCARDLESS') {
-    return paid(debited(bills, credits, payerId, session));
-  }
+  const monthly = monthlyPayment(world, club);
+  if (monthly?.handler === 'GOCARDLESS') return paid(debited(bills, credits, payerId, session));
+  // Somebody may try again after the club has ended its monthly payments.
+  const account = monthly?.accountId ?? clubRecord.stripeConnectedAccountId ?? 0;
+  insist(account > 0, 'The club takes no cards for this');
   const card = walletIn(session, payerId).paying;
   insist(card, 'There is no card to take it from');
   for (const invoice of bills) ledger.endPayment(invoice);
-  const account = String(clubRecord.stripeConnectedAccountId ?? 0);
-  const payment = providerOf(world).charge(payerId, card.stripeId, { ...totalOf(open), account });
+  const payment = providerOf(world).charge(payerId, card.stripeId, {
+    ...totalOf(open),
+    account: String(account),
+  });
   if (payment.status !== 'succeeded') {
     const info = payment.error ?? 'The bank wants to ask the owner of the card.';
     providerOf(world).giveUp(payment.id);

@@ -1,11 +1,15 @@
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../../answering';
+import { Session } from '../../handlers';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
+import { ledgerOf } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { paths } from './handlers';
+import { moneyHandlers as handlers } from './money';
+import { monthlyPayment } from './monthly-payment';
 
 const world = new World();
 const answering = new Answering(world);
@@ -58,6 +62,35 @@ it('sends the club’s money to another account when one is given up', async () 
   expect(products.get(bottle!.stripeProductId)?.stripeConnectedAccountId).toBe(second);
   await give(second, 0);
   expect(club.stripeConnectedAccountId).toBe(0);
+});
+
+it('goes on with the monthly payments to the account that takes the place, and ends them with the last', () => {
+  const tern = new World();
+  const club = tern.clubs.get('tern')!;
+  const { userAccountId } = tern.members('tern').find(({ administrator }) => administrator)!;
+  const session = new Session(tern, userAccountId, 'tern');
+  const before = club.stripeConnectedAccountId!;
+  const ledger = ledgerOf(tern)('tern');
+  const [invoice] = ledger.live((one) => monthlyPayment(tern, 'tern')!.takes(one));
+  const named = [{ ...invoice!.invoiceProducts[0]!, stripeConnectedAccountId: before }];
+  ledger.change(invoice!.stripeInvoiceId, { invoiceProducts: named }, session);
+
+  const { url } = handlers.sendConnectEmail!({ stripeEmail: 'new@club.example' } as never, session) as {
+    url: string;
+  };
+  paths(tern)['POST /outside/accounts/']!({ rest: url.split('/').at(-1), language: 'en' } as never);
+  const { cards } = clubAccountsOf(tern).of('tern');
+  const next = cards.at(-1)!.stripeConnectedAccountId;
+  const remove = (id: number, replacement: number) =>
+    handlers.deleteStripeConnectedAccount!(
+      { stripeConnectedAccountId: id, replacementStripeConnectedAccountId: replacement } as never,
+      session,
+    );
+  void remove(before, next);
+  expect(monthlyPayment(tern, 'tern')).toMatchObject({ accountId: next });
+  expect(monthlyPayment(tern, 'tern')!.takes(ledger.find(invoice!.stripeInvoiceId))).toBe(true);
+  void remove(next, 0);
+  expect(monthlyPayment(tern, 'tern')).toBeUndefined();
 });
 
 it('has what was sold before the club could take money paid to its first account', async () => {

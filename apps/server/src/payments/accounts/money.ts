@@ -1,3 +1,5 @@
+import { autoPayAccount } from '@common/auto-pay';
+import type { ReceivingAccounts } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
@@ -5,13 +7,15 @@ import { isIt, isNone } from '../../doors';
 import { allow, File, type Handlers, insist, type Named, type Paths, type Session } from '../../handlers';
 import { asName, type Letter, writeToAddress } from '../../letters';
 import { clubFor } from '../../session/clubs';
+import { marksOf } from '../../sign-up/marks';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { cardAccount, debitAccount, payer } from '../doors';
-import { knownLedgers, ledgerOf } from '../invoices/ledger';
+import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
+import { monthlyMark } from './monthly-payment';
 
 const accountLetter: Letter<{ club: string; link: string }> = {
   en: ({ club, link }) => ({
@@ -24,6 +28,7 @@ const accountLetter: Letter<{ club: string; link: string }> = {
   }),
 };
 
+const handlers = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOCARDLESS' } as const;
 const kinds = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
 
 const accounts = (session: Session) => {
@@ -179,21 +184,35 @@ function replacementFor(id: number, live: readonly number[], named: Named): numb
   return next;
 }
 
-function replace(
-  { world, club, clubRecord }: Session,
-  field: (typeof kinds)[number],
-  id: number,
-  next: number,
-): void {
+function replace(session: Session, field: (typeof kinds)[number], id: number, next: number): void {
+  const { world, club, clubRecord } = session;
   const ledger = ledgerOf(world)(club);
-  for (const invoice of ledger.live((one) => one.paidTimestamp === -1 && one[field] === id)) {
-    ledger.note(invoice.stripeInvoiceId, { [field]: next });
+  const goesThere = (one: ReceivingAccounts) => one[field] === id;
+  const moved = <Sold extends ReceivingAccounts>(one: Sold): Sold =>
+    goesThere(one) ? { ...one, [field]: next } : one;
+  const isOwed = (one: KeptInvoice) =>
+    one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
+  for (const invoice of ledger.live(isOwed)) {
+    const fields = {
+      ...(goesThere(invoice) && { [field]: next }),
+      invoiceProducts: invoice.invoiceProducts.map(moved),
+      stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
+        ...item,
+        stripeInvoiceProduct: moved(item.stripeInvoiceProduct),
+      })),
+    };
+    ledger.change(invoice.stripeInvoiceId, fields, session);
   }
   // What is sold from now on goes there, too.
   const { products } = shopOf(world)(club);
-  for (const product of products.values()) {
-    if (product[field] === id) products.set(product.stripeProductId, { ...product, [field]: next });
-  }
+  for (const product of products.values()) products.set(product.stripeProductId, moved(product));
   if (clubRecord[field] === id) clubRecord[field] = next;
   clubRecord.lastEditedTimestamp = Date.now();
+  // So does what is taken monthly, which ends with the last account.
+  const mark = monthlyMark(world, clubRecord);
+  const monthly = autoPayAccount(mark?.value);
+  if (mark && monthly?.handler === handlers[field] && monthly.accountId === id) {
+    const value = next ? `${handlers[field]}:${next}` : '';
+    marksOf(world).attributes.set(mark.attributeId, { ...mark, value, edited: Date.now() });
+  }
 }

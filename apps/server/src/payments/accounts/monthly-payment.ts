@@ -2,25 +2,29 @@ import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
 import type { ContactAddress } from '@common/wire/contacts';
 import { directoryOf } from '../../contacts/state';
 import { marksOf } from '../../sign-up/marks';
-import type { World } from '../../world';
+import type { KeptClub, World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
 
 export interface MonthlyPayment {
   handler: string;
+  /** To which the money goes. */
+  accountId: number;
   /** What may be taken of a member in a month. */
   limitOf: (userAccountId: number) => number;
   takes: (invoice: KeptInvoice) => boolean;
 }
 
+/** Where the club says to which account its monthly payments go. */
+export const monthlyMark = (world: World, { dravoVoucherId }: Pick<KeptClub, 'dravoVoucherId'>) =>
+  [...marksOf(world).attributes.values()].find(
+    (mark) => mark.name === 'AUTO_PAY' && mark.userAccountId === 0 && mark.dravoVoucherId === dravoVoucherId,
+  );
+
 /** What a club takes by itself of those who agreed; nothing where it doesn't collect monthly. */
 export function monthlyPayment(world: World, club: string): MonthlyPayment | undefined {
   const record = world.clubs.get(club);
-  const mark = [...marksOf(world).attributes.values()].find(
-    ({ name, userAccountId, dravoVoucherId }) =>
-      name === 'AUTO_PAY' && userAccountId === 0 && dravoVoucherId === record?.dravoVoucherId,
-  );
-  const account = autoPayAccount(mark?.value);
-  if (!record || !account) return undefined;
+  const account = record && autoPayAccount(monthlyMark(world, record)?.value);
+  if (!account) return undefined;
   const { addresses } = directoryOf(world);
   const memberOf = (userAccountId: number) => {
     const { addressId } = world.membership(club, userAccountId) ?? {};
@@ -31,5 +35,5 @@ export function monthlyPayment(world: World, club: string): MonthlyPayment | und
     return autoPayLimit(record, member, memberOf(member.address.autoPayerId ?? 0));
   };
   const takes = (invoice: KeptInvoice) => isAutoPayable(invoice, account, limitOf(invoice.userAccountId));
-  return { handler: account.handler, limitOf, takes };
+  return { ...account, limitOf, takes };
 }

@@ -39,15 +39,19 @@ it('brings an objection as it was typed to who answers for the monthly payments'
   const { autoPayStatementId = 0, userAccountId = 0, dravoVoucherId = 0 } = statement ?? {};
   const record = [...world.clubs.values()].find((known) => known.dravoVoucherId === dravoVoucherId)!;
   const { club } = record;
-  const handler = world
-    .members(club)
-    .filter((member) => member.userAccountId !== userAccountId)
-    .at(-1)!;
-  Object.assign(handler, { treasurer: true });
+  const others = world.members(club).filter((member) => member.userAccountId !== userAccountId);
+  const handler = others.at(-1)!;
   record.autoPayManagerId = handler.userAccountId;
   const disputeData = { message: 'I paid the <first> one', stripeInvoiceIds: [] };
   const request = { method: 'disputeAutoPayStatement', club, autoPayStatementId, disputeData };
-  await new Answering(world).answer({ ...request, metadata: { uuid: 'one' } }, { userId: userAccountId });
+  const answering = new Answering(world);
+  const object = (uuid: string) =>
+    answering.answer({ ...request, metadata: { uuid } }, { userId: userAccountId });
+  // Who finds nobody there to read it can object later.
+  for (const member of others) Object.assign(member, { treasurer: false, administrator: false });
+  expect(await object('one')).toContain('The club has no treasurer');
+  Object.assign(handler, { treasurer: true });
+  await object('two');
   const chat = [...chatsOf(world).all.values()].find(
     ({ messages }) => messages.at(-1)?.message === 'I paid the &#60;first&#62; one',
   );

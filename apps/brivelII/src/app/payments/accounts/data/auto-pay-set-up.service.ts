@@ -5,6 +5,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { UserMarksService } from '@app/shared/data/user-marks.service';
 import { type AutoPayAccount, autoPayAccount } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
 import type { Product } from '@common/wire/payments/products';
@@ -31,11 +32,18 @@ export class AutoPaySetUpService {
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
+  private readonly marks = inject(UserMarksService);
   private readonly toasts = inject(ToastService);
 
   /** Where the payments go; nothing while the club doesn't take them monthly. */
   async current(): Promise<AutoPayAccount | undefined> {
     return autoPayAccount((await this.row())?.value);
+  }
+
+  /** After a change of the club's accounts: its monthly payments may go elsewhere now, or have ended. */
+  async renew(): Promise<void> {
+    await this.marks.refresh();
+    await this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub());
   }
 
   /** The mark comes last, so a failure before it leaves everything off. */

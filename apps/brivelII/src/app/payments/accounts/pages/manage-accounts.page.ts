@@ -119,6 +119,11 @@ export class ManageAccountsPage {
     this.debits()?.reload();
   }
 
+  protected async renewAutoPay(): Promise<void> {
+    await this.setUp.renew();
+    this.account.reload();
+  }
+
   protected async launchAutoPay(): Promise<void> {
     if (!this.hasAutoPay() && (await this.sellsNothing())) return;
     const inputs = { currentClub: this.currentClub() };
