@@ -491,7 +491,9 @@ export class ClubInvoicesService {
   private async readReport(filter: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
     if (!(await this.requests.isConnected())) return false;
     const key = JSON.stringify(filter);
-    const before = full ? undefined : this.reports.value?.get(key);
+    // Others are told of those in their care: who comes to them brings older invoices along.
+    const isWhole = this.rights().keepsMoney;
+    const before = full || !isWhole ? undefined : this.reports.value?.get(key);
     const answer = await this.requests.quietly(
       this.wss.request('getMembershipInvoiceReport', {
         ...filter,
@@ -506,7 +508,7 @@ export class ClubInvoicesService {
       (latest, { editedTimestamp }) => Math.max(latest, editedTimestamp),
       before?.edited ?? -1,
     );
-    reports.set(key, { invoices, edited });
+    if (isWhole) reports.set(key, { invoices, edited });
     if (!this.reports.value) this.reports.next(reports);
     return [...invoices];
   }

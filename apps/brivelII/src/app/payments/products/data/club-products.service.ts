@@ -93,11 +93,16 @@ export class ClubProductsService {
     if (!force && known && !(this.mayBeOver(known) && (await this.requests.isConnected()))) return known;
     const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
     const answer = await this.requests.told(request, this.requests.after(noSeason));
-    if (answer) {
-      this.latestAsked = Date.now();
-      this.latest.next(answer.clubSeason);
-    }
-    return answer && (answer.clubSeason ?? null);
+    if (!answer) return false;
+    const { clubSeason } = answer;
+    const before = this.latest.value;
+    const current = this.current.value;
+    this.latestAsked = Date.now();
+    this.latest.next(clubSeason);
+    // Whoever is in the season that ran goes on with the club, whichever screen has asked for the next one.
+    if (current && [before, clubSeason].some((one) => one?.clubSeasonId === current.clubSeasonId))
+      this.current.next(clubSeason ?? null);
+    return clubSeason ?? null;
   }
 
   private mayBeOver({ endTimestamp }: ClubSeason): boolean {
@@ -328,7 +333,12 @@ export class ClubProductsService {
 
   constructor() {
     this.clubs.switching.subscribe(() => this.selectedUsers.next([]));
-    this.wss.pushes('productsChanged').subscribe(() => this.productsChanged());
+    this.wss.pushes('productsChanged').subscribe(() => {
+      // The club may have gone on to its next season, in which it sells the same under other numbers.
+      this.latestAsked = 0;
+      this.requests.forget('latestClubSeason');
+      this.productsChanged();
+    });
   }
 
   /** The rows that are ticked in a table, to write to their members. */

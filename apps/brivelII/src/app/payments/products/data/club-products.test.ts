@@ -14,7 +14,7 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { provideTranslateService } from '@ngx-translate/core';
-import { EMPTY, firstValueFrom, of } from 'rxjs';
+import { EMPTY, firstValueFrom, of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -41,7 +41,10 @@ function setUp(answers: Record<string, unknown> = {}) {
   };
   const alert = async (header: string) => void alerts.push(header);
   const use = (provide: unknown, useValue: object) => ({ provide, useValue });
-  const socket = { request, superConnectCheck: () => of(true), reconnected: EMPTY, pushes: () => EMPTY };
+  const rights = { clubAdmin: false, keepsMoney: true };
+  const changed = new Subject<object>();
+  const pushes = (method: string) => (method === 'productsChanged' ? changed : EMPTY);
+  const socket = { request, superConnectCheck: () => of(true), reconnected: EMPTY, pushes };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
@@ -54,7 +57,7 @@ function setUp(answers: Record<string, unknown> = {}) {
       use(LoaderService, { withLoader: (work: () => unknown) => work() }),
       use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
       use(GotoPageService, { leads: () => true }),
-      use(RightsService, { rights: () => ({ clubAdmin: false }) }),
+      use(RightsService, { rights: () => rights }),
       use(ModalService, {}),
       use(StripeService, { checkLiveMode: () => true }),
       use(EventPublishService, { showPuppet: () => false }),
@@ -71,7 +74,7 @@ function setUp(answers: Record<string, unknown> = {}) {
   const cps = TestBed.inject(ClubProductsService);
   const sent = (method: string) => asked.filter(([name]) => name === method).map(([, fields]) => fields);
   const invoices = TestBed.inject(ClubInvoicesService);
-  return { cps, invoices, clubs, answers, sent, toasts, alerts };
+  return { cps, invoices, clubs, answers, sent, toasts, alerts, changed, rights };
 }
 
 it('shares a list of products until it is old, the club changes, or something is saved', async () => {
@@ -122,6 +125,22 @@ it('goes on with a season that was saved, and lists none twice', async () => {
   const all = (await cps.getAllClubSeasons({ remembered: true })) || [];
   expect(all.map(({ clubSeasonId }) => clubSeasonId).sort()).toEqual([1, 2]);
   expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'New' });
+});
+
+it('follows the club into its next season, and leaves who looks into another one there', async () => {
+  const { cps, answers, changed } = setUp({ latestClubSeason: { clubSeason: season(1) } });
+  const current = async () => (await cps.getCurrentClubSeason()) || undefined;
+  expect(await current()).toMatchObject({ clubSeasonId: 1 });
+  answers['latestClubSeason'] = { clubSeason: season(2) };
+  changed.next({});
+  // Another screen may ask first.
+  expect(await cps.getLatestClubSeason()).toMatchObject({ clubSeasonId: 2 });
+  expect(await current()).toMatchObject({ clubSeasonId: 2 });
+  cps.setCurrentSeason(season(1));
+  answers['latestClubSeason'] = { clubSeason: season(3) };
+  changed.next({});
+  await cps.getLatestClubSeason();
+  expect(await current()).toMatchObject({ clubSeasonId: 1 });
 });
 
 it('remembers whether memberships are sold, but no failure', async () => {
@@ -183,7 +202,7 @@ it('reads a report of memberships once, and then what has changed', async () => 
     ...{ stripeInvoiceId, editedTimestamp: 10 * stripeInvoiceId },
     ...fields,
   });
-  const { invoices, answers, sent, clubs } = setUp({
+  const { invoices, answers, sent, clubs, rights } = setUp({
     getMembershipInvoiceReport: {
       stripeInvoices: [invoice(1, { ...paid, notes: 'Kept' }), invoice(2, paid), invoice(3, paid)],
     },
@@ -215,6 +234,10 @@ it('reads a report of memberships once, and then what has changed', async () => 
   answers['getMembershipInvoiceReport'] = { stripeInvoices: [] };
   expect(await read()).toHaveLength(2);
   expect(times().at(-1)).toBe(40);
+  // Whoever comes to a coach's team has been asked before.
+  rights.keepsMoney = false;
+  expect(await read()).toEqual([]);
+  expect(times().at(-1)).toBeUndefined();
   clubs.nextCurrentClub('tern');
   expect(await read()).toEqual([]);
 });
