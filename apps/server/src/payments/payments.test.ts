@@ -689,6 +689,39 @@ it('takes credits and moved money back, so that what was paid can always be used
   expect(ledger.live()).toHaveLength(1);
 });
 
+it('asks for the whole price again, in whatever pieces its money went and came back', async () => {
+  const { charge, named, ask, world } = await setUp();
+  const bottle = await named('Water bottle');
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const others = [one(await charge(bottle, 'Wren Ito')), one(await charge(bottle, 'Wren Ito'))] as const;
+  const price = { amount: 30, amountCash: 24 };
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId, ...price, notes: '' });
+  const takeCash = () => ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
+  const undo = (id: number) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId: id });
+  const credit = (to: number, from: number, amount = -1) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId: to, existingStripeInvoiceId: from, amount, clubIncome: amount, notes: 'Part' },
+    });
+  await takeCash();
+  for (const other of others) await credit(other.stripeInvoiceId, stripeInvoiceId);
+  for (const other of others) await undo(other.stripeInvoiceId);
+  await undo(stripeInvoiceId);
+  const owed = { ...price, paidTimestamp: -1 };
+  expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
+
+  // Else what came back would count as all that there was to pay.
+  const part = (await credit(stripeInvoiceId, -1, 20)).creditStripeInvoice!;
+  await takeCash();
+  await credit(others[0].stripeInvoiceId, stripeInvoiceId);
+  const remove = () => ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: part.stripeInvoiceId });
+  await expect(remove()).rejects.toThrow('moved to another invoice');
+  const [moved] = ledgerOf(world)('saltmarsh').live((invoice) => !!invoice.paidFrom?.invoice);
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: moved!.stripeInvoiceId });
+  await undo(stripeInvoiceId);
+  await remove();
+  expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
+});
+
 it('asks for less at another rate, too, of who has paid or was credited a part', async () => {
   const { charge, named, ask, id } = await setUp();
   const adult = await named('Adult membership');

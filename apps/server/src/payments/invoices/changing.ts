@@ -27,8 +27,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { paidFrom, stripeInvoiceId } = invoice;
     insist(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
     insist(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
-    const [other] = ledger.live((one) => one.paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId);
-    insist(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
+    insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
       ...{ ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) },
@@ -127,6 +126,14 @@ function collected(named: Named, session: Session) {
 function insistOpen(invoice: KeptInvoice): void {
   insist(invoice.paidTimestamp === -1, 'This has already been paid');
   insist(isOpen(invoice), 'A payment for this is on its way');
+}
+
+/** What was paid can't change while it pays for something else: nobody could tell how much comes back. */
+function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Session): void {
+  const [other] = ledgerOf(world)(club).live(
+    (one) => one.paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId,
+  );
+  insist(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
 }
 
 /** A credit is the member's money: nobody can take it, change it or settle it with another one. */
@@ -282,6 +289,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
     number,
   ];
   const moved = Math.min(there, wanted);
+  insist(moved, 'There is nothing to pay for this');
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
   const { collectedById, paidTimestamp } = existing;
   const stripeInvoice =
@@ -300,16 +308,18 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
         )
       : ledger.change(stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
   const rest = fromMinor(there - moved);
+  const { amount, amountCash, amountVat, amendedAmountTimestamp } = existing;
+  const whole = existing.whole ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
   // The provider kept its fee.
   const clubIncome = fromMinor(there - moved - inMinor(existing.stripeFee ?? 0));
   const existingStripeInvoice = ledger.change(
     existing.stripeInvoiceId,
     rest
       ? {
-          ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
+          ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now(), whole },
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
         }
-      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0 },
+      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0, whole },
     session,
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
@@ -327,10 +337,9 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
   const amount = sumOf([amountAsked(invoice), isEmpty ? 0 : amountAsked(from)]);
-  const isWhole = amount === amountAsked(before);
-  const { amountCash, amountVat, amendedAmountTimestamp } = before;
+  const isWhole = from.whole && amount === amountAsked({ ...from, ...from.whole });
   const asked = isWhole
-    ? { amount: before.amount, amountCash, amountVat, amendedAmountTimestamp }
+    ? { ...from.whole, whole: undefined }
     : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
   const clubIncome = sumOf([amount, -(from.stripeFee ?? 0)]);
   ledger.change(
@@ -349,6 +358,7 @@ function takeBack(credit: KeptInvoice, session: Session): void {
   const isFree = isWaived(invoice) && !amountDue(invoice);
   const isLeft = isFree || isOpen(invoice) || refundedTimestamp > -1;
   insist(isLeft && takenOff, 'What was left to pay is paid, too. Take that back first.');
+  insistAllThere(invoice, session);
   const said = notes.split('\n');
   const reason = said.lastIndexOf(credit.notes ?? '');
   const owed = less(takenOff.price, inMinor(takenOff.sum) - inMinor(credit.amount), invoiceProducts);

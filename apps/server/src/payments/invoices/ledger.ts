@@ -16,6 +16,8 @@ const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'del
 export type KeptInvoice = Unseen<Invoice> & {
   /** The invoice whose money this one has, if any, and what this one's notes said, as it was before. Nothing here is sent. */
   paidFrom?: { invoice?: KeptInvoice; notes?: string };
+  /** What it asked before some of its money went to other invoices. */
+  whole?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
   /** What credits, and the money of other invoices, took off which price. */
   takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
   /** How much less a bank collects for it, since these credits go with it. */
