@@ -1,0 +1,177 @@
+export interface Control {
+  /** Marks it for the tap that follows. */
+  at: number;
+  name: string;
+  /** What it is built like: rows of a list are alike. */
+  kind: string;
+  /** Stands beside every page, as the tabs do. */
+  everywhere: boolean;
+}
+
+interface Seen {
+  pathname: string;
+  /** The heading of the dialog on top, or what it is made of. */
+  layer: string;
+  layers: number;
+  /** How often something has changed so far, but for how a control looks while it is pressed. */
+  changes: number;
+  controls: Control[];
+}
+
+interface Rest extends Omit<Seen, 'controls'> {
+  loading: string;
+  wider: string;
+  toasts: string[];
+  texts: string[];
+}
+
+declare global {
+  interface Window {
+    walk: { look: () => Seen; rest: () => Promise<Rest> };
+  }
+}
+
+/** Runs in the page, so it has nothing but itself. */
+export function watchTaps(): void {
+  const overlays = [
+    'ion-modal.show-modal',
+    ...['ion-alert', 'ion-action-sheet', 'ion-popover', 'ion-loading', 'ion-picker'].map(
+      (name) => `${name}:not(.overlay-hidden)`,
+    ),
+    'ion-menu.show-menu',
+    'dialog[open]',
+  ].join();
+  const tappable =
+    'button, a[href], ion-button, ion-item[button], ion-item.item-interactive, [role=button], [role=tab], [role=switch], [role=checkbox], ion-toggle, ion-checkbox, ion-segment-button, ion-select, summary';
+  const waits =
+    'ion-skeleton-text, ion-loading:not(.overlay-hidden), ion-spinner, ion-progress-bar[type=indeterminate]';
+
+  let changes = 0;
+  let last = performance.now();
+  const withoutPress = (classes: string | null) => classes?.replace(/ ?ion-(activated|focused)/g, '');
+  const isPress = ({ type, target, attributeName, oldValue }: MutationRecord) =>
+    type === 'attributes' &&
+    (attributeName === 'data-walk' ||
+      (target as Element).matches('ion-ripple-effect, html, body') ||
+      (attributeName === 'class' &&
+        withoutPress((target as Element).getAttribute('class')) === withoutPress(oldValue)));
+  const observer = new MutationObserver((records) => {
+    const real = records.filter((record) => !isPress(record));
+    if (!real.length) return;
+    changes += real.length;
+    last = performance.now();
+  });
+  observer.observe(document, {
+    subtree: true,
+    childList: true,
+    characterData: true,
+    attributeOldValue: true,
+  });
+  document.addEventListener('input', () => changes++, true);
+  document.addEventListener('scroll', () => changes++, true);
+
+  const isSeen = (one: Element) => {
+    const { width, height } = one.getBoundingClientRect();
+    return (
+      width > 0 &&
+      height > 0 &&
+      one.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
+      !one.closest('.ion-page-hidden, .ion-page-invisible')
+    );
+  };
+  const open = () =>
+    [...document.querySelectorAll(overlays)]
+      .filter(isSeen)
+      .sort((one, other) => Number(getComputedStyle(one).zIndex) - Number(getComputedStyle(other).zIndex));
+  const inLine = (words: string | null | undefined) => (words ?? '').replace(/\s+/g, ' ').trim();
+  const nameOf = (one: Element) =>
+    inLine(
+      one.getAttribute('aria-label') ||
+        // Ionic's buttons hand it on.
+        one.shadowRoot?.querySelector('[aria-label]')?.getAttribute('aria-label') ||
+        (one as HTMLElement).innerText ||
+        (one as HTMLInputElement).labels?.[0]?.innerText ||
+        one.querySelector('[aria-label], img[alt]')?.getAttribute('aria-label') ||
+        one.querySelector('img[alt]')?.getAttribute('alt') ||
+        one.getAttribute('title') ||
+        document.getElementById(one.getAttribute('aria-labelledby') ?? '')?.innerText,
+    ).slice(0, 60);
+  const kindOf = (one: Element) => {
+    const way: string[] = [];
+    for (let at: Element | null = one; at && way.length < 4; at = at.parentElement) way.unshift(at.localName);
+    return way.join('>');
+  };
+  const titleOf = (layer: Element | undefined) => {
+    if (!layer) return '';
+    const content = layer.querySelector(':scope > :is(.ion-page, .popover-viewport > *)')?.localName;
+    const heading = layer.querySelector('ion-title, h1, h2, .alert-title, .action-sheet-title');
+    return `${content ?? layer.localName} ${inLine((heading as HTMLElement | null)?.innerText).slice(0, 50)}`;
+  };
+  const state = () => {
+    const layers = open();
+    return {
+      pathname: location.pathname,
+      layer: titleOf(layers.at(-1)),
+      layers: layers.length,
+      changes,
+    };
+  };
+  let marks = 0;
+
+  window.walk = {
+    look: () => {
+      const top = open().at(-1);
+      const found = [...(top ?? document.body).querySelectorAll(tappable)]
+        .filter((one) => isSeen(one) && !one.closest('ion-toast, [aria-hidden=true]'))
+        .filter((one) => !one.parentElement?.closest('button, a[href], ion-button'))
+        .filter((one) => !one.matches(':disabled, [aria-disabled=true], .button-disabled, .item-disabled'));
+      const controls = found.map((one) => {
+        const at = ++marks;
+        one.setAttribute('data-walk', String(at));
+        const everywhere = !top && !one.closest('ion-content, ion-header, ion-footer');
+        return { at, name: nameOf(one), kind: kindOf(one), everywhere };
+      });
+      return { ...state(), controls };
+    },
+    rest: async () => {
+      const start = performance.now();
+      // What lies further down loads once it is scrolled to, and what waits behind a question waits for the person.
+      const isWaiting = () => {
+        const top = open().at(-1);
+        return [...(top ?? document).querySelectorAll(waits), ...(top?.matches(waits) ? [top] : [])].find(
+          (one) => isSeen(one) && one.getBoundingClientRect().top < innerHeight,
+        );
+      };
+      await new Promise((done) => setTimeout(done, 60));
+      while (performance.now() - start < 7000) {
+        const quiet = performance.now() - last;
+        if (quiet > 120 && !isWaiting()) break;
+        // What turns for ever changes nothing else.
+        await new Promise((done) => setTimeout(done, 40));
+        if (performance.now() - start > 1500 && !isWaiting()) break;
+      }
+      const waiting = isWaiting();
+      const texts = new Set<string>();
+      const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+      while (walker.nextNode()) {
+        const words = inLine(walker.currentNode.nodeValue);
+        const parent = walker.currentNode.parentElement;
+        if (words.length > 2 && parent && !parent.closest('script, style') && isSeen(parent))
+          texts.add(words);
+      }
+      const wide = [...document.querySelectorAll('ion-content')].filter(isSeen).find((one) => {
+        const scroll = one.shadowRoot?.querySelector('.inner-scroll');
+        return scroll && scroll.scrollWidth > scroll.clientWidth + 2;
+      });
+      return {
+        ...state(),
+        loading: waiting ? `${kindOf(waiting)}` : '',
+        wider: wide ? `${location.pathname} ${kindOf(wide)}` : '',
+        toasts: [...document.querySelectorAll('ion-toast')].map((toast) =>
+          inLine((toast as HTMLElement & { message?: string }).message),
+        ),
+        texts: [...texts],
+      };
+    },
+  };
+}
