@@ -118,6 +118,12 @@ export function freePlacesLeft(
   return Math.max(0, spaces - known - unseen);
 }
 
+/** Whether somebody can't say yes any more. Who did so for the day from which it was moved still has the place. */
+export const isFullFor = (
+  event: Parameters<typeof freePlacesLeft>[0],
+  place: Pick<EventUser, 'responseType'> | null | undefined,
+): boolean => place?.responseType !== 'Yes' && freePlacesLeft(event) === 0;
+
 /** A place at it costs something. */
 export const sellsPlaces = ({
   spacesAvailable = 0,

@@ -113,6 +113,24 @@ it('takes answers for oneself and one’s children, in time, while there is room
   await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('places are taken');
 });
 
+it('takes a note beside an answer that stands, also from who is in the team by now', async () => {
+  const { ask, id, next, change } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId } = match;
+  const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
+  await ask(manager, 'dropFromEvent', who);
+  await ask(player, 'respondToEvent', answer(match, id(player)));
+  await ask(manager, 'selectForEvent', who);
+  change(match, { responseOptions: { availabilityDeadline: 365 * 86_400_000 } });
+  const note = { ...answer(match, id(player)), responseMessage: 'I can take three in my car' };
+  expect((await ask(player, 'respondToEvent', note)).eventUser).toMatchObject({
+    responseType: 'Yes',
+    responseMessage: note.responseMessage,
+  });
+  const no = ask(player, 'respondToEvent', { ...note, responseType: 'No' });
+  await expect(no).rejects.toThrow('too late');
+});
+
 it('keeps the newer word when an older one comes late from a phone without a network', async () => {
   const { ask, id, next } = setUp();
   const juniors = answer(next('Under 12 Otters'), id(son));
@@ -570,6 +588,25 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     return letters.some(({ to }) => to === world.accounts.get(id(player))?.email);
   };
   expect([reminded(2), reminded(1)]).toEqual([true, false]);
+
+  // Who had a place before it was moved has yet to say whether they need it on the new day.
+  const { id, next, change, world } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const calendar = calendarOf(world, 'saltmarsh');
+  for (const [key, place] of calendar.placesOf(training)) {
+    const isComing = key === id(son);
+    const answer = { responseType: isComing ? ('Yes' as const) : null, respondedDate: Date.now() - 1000 };
+    calendar.placesOf(training).set(key, { ...place, ...answer });
+  }
+  calendar.noteMove(training);
+  const finalPrompt = Date.now() + 86_400_000;
+  const startDate = training.startDate + 86_400_000;
+  change(training, { firstPrompt: -1, finalPrompt, startDate, responseOptions: { spaces: 1 } });
+  const before = world.outbox.letters.length;
+  clockOf(world).goTo(finalPrompt + 86_400_000);
+  const readers = world.outbox.letters.slice(before).map(({ to }) => to);
+  expect(readers).toContain(world.accounts.get(id(player))?.email);
+  expect(readers).not.toContain(world.accounts.get(id('Wren Ito'))?.email);
 
   const remindedOfBall = (left: number) => {
     const { id, change, world } = setUp();
@@ -1414,4 +1451,52 @@ it('takes an event from the calendars of a family whose child is invited no more
   ]);
   await ask(admin, 'addEventFixtureUser', { ...guest, sendPrompts: false });
   expect(await isLiveFor(son)).toBe(true);
+});
+
+it('tells who answers nothing of a team that is being picked, and nothing of what others said', async () => {
+  const { ask, id, next, world } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId, startDate } = match;
+  const place = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: 'Bench' };
+  await ask(manager, 'dropFromEvent', place);
+  await ask(manager, 'draftForEvent', { ...place, delete: false });
+
+  const hidden = { responseType: 'No', draftSelection: -1, position: '' };
+  const no = { ...answer(match, id(player)), responseType: 'No' as const, responseMessage: 'Surgery' };
+  expect((await ask(player, 'respondToEvent', no)).eventUser).toMatchObject(hidden);
+  const own = { targetUserAccountId: id(player), from: Date.now(), to: startDate };
+  const attended = (await ask(player, 'getContactsAttendance', own)).eventFixtures;
+  expect(attended.find((event) => event.eventFixtureId === eventFixtureId)?.eventUserStatus).toMatchObject(
+    hidden,
+  );
+  const { addressBookId } = world.clubs.get('saltmarsh')!;
+  const family = { userAccountIds: [id(player)], addressBookIds: [addressBookId] };
+  const { events } = await ask(player, 'getUsersEvents', family);
+  expect(events.find((event) => event.eventFixtureId === eventFixtureId)?.eventUser).toMatchObject(hidden);
+
+  // A word that seems to come late is answered with the newer one.
+  const late = ask('Wren Ito', 'respondToEvent', answer(match, id(player)), { waited: 600_000 });
+  await expect(late).rejects.toThrow('your family');
+});
+
+it('puts into one batch what somebody plans in a row, and no older event that was just answered', async () => {
+  const { ask, id, next, team } = setUp();
+  const { startDate } = next('Women’s 2nds');
+  const plan = async () => {
+    const updateFields = { title: 'Training', eventType: 'Training', startDate };
+    const contactLabelIds = [team('Women’s 2nds')];
+    const made = { eventFixtureId: -1, localId: 1, updateFields, contactLabelIds, sendPrompts: false };
+    return (await ask(manager, 'saveEvent', made)).eventFixture;
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    const old = await plan();
+    vi.setSystemTime(Date.now() + 3_600_000);
+    await ask(player, 'respondToEvent', answer(old, id(player)));
+    const [first, second] = [await plan(), await plan()];
+    expect(first.batchId).not.toBe(old.batchId);
+    expect(second.batchId).toBe(first.batchId);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -30,10 +30,7 @@ import {
   type KeptEvent,
 } from './state';
 import { tell, withoutCompanions } from './tell';
-import { EventView } from './view';
-
-/** Trainings that somebody adds one after another are one batch. */
-const BATCH_PAUSE = 10_000;
+import { asTold, EventView } from './view';
 
 /** With another of these people have to plan anew. */
 const whenAndWhere = [
@@ -111,7 +108,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     insist(event.startDate > 0, 'An event needs a time');
     const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
     insist(times.every(isTime), 'This isn’t a valid time');
-    if (isNew) event.batchId = batchOf(view, event) ?? event.eventFixtureId;
+    if (isNew) event.batchId = view.calendar.batchFor(event);
 
     const places = new Map(isNew ? [] : view.calendar.placesOf(known));
     // Of a draft nobody was told yet, so nothing of it has changed for them.
@@ -433,14 +430,6 @@ function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptE
   };
 }
 
-function batchOf({ calendar }: EventView, event: KeptEvent): number | undefined {
-  const isBefore = ({ creatorId, eventType, editedDate }: KeptEvent) =>
-    creatorId === event.creatorId &&
-    eventType === event.eventType &&
-    event.editedDate - editedDate < BATCH_PAUSE;
-  return [...calendar.events.values()].reverse().find(isBefore)?.batchId;
-}
-
 /** For other areas: the events of one member between two times, with their place in each. */
 export function attendance(session: Session, userAccountId: number, from: number, to: number) {
   const view = new EventView(session);
@@ -449,9 +438,11 @@ export function attendance(session: Session, userAccountId: number, from: number
   return [...calendar.events.values()].flatMap((event) => {
     const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
     if (!member || !isThen || !calendar.isInvited(event, member) || !view.sees(event)) return [];
-    const place = calendar.placesOf(event).get(userAccountId) ?? null;
+    const known = calendar.placesOf(event).get(userAccountId);
+    const manages = view.manages(event);
+    const place = known ? (manages ? known : asTold(known)) : null;
     // Why somebody didn't come concerns those who run that event.
-    const isTold = session.speaksFor(userAccountId) || view.manages(event);
+    const isTold = manages || session.speaksFor(userAccountId);
     return { ...told(event), eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
   });
 }

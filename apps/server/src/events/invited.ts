@@ -46,8 +46,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const place = view.place(event, named);
     const { userAccountId } = place;
     insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
+    const mayAnswer = session.speaksFor(userAccountId) || view.manages(event);
+    insist(mayAnswer, 'You can only answer for yourself and your family');
     // Somebody of the family has answered since, while this one waited for a network.
-    if (session.isOlderThan(place.respondedDate)) return { eventUser: view.withPayment(event, place) };
+    if (session.isOlderThan(place.respondedDate)) return { eventUser: view.shownPlace(event, place) };
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
@@ -303,7 +305,7 @@ function joinChat({ world }: Session, { conversationMap }: KeptEvent, userIds: r
 function put(view: EventView, event: KeptEvent, eventUser: EventUser): { eventUser: EventUser } {
   view.calendar.placesOf(event).set(eventUser.userAccountId, eventUser);
   touch(view, event);
-  return { eventUser: view.withPayment(event, eventUser) };
+  return { eventUser: view.shownPlace(event, eventUser) };
 }
 
 const current = ({ calendar }: EventView, { eventFixtureId }: KeptEvent) =>

@@ -71,10 +71,10 @@ function ask(
   at?: number,
 ): void {
   const { world, club } = calendar;
-  const places = [...calendar.placesOf(event).values()];
-  // Who never answered can't any more once it is full.
-  if (freePlacesLeft(event, places) === 0 || isSoldOut(calendar, event)) return;
-  const silent = calendar.silentAbout(event);
+  if (isSoldOut(calendar, event)) return;
+  // Who never answered can't any more once it is full. Who did for another day still has a place.
+  const isFull = freePlacesLeft(event, [...calendar.placesOf(event).values()]) === 0;
+  const silent = calendar.silentAbout(event).filter(({ responseType }) => !isFull || responseType === 'Yes');
   // The last coach of a team may have left it.
   const [manager = administratorOf(calendar)] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isAnnounced(event)) return;

@@ -30,6 +30,9 @@ export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
   editedDate,
 });
 
+/** After so long without another event, the next one begins a new batch. */
+const BATCH_PAUSE = 10_000;
+
 /** What a club plans, and who is invited to it. */
 export class Calendar {
   /** Without the place of who asks, which `EventView` adds. */
@@ -45,6 +48,8 @@ export class Calendar {
   private readonly movedFrom = new Map<number, { until: number; startDate: number }[]>();
   /** By event: when somebody said how the match ended. */
   readonly scored = new Map<number, number>();
+  /** By who makes events, and of which kind: the batch of the last one, and when it was made. */
+  private readonly lastMade = new Map<string, { batchId: number; time: number }>();
 
   constructor(
     readonly world: World,
@@ -83,6 +88,16 @@ export class Calendar {
   private noteLeft(eventFixtureId: number, userIds: readonly number[]): void {
     if (!userIds.length) return;
     this.uninvited.set(eventFixtureId, new Set([...(this.uninvited.get(eventFixtureId) ?? []), ...userIds]));
+  }
+
+  /** For a new event: those that somebody adds one after another are one batch. */
+  batchFor({ eventFixtureId, creatorId, eventType }: KeptEvent): number {
+    const maker = `${creatorId} ${eventType}`;
+    const last = this.lastMade.get(maker);
+    const time = Date.now();
+    const batchId = last && time - last.time < BATCH_PAUSE ? last.batchId : eventFixtureId;
+    this.lastMade.set(maker, { batchId, time });
+    return batchId;
   }
 
   /** What people have said until now was for the day that it had. */

@@ -169,13 +169,18 @@ export class EventView {
    * Somebody's place, with the day for which they answered if it is another one now, and what was paid for it where that is
    * the business of who asks.
    */
-  withPayment(event: KeptEvent, kept: EventUser): EventUser {
+  private withPayment(event: KeptEvent, kept: EventUser): EventUser {
     const answeredFor = this.calendar.answeredFor(event, kept);
     const place = answeredFor ? { ...kept, answeredFor } : kept;
     const paid = this.session.speaksFor(place.userAccountId)
       ? this.salesOf(event)?.paid.get(place.userAccountId)
       : undefined;
     return paid === undefined ? place : { ...place, paid };
+  }
+
+  /** Somebody's place as who asks may know it. */
+  shownPlace(event: KeptEvent, place: EventUser): EventUser {
+    return this.withPayment(event, this.manages(event) || this.helps(event) ? place : asTold(place));
   }
 
   /** Looked up once for all events of a request, and only where one sells places. */
@@ -212,11 +217,12 @@ export class EventView {
     return place;
   }
 
-  /** Says no to an answer that comes too late, for somebody else, or for a place that is taken. */
+  /** Says no to an answer that comes too late, or for a place that is taken. */
   insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
     insist(isLiveEvent(event), 'This event was deleted');
-    if (this.manages(event)) return;
-    insist(this.session.speaksFor(place.userAccountId), 'You can only answer for yourself and your family');
+    // A note changes no answer.
+    const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
+    if (isSame || this.manages(event)) return;
     insist(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
     insist(!isSelected(place) || event.eventType !== 'Fixture', 'Already in the team. Please ask a manager.');
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
@@ -238,7 +244,7 @@ const forEverybody = ({ notes }: KeptEvent): Partial<EventFixture> => ({
 });
 
 /** Until a team is published, only its managers know who is picked, and for what. */
-const asTold = (place: EventUser): EventUser => ({
+export const asTold = (place: EventUser): EventUser => ({
   ...place,
   ...(isDrafted(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
 });

@@ -117,6 +117,7 @@ export class AvailabilityViewComponent {
     () =>
       !!this.event().publishOptions?.noteOnAvailable &&
       !!this.answer() &&
+      !this.answeredFor() &&
       !this.isOver() &&
       !this.cancelled(),
   );

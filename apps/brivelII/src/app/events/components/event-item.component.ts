@@ -26,8 +26,8 @@ import {
   answerNow,
   answersUntil,
   deadlinePassed,
-  freePlacesLeft,
   isCancelled,
+  isFullFor,
   isLiveEvent,
   isSelected,
 } from '@common/events';
@@ -141,6 +141,7 @@ export class EventItemComponent {
       const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
       return {
         person,
+        place,
         answer,
         inTeam,
         toConfirm: inTeam && !isConfirmed && publishOptions?.confirmSelection,
@@ -150,8 +151,9 @@ export class EventItemComponent {
   protected readonly isOpen = computed(
     () =>
       !this.deadlinePassed() &&
-      freePlacesLeft(this.eventAt()) !== 0 &&
-      this.family().some(({ answer, inTeam }) => !answer && !inTeam),
+      this.family().some(
+        ({ place, answer, inTeam }) => !answer && !inTeam && !isFullFor(this.eventAt(), place),
+      ),
   );
   protected readonly isToConfirm = computed(() => this.family().some(({ toConfirm }) => toConfirm));
 
@@ -164,7 +166,7 @@ export class EventItemComponent {
       const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
       const response = answer ?? answerNow(mine);
       // Who never answered can't any more once it is full.
-      return (response === 'Maybe' || (!response && freePlacesLeft(event) !== 0)) && !isSelected(user);
+      return (response === 'Maybe' || (!response && !isFullFor(event, user))) && !isSelected(user);
     });
     const isOpen = isAsked || this.manages();
     const isDue = answersUntil(event) && !this.isPast();

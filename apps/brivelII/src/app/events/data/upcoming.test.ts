@@ -55,12 +55,14 @@ it('puts the next nine days first, then marks for the weeks behind them, and the
 
 it('asks again who answered for another day', () => {
   const me = { userAccountId: 1 } as Contact;
-  const said = (more: Partial<EventUser>) => {
+  const said = (more: Partial<EventUser>, spaces?: number) => {
     const data = [{ userAccountId: 1, responseType: 'Yes', ...more }] as EventUser[];
-    const event = on(1, { eventUsersData: { data, lastUpdated: 1 } });
+    const event = on(1, { eventUsersData: { data, lastUpdated: 1 }, responseOptions: { spaces } });
     return upcoming([event], clock, { me, always: [] }, () => [me]).near[0]?.isSettled;
   };
   expect([said({}), said({ answeredFor: today })]).toEqual([true, false]);
+  // In a full event the place is still theirs.
+  expect(said({ answeredFor: today }, 1)).toBe(false);
 });
 
 it('names the person before their children, whoever has the next event', () => {

@@ -1,4 +1,4 @@
-import { answerNow, freePlacesLeft, isAhead, isCancelled, isOver, isSelected, startOf } from '@common/events';
+import { answerNow, isAhead, isCancelled, isFullFor, isOver, isSelected, startOf } from '@common/events';
 import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -79,12 +79,12 @@ export function familyEvent(
     isSelected(place) &&
     !!event.publishOptions?.confirmSelection &&
     !((place?.acknowledgedSelection ?? -1) > 0);
-  // Then nobody can answer any more.
-  const isFull = freePlacesLeft(event) === 0;
   const isSettled =
     isCancelled(event) ||
     // Of whom nobody knows yet what they said, most have to answer.
-    invited.every(({ place }) => (answerNow(place) || isSelected(place) || isFull) && !toConfirm(place));
+    invited.every(
+      ({ place }) => (answerNow(place) || isSelected(place) || isFullFor(event, place)) && !toConfirm(place),
+    );
   return { event, people: invited, isSettled };
 }
 

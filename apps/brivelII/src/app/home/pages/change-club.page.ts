@@ -14,7 +14,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isCancelled, isSelected } from '@common/events';
+import { answerNow, isCancelled, isSelected } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { FamilyEvent, MiniUser } from '@common/wire/home';
@@ -114,9 +114,10 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     if (eventType === 'Fixture' && isSelected(eventUser)) {
       return { mark: 'yes', icon: 'shirt', text: 'changeClub.selected' };
     }
-    if (eventUser.responseType === 'Yes') return { mark: 'yes', icon: 'checkmark', text: 'Yes' };
-    if (eventUser.responseType === 'No') return { mark: 'no', icon: 'close', text: 'No' };
-    const text = eventUser.responseType === 'Maybe' ? 'changeClub.maybe' : 'changeClub.noAnswer';
+    const answer = answerNow(eventUser);
+    if (answer === 'Yes') return { mark: 'yes', icon: 'checkmark', text: 'Yes' };
+    if (answer === 'No') return { mark: 'no', icon: 'close', text: 'No' };
+    const text = answer === 'Maybe' ? 'changeClub.maybe' : 'changeClub.noAnswer';
     return { mark: 'maybe', icon: 'help', text };
   }
 
