@@ -5,6 +5,7 @@ import type { Notification } from '@common/wire/newsfeed';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { notificationsOf } from '../../../../../server/src/newsfeed/notifications';
 import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
 import { buildFakeNotification, isUnread, mergeRows, trim, WAITING_ROOM } from './notification-list';
 import { NotificationService } from './notification.service';
 
@@ -129,6 +130,26 @@ it('tells administrators who waits, again when somebody joins them, and not for 
   for (const member of world.members('saltmarsh')) delete member.waiting;
   await service.waitingRoomCheck();
   expect(item()).toBeUndefined();
+});
+
+it('tells who waits for a club, though the person has read of as many who wait for another', async () => {
+  const world = new World({ alwaysThursday: true });
+  const { userAccountId: me } = world.personNamed('Gwenllian Prys-Abercrombie');
+  world.join('tern', me, { administrator: true });
+  const others = world.members('tern').filter(({ userAccountId }) => userAccountId !== me);
+  const teamId = world.teamsOf('tern')[0]!.teamId;
+  for (const member of others) delete member.waiting;
+  for (const member of others.slice(0, 3)) member.waiting = { since: Date.now(), teamId, message: '' };
+
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  const { service, rows } = await open(device);
+  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
+  expect(item()?.interactionUsers).toHaveLength(3);
+  await service.recordViewed([WAITING_ROOM]);
+  device.enter('tern');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(item()).toMatchObject({ dravoVoucher: { club: 'tern' }, interactionUsers: { length: 3 } });
+  expect(isUnread(item()!)).toBe(true);
 });
 
 it('announces an outage once, and none that is over', async () => {

@@ -216,6 +216,7 @@ export class NotificationService {
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
     if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return;
     if (!members.length) return this.stored.remove(UNALLOCATED);
+    await this.forgetElsewhere(UNALLOCATED);
     await this.merge([
       buildFakeNotification({
         interactionNotificationId: UNALLOCATED,
@@ -244,6 +245,7 @@ export class NotificationService {
       (member) =>
         member.address.waitingData && !member.address.waitingData.declinedById && !isDeletedMember(member),
     );
+    await this.forgetElsewhere(WAITING_ROOM);
     const known = this.stored.get(WAITING_ROOM);
     if (known) {
       const isOld = Date.now() - Number(known.viewedMillis) > VIEWED_KEPT;
@@ -262,6 +264,12 @@ export class NotificationService {
       }),
     ]);
     return true;
+  }
+
+  /** Who read it about another club hasn't read it about this one. */
+  private async forgetElsewhere(id: number): Promise<void> {
+    const known = this.stored.get(id)?.dravoVoucher;
+    if (known && !this.isCurrent(known)) await this.stored.remove(id);
   }
 
   private async merge(rows: readonly Notification[]): Promise<void> {
