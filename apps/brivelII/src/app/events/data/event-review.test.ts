@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
 import {
   missingPeople,
@@ -64,6 +64,8 @@ it('counts money where it is: in the bank, on its way, taken monthly, given back
     ...{ totalPaid: 18, totalPaidInBank: 8, totalPaidAutoPay: 10, totalOutstanding: 10, totalPending: 10 },
   });
   expect(spacesSold(all)).toBe(2);
+  // The event may still say how many there were before the money went back.
+  expect(spacesSold({ ...all, spacesTaken: 0 }, { spacesTaken: 1 })).toBe(0);
   expect(treasurerSummary(rows, find).cashCollectors).toEqual([{ contact: find(2), cashCollected: 8 }]);
 });
 
@@ -86,4 +88,23 @@ it('finds the ticket of who also owes a fine, or got the money for another ticke
   const [others] = ticketsByTeam({ contactLabelIds: [] }, invited, rows, [], known);
   expect(others).toMatchObject({ attendeesPaidLength: 1, attendeesNotPaidLength: 1 });
   expect(others?.attendees[0]?.ticketInfo?.invoice).toBe(paid);
+});
+
+it('finds the tickets that parents have bought for their children, and none whose money went back', () => {
+  const ticket = (cost: number) => ({ stripeProductTypeId: 1020, cost }) as InvoiceProduct;
+  const forFamily = invoice(1, {
+    ...{ amount: 15, amountCash: 15, paidTimestamp: 5 },
+    stripeInvoiceItems: [
+      { userAccountId: 1, stripeInvoiceProduct: ticket(10) },
+      { userAccountId: 2, stripeInvoiceProduct: ticket(5) },
+    ],
+  });
+  const returned = invoice(3, { paidTimestamp: 5, refundedTimestamp: 9 });
+  const rows = reviewRows(summary([], [forFamily, returned]), find, () => false);
+  const invited = [1, 2, 3].map((userAccountId) => ({ userAccountId }) as EventUser);
+  const known = (id: number) => ({ ...find(id)!, addressLabels: [] });
+  const [others] = ticketsByTeam({ contactLabelIds: [] }, invited, rows, [], known);
+  expect(others).toMatchObject({ attendeesPaidLength: 2, attendeesNotPaidLength: 0, attendeesLength: 3 });
+  const amounts = others?.attendees.map(({ ticketInfo }) => ticketInfo?.invoice.amount);
+  expect(amounts).toEqual([15, 5, undefined]);
 });

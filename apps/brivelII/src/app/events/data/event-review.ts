@@ -104,12 +104,21 @@ export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   };
 }
 
-/** The places that were paid for or are being paid. */
-export const spacesSold = ({ paidInvoices, owingInvoices }: EventInvoiceSummary): number =>
-  [
+/**
+ * The places that were paid for or are being paid. Who looks after one team knows only its invoices, and the event's places
+ * all the same.
+ */
+export function spacesSold(
+  summary: EventInvoiceSummary | undefined,
+  event?: Pick<EventFixture, 'spacesTaken'>,
+): number {
+  const { paidInvoices = [], owingInvoices = [], spacesTaken } = summary ?? {};
+  const known = [
     ...paidInvoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1),
     ...owingInvoices.filter(isUnderWay),
   ].reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0);
+  return spacesTaken ?? (known || (event?.spacesTaken ?? 0));
+}
 
 /** By which ways the money came, and who took it in hand. */
 export interface TreasurerSummary {
@@ -176,11 +185,20 @@ export function ticketsByTeam(
     .filter((label) => contactLabelIds.includes(label.contactLabelId))
     .map((label) => group(label.contactLabelId, label.name, idsBelow(label)));
   const others = group(OTHERS, '');
-  // Who has paid for a ticket has it, whatever they owe besides, such as a fine, or got back.
+  // Who has paid for a ticket has it, whatever they owe besides, such as a fine. Who got the money back owes nothing.
   const rank = ({ isFine, eventStatus }: PaymentReviewRow) =>
     (isFine ? 2 : 0) + (eventStatus === 'paid' ? 0 : 1);
-  const ranked = [...rows].sort((a, b) => rank(b) - rank(a));
-  const tickets = new Map(ranked.map((row) => [row.invoice.userAccountId, row]));
+  const ranked = rows
+    .filter(({ eventStatus }) => eventStatus !== 'refunded')
+    .sort((a, b) => rank(b) - rank(a));
+  const tickets = new Map<number, PaymentReviewRow>();
+  for (const row of ranked) {
+    const { stripeInvoiceItems, userAccountId: payer } = row.invoice;
+    for (const { userAccountId: id } of stripeInvoiceItems) {
+      tickets.set(id, { ...row, invoice: partFor(row.invoice, id) });
+    }
+    tickets.set(payer, row);
+  }
   for (const { userAccountId } of invited) {
     const contact = find(userAccountId);
     if (!contact) continue;
@@ -197,6 +215,19 @@ export function ticketsByTeam(
     const { contactLabelId, name, attendees } = team;
     return { contactLabelId, name, attendees, ...counts, attendeesLength: attendees.length };
   });
+}
+
+/** What of an invoice is for somebody: parents also pay for their children, and for guests, who have no account. */
+export function partFor(invoice: Invoice, userAccountId: number): Invoice {
+  const { stripeInvoiceItems: all, userAccountId: payer } = invoice;
+  const items = all.filter((item) => (item.userAccountId > 0 ? item.userAccountId : payer) === userAccountId);
+  if (!items.length || items.length === all.length) return invoice;
+  const invoiceProducts = items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
+  return {
+    ...{ ...invoice, invoiceProducts, stripeInvoiceItems: items },
+    amount: sumOf(invoiceProducts.map(({ cost }) => cost)),
+    amountCash: sumOf(invoiceProducts.map(({ cost, costCash = cost }) => costCash)),
+  };
 }
 
 /** A whole section may be invited, whose people are on the teams in it. */

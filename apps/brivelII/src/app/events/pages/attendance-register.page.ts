@@ -52,6 +52,7 @@ import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
+import { partFor } from '../data/event-review';
 import { EventRightsService } from '../data/event-rights.service';
 import { lacksTicket } from '../data/invited';
 
@@ -352,11 +353,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   }
 
   /** What was paid for the place, and why less: "£3.00 Junior". */
-  protected detailOf({ paidInvoice, unPaidInvoice, ...user }: EventUser): string {
-    const concession = paidInvoice?.invoiceProducts[0]?.concession?.concessionType ?? '';
-    const isOpen = !!unPaidInvoice || this.isAutoPaid({ ...user, paidInvoice, unPaidInvoice });
-    const amount =
-      paidInvoice && !isOpen ? this.money.format(amountAsked(paidInvoice), paidInvoice.currency) : '';
+  protected detailOf(user: EventUser): string {
+    const paid = user.paidInvoice && partFor(user.paidInvoice, user.userAccountId);
+    const concession = paid?.invoiceProducts[0]?.concession?.concessionType ?? '';
+    const isOpen = !!user.unPaidInvoice || this.isAutoPaid(user);
+    const amount = paid && !isOpen ? this.money.format(amountAsked(paid), paid.currency) : '';
     return `${amount} ${concession}`.trim();
   }
 

@@ -182,11 +182,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly treasurer = computed(() =>
     this.isTreasurer() && this.summary() ? treasurerSummary(this.rows(), this.find) : undefined,
   );
-  protected readonly sold = computed(() => {
-    const summary = this.summary();
-    // Who looks after one team knows only its invoices, and the event's places all the same.
-    return (summary && (summary.spacesTaken ?? spacesSold(summary))) || (this.event()?.spacesTaken ?? 0);
-  });
+  protected readonly sold = computed(() => spacesSold(this.summary() || undefined, this.event()));
   protected readonly shown = computed(() =>
     this.rows().filter(({ eventStatus }) => eventStatus === this.currentSection()),
   );
