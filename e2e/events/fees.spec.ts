@@ -21,10 +21,17 @@ test('after a match its players are charged once, each what they should pay', as
     .pop();
   if (!match) throw new Error('No match was played');
   const fee = 2;
-  events.set(match.eventFixtureId, { ...match, stripeProductIds: [fee] });
-  await page.goto(`/app/events/details/${match.eventFixtureId}`);
-  await page.locator('ion-segment-button').filter({ hasText: 'Team sheet' }).click();
+  const openTeam = async (cancelledDate: number) => {
+    events.set(match.eventFixtureId, { ...match, stripeProductIds: [fee], cancelledDate });
+    await page.goto(`/app/events/details/${match.eventFixtureId}`);
+    await page.locator('ion-segment-button').filter({ hasText: 'Team sheet' }).click();
+    await expect(page.getByRole('button', { name: 'Selected Team Chat' })).toBeVisible();
+  };
   const open = page.locator('ion-button', { hasText: 'Match fees' });
+  // Nobody pays for a match that was called off.
+  await openTeam(Date.now());
+  await expect(open).toBeHidden();
+  await openTeam(-1);
   await open.click();
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('Student', { exact: true }).first()).toBeVisible();

@@ -237,10 +237,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < this.dates.now();
   });
 
-  /** The team stands: its players can be asked to pay, and what became of that can be seen. */
+  /** The team stands: its players can be asked to pay, unless nobody plays, and what became of that can be seen. */
   protected readonly needsFees = computed(() => {
-    const { teamConfirmed = -1 } = this.view.event() ?? {};
-    return this.isMatch() && teamConfirmed > 0 && this.showMatchFeePrompt() && this.view.collects();
+    const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
+    const isDue = !this.view.isCancelled() || feesConfirmed > 0;
+    return this.isMatch() && teamConfirmed > 0 && isDue && this.showMatchFeePrompt() && this.view.collects();
   });
   /** What is no match, but sells places. */
   protected readonly hasPayments = computed(() => {
@@ -347,6 +348,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const { selection } = this;
     const { eventUser } = row;
     const isMatch = event.eventType === 'Fixture';
+    // Nobody pays for what doesn't take place.
+    const charges = this.view.collects() && !this.view.isCancelled();
     const mayFine = isMatch || !eventUser.contact || this.eventRights.collectsFrom(eventUser.contact);
     const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
     return [
@@ -372,11 +375,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'assignCreditNote',
         async () => eventUser.contact && this.fees.assignCreditNote(eventUser.contact, event),
       ]),
-      ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0 && this.view.collects(), [
+      ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0 && charges, [
         'setUpMatchFee',
         () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
       ]),
-      ...when(lacksTicket(event, eventUser) && this.view.collects(), [
+      ...when(lacksTicket(event, eventUser) && charges, [
         'assignTicket',
         () => this.assignTicket(eventUser, event),
       ]),
