@@ -32,6 +32,26 @@ test('who is refused stays where they were', async ({ page, server }) => {
   await expect(page.getByRole('button', { name: 'Select Noor Haddad', exact: true })).toBeVisible();
 });
 
+test('a team is picked beside other dates, also when those came only at the second try', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/events');
+  await page.getByRole('link', { name: match }).first().click();
+  await page.getByRole('button', { name: 'Manage', exact: true }).click();
+  await page.getByRole('button', { name: 'Select several', exact: true }).click();
+  const dates = page.getByRole('button', { name: 'Other dates', exact: true });
+  await expect(dates).toBeVisible();
+  server.trouble('clubEvents', { refuse: 'Not today' });
+  await dates.click();
+  const table = page.locator('app-long-term-availability');
+  await table.getByRole('button', { name: 'Try again' }).click();
+  await table.getByRole('checkbox', { name: 'Noor Haddad' }).click();
+  await table.getByRole('button', { name: /^Select \d+ players?$/ }).click();
+  await expect(table).toBeHidden();
+  expect(server.received('draftForEvent')).not.toHaveLength(0);
+});
+
 test('who is picked without a network is in the team, and it says that nobody knows yet', async ({
   page,
   context,

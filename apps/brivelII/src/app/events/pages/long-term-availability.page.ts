@@ -167,10 +167,10 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     );
   }
 
-  private async start(): Promise<void> {
+  protected async start(): Promise<void> {
     this.season.set((await this.products.getCurrentClubSeason()) || false);
     await this.getStats();
-    if (this.selectMode() && !this.isLost()) this.startMultiSelect();
+    if (this.selectMode() && !this.isLost() && !this.selecting()) this.startMultiSelect();
   }
 
   protected loadToStart(): Promise<void> {
@@ -183,7 +183,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     return this.getStats();
   }
 
-  protected async getStats(): Promise<void> {
+  private async getStats(): Promise<void> {
     const event = this.event();
     if (!event) return;
     const look = ++this.looks;
