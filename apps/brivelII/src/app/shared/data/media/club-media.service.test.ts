@@ -61,19 +61,23 @@ it('registers forgotten uploads, and deletes only those that will never come', a
     item(4, { ...lost, originalFileLocation: 'gone' }),
     item(5, { ...lost, originalFileLocation: 'gone', created: 90 * day }),
     item(6, { ...lost, thumbnailStatus: 'processing' }),
+    item(7, { ...lost, originalFileLocation: 'there', created: 90 * day }),
+    item(8, { ...lost, originalFileLocation: 'unreachable', created: 90 * day }),
   ]);
   vi.stubGlobal('fetch', async (address: string) => {
-    if (!address.includes('there')) throw new TypeError('No network');
+    if (address.includes('unreachable')) throw new TypeError('No network');
+    if (address.includes('gone')) return new Response('', { status: 404 });
     return new Response('', { headers: { 'content-length': '900', 'content-type': 'video/mp4' } });
   });
   await service.refreshMedia();
-  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(7000);
   expect(asked.slice(1).map(([method, fields]) => [method, Object.values(fields)[0]])).toEqual([
     ['uploadSuccess', 3],
     ['deleteClubMedia', [5]],
+    ['uploadSuccess', 7],
   ]);
   const shown = await firstValueFrom(service.allMediaSub());
-  expect(shown?.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3, 4, 6]);
+  expect(shown?.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3, 4, 6, 7, 8]);
 });
 
 it('makes a new record for a file in the club that it was for', async () => {

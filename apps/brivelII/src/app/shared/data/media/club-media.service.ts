@@ -363,11 +363,11 @@ export class ClubMediaService extends MediaUploads {
   private async repair(items: ClubMedia[]): Promise<void> {
     for (const item of items) {
       await new Promise((later) => setTimeout(later, betweenRepairs));
-      const isYoung = Date.now() - item.created < week;
-      if (isYoung && (await isStored(item))) {
+      const hasCome = await isStored(item);
+      if (hasCome) {
         const fixed = await this.fixUploadSuccess(item).catch(() => undefined);
         if (fixed) this.publishUpdate(fixed);
-      } else if (!isYoung) {
+      } else if (hasCome === false && Date.now() - item.created >= week) {
         await this.rmClubMedia(item.clubMediaId).catch(() => undefined);
       }
     }

@@ -346,7 +346,7 @@ export abstract class MediaUploads {
     } catch (error) {
       upload.fail(error);
       // If the file is gone, it takes another record to send it again.
-      upload.hasArrived = await isStored(upload.getClubMedia());
+      upload.hasArrived = (await isStored(upload.getClubMedia())) === true;
       upload.expired = upload.status === 'FAILED' && !upload.hasArrived && !upload.interrupted;
       this.outcomes.next({ upload });
     } finally {
@@ -429,13 +429,13 @@ function nothing(why: string): undefined {
   console.warn(why);
 }
 
-/** Whether the media storage has the file of an item. */
-export async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean> {
+/** Whether the media storage has the file of an item; undefined when the storage can't be asked. */
+export async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean | undefined> {
   const address = `${Environment.mediaStorage}/${originalFileLocation}`;
   const response =
     (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
     (await fetch(proxyAddress(address)).catch(() => undefined));
-  if (!response) return false;
+  if (!response || response.status >= 500) return undefined;
   const size = Number(response.headers.get('content-length'));
   const type = response.headers.get('content-type') ?? '';
   // Only its head is of interest.
