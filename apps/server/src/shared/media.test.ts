@@ -91,6 +91,24 @@ it('tells those who see a video when it is ready, and nobody else', async () => 
   expect(viewers).not.toContain(world.personNamed('Bo Li').userAccountId);
 });
 
+it('leaves no copy in the library of a picture that can’t be read when its background is to go', async () => {
+  const { world, ask } = setUp();
+  const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
+  const { clubMediaId } = clubMedia as ClubMedia;
+  const file = uploadUri.split('/').pop();
+  storageOf(world).receive(file, '0', Buffer.from('\x89PNG....', 'latin1'));
+  storageOf(world).complete(file);
+  await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 });
+  const own = async () => {
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    return (await ask('Noor Haddad', 'getUserClubMedia', { userAccountId, excludeCreatomate: true }))
+      .userClubMedia as ClubMedia[];
+  };
+  const before = await own();
+  expect(await ask('Noor Haddad', 'removeMediaBackground', { clubMediaId })).toMatch(/can’t be read/);
+  expect(await own()).toEqual(before);
+});
+
 it('keeps a picture as long as a product shows it, such as the copy of another season', async () => {
   const { world, ask } = setUp();
   const shop = shopOf(world)('saltmarsh');

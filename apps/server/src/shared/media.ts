@@ -196,21 +196,31 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   removeMediaBackground: async ({ clubMediaId }, session) => {
     const item = media(session, clubMediaId, 'change');
+    const picture = isVideo(item) ? undefined : await withoutBackground(session.world, item);
     const destClubMedia = copyOf(session, item);
     item.bgRemovedMediaId = destClubMedia.clubMediaId;
-    if (!isVideo(item)) await withoutBackground(session.world, destClubMedia);
+    if (picture) replaceFile(session.world, destClubMedia, picture);
     workOn(session, destClubMedia, { bgRemoved: true });
     return { clubMedia: { ...item, destClubMedia: { ...destClubMedia } } };
   },
 };
 
+/** Says of a picture that is broken, or of a kind that isn't known here, which one it is. */
+export const unreadable = (name: string): Refusal =>
+  new Refusal(`“${name}” can’t be read. Please choose another picture.`);
+
+async function withoutBackground(world: World, item: ClubMedia): Promise<Buffer> {
+  const original = storageOf(world).find(item.originalFileLocation);
+  insist(original, 'The file has not arrived');
+  return cutOut(Buffer.from(original.content)).catch(() => {
+    throw unreadable(item.originalFileName);
+  });
+}
+
 /** The copy has a file of its own, which can be seen through. */
-async function withoutBackground(world: World, copy: ClubMedia): Promise<void> {
+function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
   const storage = storageOf(world);
   const folder = folderOf(copy);
-  const original = storage.find(copy.originalFileLocation);
-  insist(original, 'The file has not arrived');
-  const picture = await cutOut(Buffer.from(original.content));
   storage.remove(folder);
   Object.assign(copy, {
     originalExt: 'png',

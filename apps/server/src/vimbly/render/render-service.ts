@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { aside } from '../../aside';
 import { Refusal } from '../../handlers';
-import { mediaOf } from '../../shared/media';
+import { mediaOf, unreadable } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
 import type { World } from '../../world';
 import type { RenderJob } from './draw';
@@ -80,7 +80,7 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
   const pictures = new Map<string, Uint8Array>();
   for (const address of sources(modifications)) {
     const file = await pictureAt(world, address).catch(() => undefined);
-    if (!file) throw unreadable(world, address);
+    if (!file) throw unreadableAt(world, address);
     pictures.set(address, Buffer.from(file.content));
   }
   const job = {
@@ -92,16 +92,15 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
     return Buffer.from(await press.draw(job));
   } catch (error) {
     // It names the picture that it could not read.
-    throw error instanceof Refusal && pictures.has(error.message) ? unreadable(world, error.message) : error;
+    throw error instanceof Refusal && pictures.has(error.message) ? unreadableAt(world, error.message) : error;
   }
 }
 
-function unreadable(world: World, address: string): Refusal {
+function unreadableAt(world: World, address: string): Refusal {
   const item = [...mediaOf(world).values()].find(
     ({ originalFileLocation: path }) => path && address.endsWith(path),
   );
-  const name = item?.originalFileName ?? address.split('/').pop();
-  return new Refusal(`“${name}” can’t be read. Please choose another picture.`);
+  return unreadable(item?.originalFileName ?? address.split('/').pop() ?? '');
 }
 
 /** The addresses of all pictures, also of those in lists. */
