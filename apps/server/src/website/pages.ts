@@ -66,11 +66,12 @@ export const pageHandlers: Pick<
     const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
     insist(isTheirs, 'Only the club’s administrators and webmasters can change its website');
     if (known && !named && !before) return { sitesPage: known };
-    const isMoved = (before ?? known)?.url !== url;
-    insist(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
-    if (known && !isLive(known) && isLive(sitesPage) && (!before || isLive(before))) {
+    const isBack = !!known && !isLive(known) && isLive(sitesPage);
+    if (isBack && (!before || isLive(before))) {
       throw new Refusal('Somebody has deleted this page', { deletedPage: known } satisfies DeletedPage);
     }
+    const isMoved = isBack || (before ?? known)?.url !== url;
+    insist(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
     const { dravoVoucherId } = session.clubRecord;
     const mayWrite = (who: string) => isEditor || who === 'author';
     const asked = writable<SitePage, 'author'>(sitesPage, pageWriters, mayWrite);

@@ -96,6 +96,16 @@ it('lists the news with one tag, page by page, and offers only tags that tell th
   expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
 });
 
+it('lists an article that is back, also when another one went meanwhile', () => {
+  const site = new PublishedSite('/sites/tern');
+  site.put([
+    { outputFilename: 'news.ejs', content: '<%= newsJson.map(({ url }) => url) %>' },
+    { outputFilename: 'data/news_data.json', content: '[{ "url": "cup" }, { "url": "fair" }]' },
+  ]);
+  expect(site.serve('news', { isGone: (url) => url === 'cup' })).toBe('fair');
+  expect(site.serve('news', { isGone: (url) => url === 'fair' })).toBe('cup');
+});
+
 it('gives nobody a page that names who refused or left, before it is drawn again', async () => {
   const world = new World();
   const ask = asking(world);

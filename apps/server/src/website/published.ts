@@ -245,7 +245,7 @@ export class PublishedSite {
     const newsTag = newsTags.includes(tag) ? tag : '';
     const newsJson = newsTag ? listed.filter((item) => tagsOf(item).includes(newsTag)) : listed;
     const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / onePage)));
-    const key = JSON.stringify([page, listed.length, newsTag, url]);
+    const key = JSON.stringify([page, listed.map((item) => item.url), newsTag, url]);
     const known = this.served.get(key);
     if (known !== undefined) return known;
     const { dirRoute } = this;

@@ -451,6 +451,12 @@ it('keeps what two people change of the same page, and tells who changes one tha
 
   const fresh = { ...before, sitesPageId: -1, uuid: 'another', url: 'about-us' };
   await expect(ask(gwen, 'saveSitesPage', { sitesPage: fresh })).rejects.toThrow('another page');
+
+  await save(other, { deleted: Date.now() }, now());
+  await ask(gwen, 'saveSitesPage', { sitesPage: fresh });
+  await expect(save(other, { deleted: -1 }, now())).rejects.toThrow('another page');
+  await save(other, { deleted: -1, url: 'about-before' }, now());
+  expect(now()).toMatchObject({ deleted: -1, url: 'about-before' });
 });
 
 it('has a proper page for an address that belongs to no club, or to one without a website', async () => {
