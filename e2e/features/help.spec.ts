@@ -15,6 +15,17 @@ test('an explanation that a link opened leads back to all others', async ({ page
   await expect(page.getByRole('button', { name: 'Bring everybody in', exact: true })).toBeVisible();
 });
 
+test('a visitor hears that the help couldn’t be loaded, not that something isn’t explained', async ({
+  page,
+  announced,
+}) => {
+  announced.push(/Failed to load resource/);
+  await page.route('**/pages.json*', (route) => route.abort(), { times: 1 });
+  await page.goto('/features/teams');
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByText('Put members into teams, and give each team its managers.')).toBeVisible();
+});
+
 test.describe('for an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -28,12 +39,14 @@ test.describe('for an administrator', () => {
     await expect(page.getByText('Put members into teams, and give each team its managers.')).toBeVisible();
   });
 
-  test('the demos lead from a problem to its guide', async ({ page }) => {
+  test('the demos lead from a problem to its guide, also when it comes late', async ({ page, server }) => {
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Club tools', exact: true }).click();
     await page.getByText('Take a demo').click();
     await page.locator('ion-modal').getByRole('button', { name: 'Payments', exact: true }).click();
+    server.trouble('findSitesPages', { refuse: 'Not today' });
     await page.locator('ion-modal').locator('ion-item', { hasText: 'Creating products' }).click();
+    await page.locator('ion-modal').getByRole('button', { name: 'Try again' }).click();
     await expect(page.getByText('Set the price, and who pays less.')).toBeVisible();
   });
 

@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { pageReader } from '@app/website/website.screens';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from, startWith, switchMap } from 'rxjs';
+import { combineLatest, from, startWith, switchMap } from 'rxjs';
 import { type ActiveDemoTab, OnboardingDemoService } from '../data/onboarding-demo.service';
 import { TutorialOpenerService } from '../data/tutorial-opener.service';
 
@@ -37,9 +37,10 @@ export class OnboardingIndexContentComponent {
     () => !!this.activeTabObj().subTab || this.activeTabObj().mainTab === 'Preview',
   );
   protected readonly helpKey = computed(() => helpOf[this.activeTabObj().mainTab]);
+  protected readonly tries = signal(0);
   private readonly guide = toSignal(
-    toObservable(this.activeTabObj).pipe(
-      switchMap((tab) =>
+    combineLatest([toObservable(this.activeTabObj), toObservable(this.tries)]).pipe(
+      switchMap(([tab]) =>
         from(this.isGuide() ? this.ods.getPage(tab).then((guide) => guide ?? null) : [null]).pipe(
           startWith(undefined),
         ),

@@ -87,7 +87,7 @@ export class FeaturesService {
   }
 
   private loadFeatures(): Promise<void> {
-    return this.fill(this.features, () => this.files.read(site, 'features.json'));
+    return this.fill(this.features, () => this.files.find(site, 'features.json'));
   }
 
   private loadPages(): Promise<void> {
@@ -95,24 +95,27 @@ export class FeaturesService {
       // Other languages have a file of their own, and who is in no club reads what visitors do.
       this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
         ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
-        : this.files.read(site, 'pages.json'),
+        : this.files.find(site, 'pages.json'),
     );
   }
 
   /** Once, and one request at a time. */
   private fill<T>(held: BehaviorSubject<T[]>, read: () => Promise<T[] | false | undefined>): Promise<void> {
     if (held.value.length) return Promise.resolve();
-    const running =
-      this.loading.get(held) ??
-      read()
-        .then((found) => {
-          this.missing.update((before) => {
-            const others = before.filter((one) => one !== held);
-            return found === false ? [...others, held] : others;
-          });
-          if (found) held.next(found);
-        })
-        .then(() => void this.loading.delete(held));
+    const asked = this.loading.get(held);
+    if (asked) return asked;
+    const running: Promise<void> = read()
+      .catch(() => false as const)
+      .then(async (found) => {
+        // Another language was chosen meanwhile.
+        if (this.loading.get(held) !== running) return void (await this.loading.get(held));
+        this.loading.delete(held);
+        this.missing.update((before) => {
+          const others = before.filter((one) => one !== held);
+          return found === false ? [...others, held] : others;
+        });
+        if (found) held.next(found);
+      });
     this.loading.set(held, running);
     return running;
   }

@@ -48,7 +48,8 @@ export class ContentReaderService {
   async openArticle(url: string): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
     const content = await this.pages.loadPage(url, club);
-    if (!content || content === 'error') return this.toasts.presentToast('website.preview.none');
+    if (content === 'error') return this.toasts.presentToast('website.editor.unreadable');
+    if (!content) return this.toasts.presentToast('website.preview.none');
     await this.openReader([{ content, contentType: 'News article' }], 0, club);
   }
 
