@@ -65,6 +65,21 @@ test('a webmaster declines, and tells the member why', async ({ page, server }) 
   await expect(page.getByText('Cake sale')).toBeVisible();
 });
 
+test('a webmaster takes away what is always shown, one after the other', async ({ page, server }) => {
+  test.slow();
+  const { features } = sitesOf(server.world).get(server.world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const always = () => [...features.values()].filter(({ defaultOrderIndex = -1 }) => defaultOrderIndex > -1);
+  const count = always().length;
+  await page.goto('/app/website/reels', late);
+  await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click(late);
+  await page.locator('ion-segment-button').filter({ hasText: 'Default' }).click();
+  server.trouble('requestFeature', { delay: 1000 });
+  for (const { title } of always().slice(0, 2)) {
+    await page.getByRole('button', { name: `Delete ${title}`, exact: true }).click();
+  }
+  await expect.poll(() => always().length).toBe(count - 2);
+});
+
 test.describe('a member', () => {
   test.use({ as: 'Noor Haddad' });
 

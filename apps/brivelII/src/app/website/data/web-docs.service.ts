@@ -48,6 +48,7 @@ export class WebDocsService {
       void this.toasts.presentToast('upload.tooLargeDocument', file.name);
       return false;
     }
+    const { club } = this.clubs.getCurrentClub();
     const parts = new FormData();
     parts.append('customFileName', name);
     parts.append('directoryFromId', String(folder));
@@ -59,6 +60,7 @@ export class WebDocsService {
         this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', parts, userHash),
       );
       if (!stored.id) throw new Error('The server kept no document');
+      if (this.clubs.getCurrentClub().club !== club) return stored;
       // One is not all: while the others aren't known, they are asked for again.
       if (this.held.value) this.held.next([stored, ...this.held.value]);
       else void this.load();
@@ -70,7 +72,7 @@ export class WebDocsService {
     }
   }
 
-  /** Pages that show it keep their link, which leads nowhere then. */
+  /** The server takes it from the pages that show it, too. */
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
     if (!(await told(this.toasts, this.wss.request('deleteSiteDoc', { id })))) return false;
     this.held.next(this.held.value?.filter((other) => other.id !== id));

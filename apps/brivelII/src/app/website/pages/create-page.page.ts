@@ -22,6 +22,7 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isLive } from '@common/members';
@@ -134,7 +135,9 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
   /** Of a page for who wants to reach the club. */
   protected readonly venues = resource({
-    params: () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
+    params: stable(
+      () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
+    ),
     loader: () => this.events.getEventFixtureAddresses(),
   });
   /** What else was set for this kind of page. */
@@ -188,7 +191,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       pageName,
       url: isFixed ? url : addressOf(pageName, template, this.folder),
       // Most pages carry their name on top, too.
-      ...(!title && { title: pageName }),
+      ...(!title.trim() && { title: pageName }),
     });
   }
 

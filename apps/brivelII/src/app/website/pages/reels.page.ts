@@ -9,6 +9,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { WebsiteFeature } from '@common/wire/website';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
@@ -54,7 +55,7 @@ export class ReelsPage {
   protected readonly tab = signal<Tab>('active');
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly features = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: async () => {
       const features = await this.promotes.allFeatures();
       // The rows show their names as soon as they are known.

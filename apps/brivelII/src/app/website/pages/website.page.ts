@@ -11,6 +11,7 @@ import { RingChartComponent } from '@app/shared/components/ring-chart.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -49,7 +50,7 @@ export class WebsitePage {
   protected readonly due = toSignal(this.publishing.getPublishStatus());
 
   protected readonly traffic = resource({
-    params: () => this.club().club || undefined,
+    params: stable(() => this.club().club || undefined),
     loader: ({ params }) => this.sites.getTraffic(params),
   });
   private readonly known = computed(() => (this.traffic.hasValue() ? this.traffic.value() : undefined));
