@@ -42,6 +42,20 @@ test('makes a picture of a result, also after the first try failed', async ({ pa
   expect(server.received('saveVimblyPost').length).toBeGreaterThan(0);
 });
 
+test('asks before it is lost who plays at home on a graphic', async ({ page }) => {
+  await page.goto('/app/vimbly');
+  await page.getByRole('button', { name: 'Result', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await builder.locator('.kinds').getByRole('button', { name: 'Match' }).click();
+  await builder.getByRole('button', { name: 'Edit', exact: true }).click();
+  const form = page.locator('app-vimbly-add-edit-event');
+  const side = form.locator('.sides [aria-pressed=false]').first();
+  await side.click();
+  await form.getByRole('button', { name: 'Close' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'No' }).click();
+  await expect(form).toBeVisible();
+});
+
 test('keeps what two people change in one draft, and what is typed while it is saved', async ({
   page,
   pageOf,

@@ -144,6 +144,7 @@ export class VimblyAddEditEventComponent
     const [team] = chosen ?? [];
     if (!team) return;
     this.team.set(team);
+    this.form.markAsDirty();
     this.form.patchValue({ teamName: team.name });
     if (!this.isNew()) return;
     this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
@@ -168,6 +169,7 @@ export class VimblyAddEditEventComponent
 
   /** A second tap takes it back. */
   protected toggleHomeAway(side: HomeFixture): void {
+    this.form.markAsDirty();
     this.match.update((match) => ({
       ...match,
       ...playedAt(match, match.homeFixture === side ? 'Unknown' : side),

@@ -133,6 +133,12 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   }
 
   protected finished(): void {
-    void this.close({ imported: [...this.imported()] });
+    void this.close(this.leftWith());
+  }
+
+  /** Who is in the club by now is taken, however the person leaves. */
+  protected override leftWith(): { imported: Contact[] } | undefined {
+    const imported = [...this.imported()];
+    return imported.length ? { imported } : undefined;
   }
 }
