@@ -7,10 +7,12 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../server/src/contacts/state';
 import { asking } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
-import type { World } from '../../../../../server/src/world';
+import { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
+import { ContactLabelService } from './contact-label.service';
 import { StoredContactsService } from './stored-contacts.service';
 
 /** The first whole sync leaves after five seconds. */
@@ -76,6 +78,25 @@ it.each([
   await vi.advanceTimersByTimeAsync(2000);
   expect(book.getContactSync(userAccountId)).toMatchObject({ dob, gender: expect.stringMatching('ale') });
 });
+
+it.each(['Noor Haddad', 'Gwenllian Prys-Abercrombie'])(
+  'shows %s who keeps the club’s money, also when their last team is long over',
+  async (name) => {
+    const world = new World();
+    const labels = [...directoryOf(world).labels.values()];
+    const old = labels.find((label) => label.archiveSeasonId && label.addressBookId === 101)!;
+    old.createdDateTimestamp = 1;
+    for (const [firstName, treasurer] of Object.entries({ Tess: true, Pia: false })) {
+      const { userAccountId } = world.addAccount({ firstName, lastName: 'Webb', email: '' });
+      const place = world.join('saltmarsh', userAccountId, { treasurer });
+      world.assign(place, old.contactLabelId, 'Player');
+    }
+    const device = await signIn(name, { world });
+    TestBed.inject(ContactLabelService);
+    const contacts = (await open(device)).getViewAddressBook();
+    expect([named(contacts, 'Tess')?.lastName, named(contacts, 'Pia')]).toEqual(['Webb', undefined]);
+  },
+);
 
 it('asks only for what changed after a restart, and drops who left', async () => {
   const first = await signIn('Noor Haddad');

@@ -19,7 +19,7 @@ import {
   readPosition,
   relativeIds,
 } from '@common/members';
-import { keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
+import { isOfficer, keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
 import { shownWith } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -291,7 +291,7 @@ function prepared(contact: Contact, { everything, manager, near }: Sight): Conta
 function belongs(sent: Contact, shown: Contact, manager: boolean): boolean {
   if (isDeletedMember(sent)) return manager && shown.addressLabels.length > 0;
   const waitsForTeam = !sent.addressLabels.length && !isWaiting(sent);
-  return shown.addressLabels.length > 0 || waitsForTeam || sent.voucherAdministrator;
+  return shown.addressLabels.length > 0 || waitsForTeam || isOfficer(sent);
 }
 
 function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
