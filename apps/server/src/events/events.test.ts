@@ -763,6 +763,15 @@ it('asks anew who answered for another day, until they answer or the match is ba
     for (const name of [player, 'Wren Ito']) await ask(manager, 'respondToEvent', answer(match, id(name)));
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);
+    // So does the member's own page, and who is only told how many come.
+    const span = { targetUserAccountId: id(player), from: nextDay, to: nextDay };
+    const { eventFixtures } = await ask(manager, 'getContactsAttendance', span);
+    const own = eventFixtures.find((event) => event.eventFixtureId === eventFixtureId)?.eventUserStatus;
+    expect(own?.answeredFor).toBe(startDate);
+    const { eventUsers } = await ask(coach, 'eventFixtureUsers', { eventFixtureId });
+    const coming = eventUsers.filter(({ responseType }) => responseType === 'Yes');
+    expect(coming.map(({ userAccountId }) => userAccountId < 0)).toContain(true);
+    expect(coming.every((place) => place.answeredFor === startDate)).toBe(true);
     expect(world.outbox.letters.at(-1)?.text).toContain('whether your answer still holds');
     await ask(player, 'respondToEvent', answer(match, id(player)));
     expect(await answeredFor()).toEqual([undefined, startDate]);

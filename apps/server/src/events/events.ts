@@ -30,7 +30,7 @@ import {
   type KeptEvent,
 } from './state';
 import { tell, withoutCompanions } from './tell';
-import { asTold, EventView } from './view';
+import { EventView } from './view';
 
 /** With another of these people have to plan anew. */
 const whenAndWhere = [
@@ -439,10 +439,9 @@ export function attendance(session: Session, userAccountId: number, from: number
     const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
     if (!member || !isThen || !calendar.isInvited(event, member) || !view.sees(event)) return [];
     const known = calendar.placesOf(event).get(userAccountId);
-    const manages = view.manages(event);
-    const place = known ? (manages ? known : asTold(known)) : null;
+    const place = known ? view.shownPlace(event, known) : null;
     // Why somebody didn't come concerns those who run that event.
-    const isTold = manages || session.speaksFor(userAccountId);
+    const isTold = session.speaksFor(userAccountId) || view.manages(event);
     return { ...told(event), eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
   });
 }

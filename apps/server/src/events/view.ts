@@ -257,10 +257,12 @@ function withoutAnswers(places: EventUser[]): EventUser[] {
     ...withheld,
     responseType: place.responseType === 'Yes' ? place.responseType : null,
   }));
-  const answers = places.filter((place) => !isSelected(place)).map(({ responseType }) => responseType);
+  const answers = places.filter((place) => !isSelected(place));
   // In the order of the answers nobody finds the order of the names.
-  const others = answers.sort().map((responseType, index) => ({
-    ...{ eventUserId: -index - 1, userAccountId: -index - 1, responseType, selected: -1 },
+  const order = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
+  answers.sort((one, other) => order(one).localeCompare(order(other)));
+  const others = answers.map(({ responseType, answeredFor }, index) => ({
+    ...{ eventUserId: -index - 1, userAccountId: -index - 1, responseType, answeredFor, selected: -1 },
     eventFixtureId: places[0]?.eventFixtureId ?? 0,
   }));
   return [...team, ...others];

@@ -12,7 +12,7 @@ import type {
 } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isDrafted, isSelected } from '@common/events';
+import { answerNow, isDrafted, isSelected } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -58,6 +58,7 @@ export class MemberSelectionComponent {
       .filter(({ entries }) => entries.length),
   );
   private readonly labels = computed(() => labelsById(this.contactLabels()));
+  protected readonly answerNow = answerNow;
   protected readonly isDraft = (eventUser: EventUser) => isDrafted(eventUser) && !isSelected(eventUser);
 
   constructor() {
@@ -119,7 +120,7 @@ export class MemberSelectionComponent {
     const entry = [...invited, ...selections].find(
       (one) => one.event.eventFixtureId === event.eventFixtureId,
     );
-    return (inviteUser ?? entry?.eventUser)?.responseType ?? '';
+    return answerNow(inviteUser ?? entry?.eventUser) ?? '';
   }
 
   private note(
