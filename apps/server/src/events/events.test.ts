@@ -550,7 +550,7 @@ it('tells managers of the answers of which they want to hear', async () => {
 });
 
 it('shows who looks after an event the latest answers in one line, until it is read', async () => {
-  const { ask, id, next } = setUp();
+  const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   const news = async () => {
     const { unviewedNotifications = [] } = await ask(manager, 'unviewedNotifications', {});
@@ -570,6 +570,15 @@ it('shows who looks after an event the latest answers in one line, until it is r
   expect(ids?.slice(0, 2)).toEqual([id('Wren Ito'), id(player)]);
   expect(new Set(ids).size).toBe(ids?.length);
   expect(line?.interactionNotificationId).toBe(before?.interactionNotificationId);
+
+  // The same word for another day is news.
+  const calendar = calendarOf(world, 'saltmarsh');
+  for (const place of calendar.placesOf(match).values()) place.respondedDate = Date.now() - 1000;
+  calendar.noteMove(match);
+  change(match, { startDate: match.startDate + 86_400_000 });
+  await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
+  const [latest] = (await news())[0]?.interactionUsers ?? [];
+  expect(latest && 'userAccount' in latest && latest.userAccount.userAccountId).toBe(id(player));
 });
 
 it('reminds nobody of an event that is full, since it takes no more answers', async () => {

@@ -439,9 +439,10 @@ export function attendance(session: Session, userAccountId: number, from: number
     const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
     if (!member || !isThen || !calendar.isInvited(event, member) || !view.sees(event)) return [];
     const known = calendar.placesOf(event).get(userAccountId);
-    const place = known ? view.shownPlace(event, known) : null;
+    const manages = view.manages(event);
+    const place = known ? view.shownPlace(event, known, manages) : null;
     // Why somebody didn't come concerns those who run that event.
-    const isTold = session.speaksFor(userAccountId) || view.manages(event);
+    const isTold = manages || session.speaksFor(userAccountId);
     return { ...told(event), eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
   });
 }

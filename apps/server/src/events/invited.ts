@@ -56,7 +56,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     // The event says of which answers its managers hear.
     const isHeard =
       responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
-    const isNews = isHeard && responseType !== place.responseType && isAhead(event);
+    const isOther = responseType !== place.responseType || !!view.calendar.answeredFor(event, place);
+    const isNews = isHeard && isOther && isAhead(event);
     if (isNews && !view.manages(event)) tellOfAnswer(session, view.calendar, event, userAccountId);
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },

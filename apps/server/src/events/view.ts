@@ -179,8 +179,12 @@ export class EventView {
   }
 
   /** Somebody's place as who asks may know it. */
-  shownPlace(event: KeptEvent, place: EventUser): EventUser {
-    return this.withPayment(event, this.manages(event) || this.helps(event) ? place : asTold(place));
+  shownPlace(
+    event: KeptEvent,
+    place: EventUser,
+    isWhole = this.manages(event) || this.helps(event),
+  ): EventUser {
+    return this.withPayment(event, isWhole ? place : asTold(place));
   }
 
   /** Looked up once for all events of a request, and only where one sells places. */
