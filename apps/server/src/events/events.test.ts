@@ -1501,7 +1501,7 @@ it('puts into one batch what somebody plans in a row, and no older event that wa
   const { ask, id, next, team } = setUp();
   const { startDate } = next('Women’s 2nds');
   const plan = async () => {
-    const updateFields = { title: 'Training', eventType: 'Training', startDate };
+    const updateFields = { title: 'Training', eventType: 'Training' as const, startDate };
     const contactLabelIds = [team('Women’s 2nds')];
     const made = { eventFixtureId: -1, localId: 1, updateFields, contactLabelIds, sendPrompts: false };
     return (await ask(manager, 'saveEvent', made)).eventFixture;
