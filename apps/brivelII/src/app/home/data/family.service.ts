@@ -4,7 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isLive, isWaiting, relativeIds } from '@common/members';
-import { administrationRights } from '@common/rights';
+import { administrationRights, isOfficer } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { combineLatest, filter, from, map, type Observable, shareReplay, switchMap } from 'rxjs';
@@ -75,7 +75,8 @@ export function waitsInRoom(person: Person, { registrationSettings }: ClubRecord
 export function withoutTeam(user: CurrentUser, labels: ContactLabel[] | undefined) {
   const live = labels?.filter(isLive) ?? [];
   const hasTeams = live.some(({ displayTeam }) => displayTeam);
-  if (!hasTeams || !user.address || user.isSupportUser || isWaiting(user)) {
+  // Who keeps the website or looks after the children needs none either.
+  if (!hasTeams || !user.address || user.isSupportUser || isWaiting(user) || isOfficer(user)) {
     return undefined;
   }
   const own = new Set(user.addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));

@@ -37,6 +37,7 @@ it('greets who is on no team, in the words of their group', () => {
   expect(withoutTeam(on(4), labels)).toBeUndefined();
   expect(withoutTeam(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
   expect(withoutTeam(on(3), labels)).toEqual({ text: '' });
+  expect(withoutTeam({ ...on(3), address: { isWebmaster: true } as ContactAddress }, labels)).toBeUndefined();
   expect(withoutTeam(on(3), [label(2, false)])).toBeUndefined();
 });
 
