@@ -375,6 +375,8 @@ function checkScore(cell: ImportCell): ImportCell {
 /** "H" and "A", or the words; in Spanish "L" and "V". */
 export function sideOf(value: string): 'Home' | 'Away' | undefined {
   const text = value.trim();
+  // "Away match" has an H, too.
+  if (/^(a|away)\b/i.test(text)) return 'Away';
   if (/^(l|local|casa)$/i.test(text) || /h/i.test(text)) return 'Home';
   return /a/i.test(text) || /^v$/i.test(text) ? 'Away' : undefined;
 }

@@ -158,6 +158,7 @@ test('knows a home match in both languages', () => {
   expect(['H', 'home', 'L', 'Local', 'A', 'Visitante', 'V', 'X'].map(sideOf)).toEqual([
     ...['Home', 'Home', 'Home', 'Home', 'Away', 'Away', 'Away', undefined],
   ]);
+  expect(['Away match', 'A – The Heath', 'At home'].map(sideOf)).toEqual(['Away', 'Away', 'Home']);
 });
 
 test('makes matches of the rows that concern the club', () => {
