@@ -182,3 +182,19 @@ test('the plan of who has left, which the treasurer had kept, is ended from the 
   const ids = stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
   expect(ledgerOf(world)('saltmarsh').live((one) => ids.includes(one.stripeInvoiceId))).toHaveLength(1);
 });
+
+test('a table whose members don’t come says so, and asks for them again', async ({ page, server }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  for (const [path, row] of [
+    ['memberships', 'Adult membership'],
+    ['reports', 'Match fee'],
+  ] as const) {
+    server.trouble('getMembers', { refuse: 'Not now' });
+    await page.goto(`/app/manage/md/paymentCenter/${path}`);
+    const table = page.locator('app-centre-table');
+    await table.getByRole('button', { name: 'Try again' }).click();
+    await expect(table.getByText(row).first()).toBeVisible();
+  }
+});

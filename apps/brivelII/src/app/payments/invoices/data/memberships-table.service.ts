@@ -122,6 +122,8 @@ export class MembershipsTableService {
   readonly season = signal<ClubSeason | undefined>(undefined);
   private readonly report = signal<Invoice[] | undefined>(undefined);
   readonly hasFailed = signal(false);
+  /** Neither the invoices alone nor the members alone make a table. */
+  readonly isLost = computed(() => this.hasFailed() || (!this.members() && this.centre.membersFailed()));
 
   private readonly known = signal<CentreColumns>(membershipColumns());
   /** With a choice of their own, people push the table sideways. */

@@ -210,6 +210,8 @@ export class PaymentCentreMembershipsPage {
   }
 
   protected async tryAgain(): Promise<void> {
+    if (!this.table.members()) await this.centre.loadMembers();
+    if (!this.table.hasFailed()) return;
     await (this.table.season() ? this.table.load(true) : this.findSeason());
   }
 

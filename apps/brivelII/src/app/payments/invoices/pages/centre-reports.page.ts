@@ -180,7 +180,9 @@ export class PaymentCentreReportsPage {
   private readonly searched = signal({ type: this.searchType(), range: this.range() });
   protected readonly dateChanges = signal(false);
   private readonly found = signal<Known<Invoice[]>>(undefined);
-  protected readonly hasFailed = computed(() => this.found() === false);
+  protected readonly hasFailed = computed(
+    () => this.found() === false || (!this.members() && this.centre.membersFailed()),
+  );
 
   protected readonly currentFilter = signal<PaymentFilter>('all');
   protected readonly accountId = signal(0);
@@ -312,6 +314,11 @@ export class PaymentCentreReportsPage {
     this.paneMessages.rightBarMessages
       .pipe(takeUntilDestroyed())
       .subscribe((message) => void this.hear(message));
+  }
+
+  protected async search(): Promise<void> {
+    // Once the members are there, it begins by itself.
+    await (this.members() ? this.runLookup.run() : this.centre.loadMembers());
   }
 
   /** No invoice has an id below 0. */
