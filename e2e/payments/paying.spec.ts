@@ -336,4 +336,17 @@ test.describe('in a club that collects every month', () => {
     await expect(page.getByText('couldn’t be loaded')).toBeVisible();
     await expect(page.getByText('Nothing will be taken')).toHaveCount(0);
   });
+
+  test('the treasurer reads that it ends with the club’s last account', async ({ pageOf }) => {
+    const page = await pageOf('Wren Ito', 'tern');
+    await page.goto('/app/manage/accounts/manage');
+    await expect(page.getByText('AutoPay is switched on')).toBeVisible();
+    await page.locator('app-stripe-accounts').getByText('treasurer@tern.example').click();
+    await page
+      .locator('ion-action-sheet')
+      .getByRole('button', { name: /remove/i })
+      .click();
+    await page.locator('ion-alert').getByRole('button').last().click();
+    await expect(page.getByText('AutoPay is switched on')).toBeHidden();
+  });
 });
