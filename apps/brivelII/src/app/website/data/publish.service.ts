@@ -13,6 +13,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
 import type { SiteMenu, SitePage } from '@common/wire/website';
 import {
   BehaviorSubject,
@@ -289,7 +290,8 @@ export class PublishService {
       );
     if (!isQuiet) void show();
     this.runs.next(this.runs.value + 1);
-    const { club } = this.clubs.getCurrentClub();
+    const here = this.clubs.getCurrentClub();
+    const { club } = here;
     let isSilent = false;
     try {
       if (tasks.some(({ contactLabel }) => contactLabel)) await this.labels.refresh();
@@ -312,15 +314,15 @@ export class PublishService {
       setTimeout(() => close.next(true), IN_SIGHT);
     }
     const isDone = list.value.every(({ status }) => status);
-    if (isDone && !isQuiet) setTimeout(() => void this.tellOnline(tasks), IN_SIGHT);
+    if (isDone && !isQuiet) setTimeout(() => void this.tellOnline(tasks, here), IN_SIGHT);
     return isDone;
   }
 
   /** With the way there: to the page that was published, or of several to the first one of the site. */
-  private async tellOnline(tasks: readonly PublishTask[]): Promise<void> {
+  private async tellOnline(tasks: readonly PublishTask[], club: ClubRecord): Promise<void> {
     const pages = tasks.flatMap(({ page, contactLabel, path }) => ((page ?? contactLabel) && path) || []);
     const [only = '/', ...others] = pages;
-    const address = outsideAddress(liveAddress(this.clubs.getCurrentClub(), others.length ? '/' : only));
+    const address = outsideAddress(liveAddress(club, others.length ? '/' : only));
     const go = () => address && this.utils.openTab(address);
     await this.toasts.presentToast('website.publish.online', undefined, { text: 'website.publish.open', go });
   }
@@ -369,10 +371,12 @@ export class PublishService {
         console.warn(`${task.taskTitle} was not published`, error);
         return NO_ANSWER;
       });
+    const { club } = this.clubs.getCurrentClub();
     const reason = await run();
     if (!reason || this.network.isConnected) return reason;
     await firstValueFrom(this.network.connected.pipe(filter(Boolean)));
-    return run();
+    // The other club has pages at the same addresses.
+    return this.clubs.getCurrentClub().club === club ? run() : reason;
   }
 
   /** Answers why it wasn't done, or with no text. */

@@ -95,3 +95,31 @@ it.each([
     expect(build).toHaveBeenCalledTimes(times);
   },
 );
+
+it('publishes nothing in the club to which the person changes while the network is away', async () => {
+  const build = vi.fn(async () => 'website.publish.noAnswer');
+  const service = publishing([], of(site), undefined, { build, isAnswering: async () => true });
+  const connected = new BehaviorSubject(false);
+  Object.assign(TestBed.inject(NetworkService), { isConnected: false, connected });
+  const done = service.publisher([{ taskTitle: 'History', pages: ['page=history'], path: 'history' }]);
+  await vi.waitFor(() => expect(build).toHaveBeenCalledOnce());
+  Object.assign(TestBed.inject(ClubService), { getCurrentClub: () => ({ club: 'herons' }) });
+  connected.next(true);
+  expect(await done).toBe(false);
+  expect(build).toHaveBeenCalledOnce();
+});
+
+it('leads to the site that was published, also from another club', async () => {
+  vi.useFakeTimers();
+  const service = publishing([], of(site), undefined, { build: async () => '' });
+  const presentToast = vi.fn();
+  const openTab = vi.fn();
+  Object.assign(TestBed.inject(ToastService), { presentToast });
+  Object.assign(TestBed.inject(GeneralUtilsService), { openTab });
+  await service.publisher([{ taskTitle: 'History', pages: ['page=history'], path: 'history' }]);
+  Object.assign(TestBed.inject(ClubService), { getCurrentClub: () => ({ club: 'herons' }) });
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  presentToast.mock.lastCall?.[2].go();
+  expect(openTab).toHaveBeenCalledWith(expect.stringMatching(/otters/));
+});
