@@ -71,17 +71,19 @@ export class ConfigureTemplateComponent {
     let last = 0;
     return shown.map((label) => {
       const parentId = isCalendar ? label.parentSectionContactLabelId : 0;
-      const section = parentId !== last && labels.find(({ contactLabelId }) => contactLabelId === parentId);
+      const isFirst = parentId !== last;
+      const section = isFirst && labels.find(({ contactLabelId }) => contactLabelId === parentId);
       last = parentId;
-      return { label, section: section ? section.name : '', status: chosen.has(label.contactLabelId) };
+      const status = chosen.has(label.contactLabelId);
+      return { label, isFirst, section: section ? section.name : '', status };
     });
   });
-  /** Those of one section stand together. */
+  /** Those of one section stand together, and those of none. */
   protected readonly groups = computed(() => {
     const groups: ReturnType<typeof this.teamLabels>[] = [];
     for (const row of this.teamLabels()) {
       const last = groups.at(-1);
-      if (!last || row.section) groups.push([row]);
+      if (!last || row.isFirst) groups.push([row]);
       else last.push(row);
     }
     return groups;
