@@ -324,7 +324,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     effect(() => {
       if (!this.answersNothing()) return;
       untracked(() => this.target.set(undefined));
-      void this.toasts.presentToast('home.newsfeed.comment.gone');
+      const isWriting = untracked(() => !!this.box()?.commentText().trim());
+      if (isWriting) void this.toasts.presentToast('home.newsfeed.comment.gone');
     });
     effect(() => {
       const { newsfeedPostId } = this.cardData();
