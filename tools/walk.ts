@@ -251,12 +251,13 @@ class Walker {
 
   /** Waits until the page has come to rest, and reads what it says. */
   private async settle() {
-    const rest = await this.page
-      .evaluate(() => window.walk.rest())
-      .catch(async () => {
-        await this.page.waitForLoadState('domcontentloaded').catch(() => undefined);
-        return this.page.evaluate(() => window.walk.rest());
-      });
+    const read = () => this.page.evaluate(() => window.walk.rest());
+    const again = async () => {
+      await this.page.waitForLoadState('domcontentloaded').catch(() => undefined);
+      return read();
+    };
+    // Another page may just be opening, and lead on to a third.
+    const rest = await read().catch(again).catch(again);
     if (rest.loading) tell('GOES ON LOADING', this.way, `${rest.loading} ${await this.picture()}`);
     if (rest.wider) tell('wider than the screen', this.way, rest.wider);
     for (const words of rest.toasts) tell('toast', this.way, words);
