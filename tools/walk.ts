@@ -67,6 +67,7 @@ for (const path of readdirSync('apps/brivelII/src/app', { recursive: true, encod
 }
 
 const queue = [{ address: from, way: 'start' }];
+const found = new Set([plain(from)]);
 const pages = new Set<string>();
 /** What was tapped, by the place where it stands. */
 const tapped = new Set<string>();
@@ -189,7 +190,10 @@ class Walker {
       const pathname = new URL(this.page.url()).pathname;
       if (pathname !== seen.pathname) {
         if (!/^\/app\b/.test(pathname)) tell('leaves the app', way, pathname);
-        else queue.push({ address: pathname, way });
+        else if (!found.has(plain(pathname))) {
+          found.add(plain(pathname));
+          queue.push({ address: pathname, way });
+        }
         // Back is quicker than a new start, and has to work.
         if (!steps.length) {
           await this.page.goBack().catch(() => undefined);
