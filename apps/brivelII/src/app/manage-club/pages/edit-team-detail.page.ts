@@ -159,11 +159,14 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   }
 
   private newLabel(): Partial<ContactLabel> {
-    const above = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
+    const rows = this.rows() ?? [];
+    const chosen = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
+    // The club may be another one by now, or the group gone.
+    const above = rows.find(({ label }) => label.contactLabelId === chosen)?.label ?? rootOf(rows);
     return {
       contactLabelId: -1,
       name: '',
-      parentContactLabelId: above > 0 ? above : (rootOf(this.rows() ?? [])?.contactLabelId ?? 0),
+      parentContactLabelId: above?.contactLabelId ?? 0,
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
       ...Object.fromEntries(kinds.map((kind) => [kind, kind === 'displayTeam'])),

@@ -179,8 +179,8 @@ export abstract class RegistrationQuestions {
   async saveRegAnswer(
     registrationOption: RegistrationOption,
     isUnchanged = false,
+    { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
   ): Promise<RegistrationOption | false> {
-    const { club } = this.clubs.getCurrentClub();
     try {
       const saved = await this.wss.request(
         'answerRegistrationOption',
@@ -195,8 +195,8 @@ export abstract class RegistrationQuestions {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'signedOut') return false;
-      // The person may be on another page by now.
-      const go = () => this.saveRegAnswer(registrationOption, isUnchanged);
+      // The person may be on another page by now, or in another club.
+      const go = () => this.saveRegAnswer(registrationOption, isUnchanged, { club });
       void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
         text: 'Try again',
         go,

@@ -139,8 +139,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private getNewClubObj(): NewClub | undefined {
     const title = this.clubName();
     const given = [title, this.countryCode(), this.sportCodeId(), this.email(), this.name(), this.phone()];
-    const club = buildShortCode(title);
-    if (!given.every(Boolean) || !club) {
+    if (!given.every(Boolean)) {
       console.warn('missing params');
       return undefined;
     }
@@ -150,7 +149,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       ...look,
       uuid: this.uuid,
       branding: JSON.stringify(branding),
-      club,
+      club: buildShortCode(title),
       sportCodeId: Number(this.sportCodeId()),
       title,
       singleTeam: false,
