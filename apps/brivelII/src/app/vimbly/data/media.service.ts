@@ -99,7 +99,10 @@ export class MediaService {
         distinctUntilChanged(),
         skip(1),
       )
-      .subscribe(() => this.batches.next(new Map()));
+      .subscribe(() => {
+        this.batches.next(new Map());
+        this.lookedUp.clear();
+      });
   }
 
   updatePage(page: UploadScreen): void {
