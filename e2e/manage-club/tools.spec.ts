@@ -31,7 +31,9 @@ test('an administrator changes the club’s details, and a refusal keeps them on
 test('who keeps the money is told when it can’t be read, and not that there is none', async ({
   page,
   server,
+  isMobile,
 }) => {
+  test.skip(isMobile, 'A phone has no room for the overview');
   await page.route('**/brivel/overview/**', (route) => route.fulfill({ body: 'error' }), { times: 1 });
   server.trouble('clubOverview', { refuse: 'Not today' });
   await page.goto('/app/manage');

@@ -6,7 +6,6 @@ it.each([
   ['Peña Ciclista', 'penaciclista'],
   ['100% Rugby', '100rugby'],
   ['Riverside%20Rovers', 'riversiderovers'],
-  ['Ολυμπιακός', 'club'],
 ])('gives %s the code %s', (title, code) => {
   expect(buildShortCode(title)).toBe(code);
 });

@@ -67,13 +67,11 @@ export function logoFor(colour: string, sportCodeId: number): string {
 
 /** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */
 export function buildShortCode(title: string): string {
-  const code = decoded(title)
+  return decoded(title)
     .normalize('NFD')
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '')
     .slice(0, 20);
-  // A name in other letters has none of its own.
-  return code || 'club';
 }
 
 /** The product's web site encodes some values twice. What a person typed may hold a plain "%". */

@@ -139,7 +139,8 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private getNewClubObj(): NewClub | undefined {
     const title = this.clubName();
     const given = [title, this.countryCode(), this.sportCodeId(), this.email(), this.name(), this.phone()];
-    if (!given.every(Boolean)) {
+    const club = buildShortCode(title);
+    if (!given.every(Boolean) || !club) {
       console.warn('missing params');
       return undefined;
     }
@@ -149,7 +150,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       ...look,
       uuid: this.uuid,
       branding: JSON.stringify(branding),
-      club: buildShortCode(title),
+      club,
       sportCodeId: Number(this.sportCodeId()),
       title,
       singleTeam: false,
