@@ -187,6 +187,9 @@ test('a table whose members don’t come says so, and asks for them again', asyn
   project,
 }) => {
   test.skip(project.name === 'phone', 'The centre needs a wide window');
+  // It is asked once the sections are known, which may be before or after the members didn't come.
+  const sections = page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true });
+  await page.addLocatorHandler(sections, (show) => show.click());
   for (const [path, row] of [
     ['memberships', 'Adult membership'],
     ['reports', 'Match fee'],
