@@ -92,7 +92,9 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
     return Buffer.from(await press.draw(job));
   } catch (error) {
     // It names the picture that it could not read.
-    throw error instanceof Refusal && pictures.has(error.message) ? unreadableAt(world, error.message) : error;
+    throw error instanceof Refusal && pictures.has(error.message)
+      ? unreadableAt(world, error.message)
+      : error;
   }
 }
 
