@@ -71,9 +71,15 @@ it('opens a screen once for two quick taps, and again later', async () => {
   vi.unstubAllGlobals();
 });
 
-it('opens no menu over the page to which somebody went on before it was there', async () => {
-  const modal = Object.assign(document.createElement('div'), { present: vi.fn(async () => {}) });
-  const router = { url: '/app/manage/selectionManager', currentNavigation: () => null };
+it.each([
+  ['opens no menu over the page to which somebody went on before it was there', {}, 0],
+  ['opens a menu also when its page has opened something beside itself meanwhile', { replaceUrl: true }, 1],
+])('%s', async (_, extras, shown) => {
+  const ends = { onWillDismiss: async () => ({}), onDidDismiss: async () => ({}) };
+  const modal = Object.assign(document.createElement('div'), { ...ends, present: vi.fn(async () => {}) });
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  let turn = { id: 1, extras: {} };
+  const router = { currentNavigation: () => null, lastSuccessfulNavigation: () => turn };
   TestBed.configureTestingModule({
     providers: [
       { provide: ModalController, useValue: { create: async () => modal } },
@@ -83,11 +89,12 @@ it('opens no menu over the page to which somebody went on before it was there', 
     ],
   });
   const screen: Modal<object, string> = async () => {
-    router.url = '/app/dashboard';
+    turn = { id: 2, extras };
     return FormComponent;
   };
   expect(await TestBed.inject(ModalService).open(screen, {}, { at: new Event('click') })).toBeUndefined();
-  expect(modal.present).not.toHaveBeenCalled();
+  expect(modal.present).toHaveBeenCalledTimes(shown);
+  vi.unstubAllGlobals();
 });
 
 it('tells who opened a screen what was done there, also when the person turned back', async () => {

@@ -22,7 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         [muted]="true"
       >
         <source src="./assets/gfx/brivel-rewards/AndroidActivate.mp4" type="video/mp4" />
-        {{ 'rewards.android.noVideo' | translate }}
+        {{ 'reels.noVideo' | translate }}
         <img src="./assets/gfx/brivel-rewards/AndroidActivate.JPEG" alt="" />
       </video>
     </ion-content>

@@ -1,5 +1,6 @@
 import { type BrandPreset, brandPresets, stockLogo } from '@common/branding';
 import { parseColour } from '@common/colours';
+import { unescaped } from '@common/read-address';
 
 export interface Sport {
   name: string;
@@ -67,20 +68,11 @@ export function logoFor(colour: string, sportCodeId: number): string {
 
 /** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */
 export function buildShortCode(title: string): string {
-  return decoded(title)
+  return unescaped(title)
     .normalize('NFD')
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '')
     .slice(0, 20);
-}
-
-/** The product's web site encodes some values twice. What a person typed may hold a plain "%". */
-export function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 export interface Palette {

@@ -9,10 +9,11 @@ import { Task } from '@app/shared/task';
 import { countryOf } from '@common/countries';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
+import { unescaped } from '@common/read-address';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { buildShortCode, decoded, doMissingSlideStuff } from '../data/new-club';
+import { buildShortCode, doMissingSlideStuff } from '../data/new-club';
 import { NewClubSetupService } from '../data/new-club-setup.service';
 import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
@@ -125,7 +126,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
   protected readonly mailCode = new Task(async () => {
     const { firstName, lastName } = this.names();
-    if (!(await this.oneTimeRegister(decoded(this.email()), firstName, lastName))) return;
+    if (!(await this.oneTimeRegister(unescaped(this.email()), firstName, lastName))) return;
     const isLogin = this.codes.sent()?.purpose === 'login';
     await this.navigation.navigateForward(isLogin ? '/welcome/login/otc' : '/welcome/login/otc-register');
   });
@@ -136,6 +137,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   /** Nothing when the address lacks something, or the name gives no code. */
+  /** The product's web site escapes some values twice. */
   private getNewClubObj(): NewClub | undefined {
     const title = this.clubName();
     const given = [title, this.countryCode(), this.sportCodeId(), this.email(), this.name(), this.phone()];
@@ -144,7 +146,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       console.warn('missing params');
       return undefined;
     }
-    const country = countryOf(countryCodes[decoded(this.countryCode())] ?? 'gb');
+    const country = countryOf(countryCodes[unescaped(this.countryCode())] ?? 'gb');
     const { branding, ...look } = doMissingSlideStuff(0);
     return {
       ...look,
@@ -157,10 +159,10 @@ export class PushToClubPage implements OnInit, OnDestroy {
       teamName: 'Team Name',
       schoolVoucher: '',
       ...this.names(),
-      email: decoded(this.email()),
+      email: unescaped(this.email()),
       countryId: country?.id ?? 1000,
       countryCode: (country?.code ?? 'GB').toLowerCase(),
-      mobileNumber: decoded(this.phone()),
+      mobileNumber: unescaped(this.phone()),
     };
   }
 
