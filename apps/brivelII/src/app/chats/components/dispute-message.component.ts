@@ -4,7 +4,6 @@ import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { invoiceName } from '@app/payments/accounts/data/statements';
 import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { RequestError } from '@app/session/data/websocket.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
@@ -31,9 +30,7 @@ import { disputeIdOf } from '../data/message-view';
       }
     }
     <p>{{ loading.isLoading() ? ('chatView.dispute.loading' | translate) : text() }}</p>
-    @if (loading.error()) {
-      <button type="button" (click)="loading.reload()">{{ 'Try again' | translate }}</button>
-    } @else if (statement()) {
+    @if (statement()) {
       <button type="button" (click)="review.run()">
         {{ 'chatView.dispute.review' | translate }}<ion-icon name="arrow-forward" />
       </button>
@@ -74,13 +71,9 @@ export class DisputeMessageComponent {
   /** Nothing for who may not see the member's payments. */
   protected readonly loading = resource({
     params: stable(() => ({ id: disputeIdOf(this.message()), member: this.message().userAccountId })),
-    loader: () =>
-      this.find().catch((error: unknown) => {
-        if (error instanceof RequestError && error.reason === 'refused') return undefined;
-        throw error;
-      }),
+    loader: () => this.find().catch(() => undefined),
   });
-  protected readonly statement = computed(() => (this.loading.hasValue() ? this.loading.value() : undefined));
+  protected readonly statement = computed(() => this.loading.value());
   protected readonly text = computed(() => plainText(this.message().message));
   protected readonly disputeInvoices = computed(() => {
     const { stripeInvoices = [], disputeData } = this.statement() ?? {};
