@@ -14,7 +14,7 @@ it('tells of a file that can’t be had without a network only who has asked for
   const fail = async () => {
     vi.useFakeTimers();
     handler.handleError(new TypeError('Failed to fetch dynamically imported module: http://app/chunk.js'));
-    await vi.advanceTimersByTimeAsync(3000);
+    await vi.advanceTimersByTimeAsync(100);
     vi.useRealTimers();
   };
 
@@ -22,6 +22,7 @@ it('tells of a file that can’t be had without a network only who has asked for
   expect(missing).toHaveBeenCalled();
   expect(presentToast).not.toHaveBeenCalled();
   window.dispatchEvent(new Event('pointerdown'));
+  // At once: the silence before doesn't cover it.
   await fail();
   expect(presentToast).toHaveBeenCalledOnce();
 });

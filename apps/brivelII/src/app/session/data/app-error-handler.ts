@@ -58,10 +58,12 @@ export class AppErrorHandler extends ErrorHandler {
   /** The person tapped on something whose files aren't here: there is no connection, or the app was updated meanwhile. */
   private async tellMissing({ message }: TypeError): Promise<void> {
     console.warn(message);
-    if (this.telling) return;
+    const updated = await isUpdated(message).catch(() => false);
+    // In the first seconds the app loads much that nobody has asked for. What wasn't told keeps nothing else untold.
+    if (this.telling || !(updated || this.hasActed || wanted.from === location.href)) return;
     this.telling = true;
     const toasts = this.injector.get(LibToastService);
-    if (await isUpdated(message).catch(() => false)) {
+    if (updated) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
       if (role === 'cancel') {
         if (wanted.from === location.href) history.pushState({}, '', wanted.url);
@@ -71,8 +73,6 @@ export class AppErrorHandler extends ErrorHandler {
       this.telling = false;
     } else {
       setTimeout(() => (this.telling = false), TOLD);
-      // In the first seconds the app loads much that nobody has asked for.
-      if (!this.hasActed && wanted.from !== location.href) return;
       await toasts.presentToast(
         'socketErrors.unavailablePleaseReconnect',
         'socketErrors.defaultOfflineToastHeader',
