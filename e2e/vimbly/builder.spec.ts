@@ -228,9 +228,19 @@ test('offers a post again that was never saved when the app was closed', async (
   const home = page.locator('app-vimbly-rest');
   const unsaved = home.getByRole('heading', { name: 'Not saved yet' });
   await expect(unsaved).toBeVisible();
+
+  // Another one is begun first, and saved.
+  await page.getByRole('button', { name: 'Results', exact: true }).click();
+  await builder.locator('.kinds').getByRole('button', { name: 'Text' }).click();
+  await builder.getByLabel('Headline').fill('What a weekend');
+  await builder.getByRole('button', { name: 'Done' }).first().click();
+  await builder.getByRole('button', { name: 'Close' }).click();
+  await expect(home.locator('app-post-tile')).toHaveCount(1);
+  await expect(unsaved).toBeVisible();
+
   await home.locator('ion-item', { hasText: 'Fixtures' }).click();
   await expect(builder.locator('.poster[role=img]')).toContainText('OUR BIG WEEKEND');
   await builder.getByRole('button', { name: 'Close' }).click();
-  await expect(home.locator('app-post-tile')).toHaveCount(1);
+  await expect(home.locator('app-post-tile')).toHaveCount(2);
   await expect(unsaved).toBeHidden();
 });

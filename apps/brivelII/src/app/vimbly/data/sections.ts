@@ -24,9 +24,11 @@ export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySe
   const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
     Profile: ({ modifications }) => !!modifications?.baseUserAccountId,
     EventInfo: ({ modifications }) => !!modifications && (post.type !== 'result' || hasScore(modifications)),
-    Events: ({ eventsList }) => !!eventsList?.length,
+    Events: ({ eventsList }) => !!eventsList?.some(({ type }) => type === 'fixture'),
     ...(['squad', 'teamsheet'].includes(post.type) && { Players: ({ teamsheet }) => !!teamsheet?.length }),
-    ...(post.type === 'polaroidReel' && { Media: ({ mediaList }) => !!mediaList?.length }),
+    ...(post.type === 'polaroidReel' && {
+      Media: ({ mediaList }) => !!mediaList?.some(({ clubMedia }) => clubMedia),
+    }),
     ...(post.type === 'drillReel' && { Media: ({ clubMedia, filePathMp4 }) => !!(clubMedia || filePathMp4) }),
   };
   return post.sections.find(({ type, data }) => {
@@ -53,6 +55,8 @@ export class PostUpdater extends BehaviorSubject<VimblyPost> {
   readonly post: Signal<VimblyPost> = this.latest.asReadonly();
   /** Of what this device kept, and no server has: the post as it was before. */
   base?: VimblyPost;
+  /** By which this device knows what it keeps of the post until it is saved. */
+  key: string | undefined = crypto.randomUUID();
   /** What the person works at in a film that tells one thing after another, such as "Photo2". */
   readonly looksAt = signal<{ element: string } | undefined>(undefined);
 

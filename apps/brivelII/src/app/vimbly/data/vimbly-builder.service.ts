@@ -37,6 +37,9 @@ export interface BuilderBackup {
   socialPost?: VimblyPost;
   /** The same as the server had it: others may have changed it since. */
   base?: VimblyPost;
+  key?: string;
+  /** Posts that were begun before it, and never saved either. */
+  others?: readonly BuilderBackup[];
 }
 
 const BACKUPS = begun.post;
@@ -76,11 +79,11 @@ export class VimblyBuilderService {
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const club = await this.club();
     const user = this.account.getCurrentUser();
-    const { socialPost: kept, base = kept } =
-      (restore && (await this.getBackedUpFields(club.dravoVoucherId))) || {};
-    const isOwn = kept?.sections && kept.userAccountId === user.userAccountId;
-    const post = isOwn ? kept : type && (await this.newPost(type, start));
-    return post && this.openBuilder(inClubColours(post, club), club, false, isOwn ? base : undefined);
+    const kept = (restore && (await this.getBackedUpFields(club.dravoVoucherId))) || {};
+    const { socialPost } = kept;
+    const isOwn = socialPost?.sections && socialPost.userAccountId === user.userAccountId;
+    const post = isOwn ? socialPost : type && (await this.newPost(type, start));
+    return post && this.openBuilder(inClubColours(post, club), club, false, isOwn ? kept : undefined);
   }
 
   /** A post as the builder would begin it. */
@@ -91,18 +94,21 @@ export class VimblyBuilderService {
 
   /**
    * Answers with the post as it was saved, or with nothing. With `thumbnailOnly` nobody sees anything: the post's
-   * picture is made anew. What only this device has comes with its `base`.
+   * picture is made anew. What only this device has comes as it was `kept`.
    */
   async openBuilder(
     post: VimblyPost,
     club?: ClubRecord,
     thumbnailOnly = false,
-    base?: VimblyPost,
+    kept?: BuilderBackup,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
     const inputs = { socialPostUpdater: new PostUpdater(post), currentClub };
-    inputs.socialPostUpdater.base = base;
+    if (kept) {
+      const { key, socialPost, base = socialPost } = kept;
+      Object.assign(inputs.socialPostUpdater, { key, base });
+    }
     this.openPosts.add(inputs.socialPostUpdater);
     try {
       return await this.modals.open(vimblyBuilder, inputs, { cssClass: 'modal-fullscreen' });
@@ -181,6 +187,18 @@ export class VimblyBuilderService {
     }
     void this.alerts.tell('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
     return {};
+  }
+
+  /** Keeps a post on the device, or without fields no longer. Others that were never saved stay. */
+  async backUpPost(
+    key: string | undefined,
+    dravoVoucherId: number,
+    fields?: Pick<BuilderBackup, 'socialPost' | 'base'>,
+  ): Promise<void> {
+    const { others: earlier = [], ...latest } = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
+    const rest = [latest, ...earlier].filter((one) => one.socialPost && one.key !== key);
+    const [first, ...others] = fields ? [{ ...fields, key }, ...rest] : rest;
+    await this.backUpLocalFields({ ...first, others }, dravoVoucherId);
   }
 
   async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {

@@ -405,9 +405,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** Who isn't remembered leaves nothing on the device. */
   private backUp(post?: VimblyPost, base?: VimblyPost): void {
     if (this.account.getCurrentUser().rememberUser === false) return;
-    const fields = post ? { socialPost: sentPost(post), base } : {};
+    const fields = post && { socialPost: sentPost(post), base };
+    const { key } = this.socialPostUpdater();
     // A full device keeps none.
-    this.builderService.backUpLocalFields(fields, this.currentClub().dravoVoucherId).catch(() => undefined);
+    this.builderService.backUpPost(key, this.currentClub().dravoVoucherId, fields).catch(() => undefined);
   }
 
   private async prompt(): Promise<void> {
