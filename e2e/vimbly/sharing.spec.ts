@@ -2,6 +2,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
 import sharp from 'sharp';
 import { eventsOf, told } from '../../apps/server/src/events/state';
+import { postsOf } from '../../apps/server/src/vimbly/posts';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
@@ -52,6 +53,8 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   await preview.getByRole('button', { name: 'Instagram', exact: true }).click();
   await preview.getByRole('textbox').fill('@otters');
   await preview.getByRole('button', { name: 'Done' }).click();
+  const gallery = preview.locator('ion-toggle', { hasText: 'Join the gallery' });
+  await gallery.click();
   if (isMobile) {
     await preview.getByRole('button', { name: 'Share', exact: true }).click();
     await expect.poll(() => page.evaluate('shared[0]')).toMatch(/^image\/png \d{5,}/);
@@ -69,11 +72,16 @@ test('shares a picture of the result from the match’s page', async ({ page, se
     .toMatchObject({
       fields: { vimblyPost: { socialHandles: { instagram: { onOff: true, detail: '@otters' } } } },
     });
+  // Back here, he doesn't want other clubs to see it after all.
+  const stored = () => [...postsOf(server.world).values()][0];
+  await expect.poll(() => stored()?.joinGallery).toBe(true);
+  await gallery.click();
   await preview.getByRole('button', { name: 'Close' }).click();
+  await expect.poll(() => stored()?.joinGallery).toBe(false);
 
   // The score is corrected after that.
-  const stored = eventsOf(server.world)('saltmarsh');
-  stored.set(match.eventFixtureId, { ...stored.get(match.eventFixtureId)!, homeScore: '17' });
+  const events = eventsOf(server.world)('saltmarsh');
+  events.set(match.eventFixtureId, { ...events.get(match.eventFixtureId)!, homeScore: '17' });
   await page.goto('/app/vimbly');
   await page.locator('app-post-tile .open').click();
   await expect(preview.getByText('Something that this shows has changed since')).toBeVisible();
@@ -206,7 +214,21 @@ test('makes a video of the weekend’s matches', async ({ page, server }) => {
   await picker.getByRole('button', { name: 'Add a subtitle' }).click();
   await picker.getByPlaceholder('Subtitle').fill('Come and watch');
   await picker.locator('ion-checkbox', { hasText: first }).first().click();
-  await expect(picker.getByRole('heading', { name: 'Left out' })).toBeVisible();
+  const leftOut = picker.getByRole('heading', { name: 'Left out' });
+  await expect(leftOut).toBeVisible();
+  // Those of other days don't come, and nobody can choose from these in their place.
+  const until = picker.getByLabel('To', { exact: true });
+  const sunday = await until.inputValue();
+  server.trouble('clubEvents', { refuse: 'Not now' });
+  await until.fill('2030-01-01');
+  await until.blur();
+  const again = picker.getByRole('button', { name: 'Try again' });
+  await expect(again).toBeVisible();
+  await expect(leftOut).toBeHidden();
+  await until.fill(sunday);
+  await until.blur();
+  await expect(again).toBeHidden();
+  await expect(leftOut).toBeVisible();
   await picker.getByRole('button', { name: 'Use these matches' }).click();
   await expect(rows).toHaveCount(count - 1);
   await expect(poster).toContainText(/come and watch/i);

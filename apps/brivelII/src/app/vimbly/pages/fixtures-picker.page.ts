@@ -93,6 +93,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.remember();
     const load = ++this.loads;
     this.rows.set(undefined);
+    this.fixturesNot.set([]);
     this.failed.set(false);
     const found = await this.fixtures.between(this.from(), this.to());
     if (load !== this.loads) return;

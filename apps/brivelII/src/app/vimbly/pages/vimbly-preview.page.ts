@@ -203,6 +203,8 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private file?: Promise<File | undefined>;
 
   private hasChange = false;
+  /** The post as it was sent last. */
+  private sent?: VimblyPost;
   private timer?: ReturnType<typeof setTimeout>;
 
   /** Copies the text, and hands on the picture or film. */
@@ -306,14 +308,16 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   /** What somebody else changed of the post meanwhile stays. */
   protected async doSave(): Promise<void> {
     clearTimeout(this.timer);
-    const [post, before] = [this.post(), this.vimblyPost()];
+    const [post, before] = [this.post(), this.sent ?? this.vimblyPost()];
     if (!this.hasChange || !post || !before) return;
     this.hasChange = false;
+    this.sent = post;
     try {
       await this.posts.saveVimblyPost(post, sentPost(before));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
+      this.sent = before;
       await this.toasts.presentToast(error.message);
     }
   }
