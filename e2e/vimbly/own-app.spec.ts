@@ -25,6 +25,8 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
   await expect(page).toHaveTitle(/^Vimbly/);
   const home = page.locator('app-vimbly');
   await expect(home.getByRole('button', { name: 'Close' })).toBeHidden();
+  const shelf = home.locator('app-media-shelf');
+  await expect(shelf.locator('.shot').first().or(shelf.getByText('No pictures or videos yet'))).toBeVisible();
   await expect(page.getByRole('button', { name: 'Club tools' })).toBeHidden();
 
   await page.locator('app-profile-menu-button:visible').click();

@@ -1,5 +1,4 @@
 import {
-  afterNextRender,
   booleanAttribute,
   Component,
   computed,
@@ -10,7 +9,8 @@ import {
   output,
   signal,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
@@ -67,11 +67,14 @@ export class MediaShelfComponent {
     const sizes = new ResizeObserver(() => this.width.set(nativeElement.clientWidth));
     sizes.observe(nativeElement);
     inject(DestroyRef).onDestroy(() => sizes.disconnect());
-    afterNextRender(() => {
-      // A colleague may have deleted some since.
-      if (this.media()) void this.service.refreshMedia(true).catch(() => undefined);
-      else void this.refresh.run();
-    });
+    // A link may lead into another club while this is in sight.
+    inject(ClubService)
+      .eachClub.pipe(takeUntilDestroyed())
+      .subscribe(() => {
+        // A colleague may have deleted some since.
+        if (this.media()) void this.service.refreshMedia(true).catch(() => undefined);
+        else void this.refresh.runAnew();
+      });
   }
 
   protected thumbnail({ thumb, thumbsDirectory }: ClubMedia): string {
