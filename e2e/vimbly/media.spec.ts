@@ -35,6 +35,8 @@ test('a photo is uploaded, named, tagged and cut out, and found again by its tag
   await tools.getByRole('button', { name: 'Done' }).click();
 
   await library.getByRole('button', { name: 'Filter' }).click();
+  await picker.getByRole('button', { name: 'Background', exact: true }).click();
+  await picker.getByRole('button', { name: 'Remove Background' }).click();
   await picker.getByRole('searchbox').fill('Sami Haddad');
   await picker.getByRole('checkbox', { name: 'Sami Haddad' }).click();
   await picker.getByRole('button', { name: 'Done' }).click();

@@ -26,7 +26,7 @@ import { UnpublishedComponent } from './unpublished.component';
         @if (!fixed()) {
           <button
             type="button"
-            [attr.aria-label]="'mediaTags.remove' | translate: { name: shown.name }"
+            [attr.aria-label]="'mediaTags.remove' | translate: { name: shown.name | translate }"
             (click)="remove.emit()"
           >
             <ion-icon name="close" />
