@@ -91,6 +91,21 @@ it('tells those who see a video when it is ready, and nobody else', async () => 
   expect(viewers).not.toContain(world.personNamed('Bo Li').userAccountId);
 });
 
+it('leaves a video deleted that somebody deletes while it is worked on', async () => {
+  vi.useFakeTimers();
+  const { world, ask } = setUp();
+  const told: unknown[] = [];
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const { clubMedia } = await ask(admin, 'getClubMedia', { excludeCreatomate: true });
+  const film = (clubMedia as ClubMedia[]).find(({ mimeType }) => mimeType === 'video/mp4') as ClubMedia;
+  await ask(admin, 'transcodeClubMedia', film);
+  const { removedAssets } = await ask(admin, 'deleteClubMedia', { clubMediaIds: [film.clubMediaId] });
+  expect(removedAssets).toBe(true);
+  world.deliver = ({ method }) => told.push(method);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(told).toEqual([]);
+});
+
 it('leaves no copy in the library of a picture that can’t be read when its background is to go', async () => {
   const { world, ask } = setUp();
   const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);

@@ -363,6 +363,8 @@ function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
   later(workTakes, () => {
+    // Who deleted it meanwhile would see it come back.
+    if (!mediaOf(world).has(item.clubMediaId)) return;
     const path = item.originalFileLocation;
     const previews = item.originalExt === 'webm' ? 'webm' : 'mp4';
     Object.assign(item, {
