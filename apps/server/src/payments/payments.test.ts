@@ -118,7 +118,11 @@ it('lets members take back what they ordered, and not what the club asks for', a
       ...{ stripeInvoiceProductId: ticket, userAccountId, notes: 'A guest' },
     })),
   });
-  await remove(one(booking.stripeInvoices));
+  const booked = one(booking.stripeInvoices);
+  // Also while the ball is off: else it would be owed again with it.
+  calendarOf(world, 'saltmarsh').events.set(ball.eventFixtureId, { ...ball, cancelledDate: Date.now() });
+  await remove(booked);
+  expect(ledgerOf(world)('saltmarsh').known(booked.stripeInvoiceId)).toBeUndefined();
 
   // Neither what the club has credited a part of, nor what they have, nor a part of the price.
   const helped = one(await charge(hoodie, 'Wren Ito'));
@@ -1083,6 +1087,16 @@ it('charges the people of a match once, each as the last time', async () => {
   expect((await row())?.owingUserAccountIds).toContain(paying);
   ledgerOf(world)('saltmarsh').collect(stripeInvoiceId, 1, paying);
   expect((await row())?.owingUserAccountIds).not.toContain(paying);
+
+  // Somebody has called it off while the list of its people was open.
+  calendar.events.set(eventFixtureId, { ...match, cancelledDate: Date.now() });
+  await expect(confirm()).rejects.toThrow('The event is cancelled');
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = fee;
+  const late = ask(treasurer, 'createInvoices', {
+    ...{ targetUserAccountId: other, eventFixtureId, description: '', paymentDueDate: -1, livemode: true },
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId: other, notes: '' }],
+  });
+  await expect(late).rejects.toThrow('The event is cancelled');
 });
 
 it('tells what changed among the memberships since a time, deleted ones too', async () => {

@@ -1,6 +1,6 @@
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { clockOf } from '../../clock';
 import { day } from '../../demo/tools';
 import { calendarOf } from '../../events/state';
@@ -255,6 +255,11 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   await ask('Wren Ito', 'deleteGoCardlessMandate', second);
   clockOf(world).goOn(3 * day);
   expect(kept(first.bottle).paidTimestamp).toBe(-1);
+  // That it was handed over on the third day keeps its money from nobody.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * day });
+  const { stripeInvoiceId, userAccountId } = first.bottle;
+  await ask(treasurer, 'invoiceFulfilled', { stripeInvoiceId, targetUserAccountId: userAccountId });
+  vi.useRealTimers();
   clockOf(world).goOn(2 * day);
   expect(kept(first.bottle)).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 6.5 });
   expect(kept(first.bottle).paidTimestamp).toBeGreaterThan(0);

@@ -2,21 +2,19 @@ import { isCollected } from '@common/invoices';
 import { aside } from '../../aside';
 import { day } from '../../demo/tools';
 import type { World } from '../../world';
-import { knownLedgers } from './ledger';
+import { type KeptInvoice, knownLedgers } from './ledger';
 
 /** So long a bank takes for a direct debit. */
 const TAKES = 4 * day;
+
+const arrivalOf = ({ collectedSince = 0 }: KeptInvoice) => collectedSince + TAKES;
 
 /** Notes which direct debits have come to the clubs. */
 export function receiveDebits(world: World, since: number, now: number): void {
   for (const ledger of knownLedgers(world).values())
     aside(() => {
       const come = ledger.live(
-        (one) =>
-          isCollected(one) &&
-          one.paidTimestamp < 1 &&
-          one.editedTimestamp + TAKES > since &&
-          one.editedTimestamp + TAKES <= now,
+        (one) => isCollected(one) && one.paidTimestamp < 1 && arrivalOf(one) > since && arrivalOf(one) <= now,
       );
       for (const { stripeInvoiceId } of come) ledger.receive(stripeInvoiceId, now);
     });

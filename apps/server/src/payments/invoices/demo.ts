@@ -143,6 +143,7 @@ class Books {
     const { userAccountId } = invoice;
     const mandate = { goCardlessMandateId: 100 + userAccountId, paidById: userAccountId };
     Object.assign(invoice, { ...mandate, paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING' });
+    invoice.collectedSince = invoice.createdTimestamp;
   }
 
   private add(

@@ -22,6 +22,8 @@ export type KeptInvoice = Unseen<Invoice> & {
   takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
   /** How much less a bank collects for it, since these credits go with it. */
   credited?: { sum: number; by: number[] };
+  /** When a bank was told to collect it, whatever was noted of it since. */
+  collectedSince?: number;
 };
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */
@@ -62,10 +64,12 @@ export class Ledger {
 
   /** All that stand, as the app gets them. */
   live(test: (invoice: KeptInvoice) => boolean = () => true): KeptInvoice[] {
-    return this.standing
-      .filter(test)
-      .map((invoice) => this.show(invoice))
-      .filter((invoice) => !isCalledOff(invoice));
+    return this.kept(test).filter((invoice) => !isCalledOff(invoice));
+  }
+
+  /** Also those for events that are cancelled: nobody pays them now, but they are owed again once the event is on. */
+  kept(test: (invoice: KeptInvoice) => boolean): KeptInvoice[] {
+    return this.standing.filter(test).map((invoice) => this.show(invoice));
   }
 
   /** With the deleted ones. */
@@ -113,7 +117,7 @@ export class Ledger {
   /** All instalments of the same thing, the first one first. */
   planOf({ stripeInvoiceId, firstInstalmentInvoiceId }: KeptInvoice): KeptInvoice[] {
     const first = firstInstalmentInvoiceId || stripeInvoiceId;
-    return this.live((one) => one.stripeInvoiceId === first || one.firstInstalmentInvoiceId === first);
+    return this.kept((one) => one.stripeInvoiceId === first || one.firstInstalmentInvoiceId === first);
   }
 
   add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
@@ -175,7 +179,8 @@ export class Ledger {
     const invoice = this.record(stripeInvoiceId);
     this.endPayment(invoice);
     const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
-    Object.assign(invoice, fields, { paidById, credited, editedTimestamp: this.now() });
+    const time = this.now();
+    Object.assign(invoice, fields, { paidById, credited, collectedSince: time, editedTimestamp: time });
     joinTeams(this.world, this.club, invoice);
     return this.show(invoice);
   }
@@ -339,7 +344,7 @@ export function handOnPayments(
     owed
       ? one.userAccountId === from || isForMember(one, from)
       : (isPaid(one) || isUnderWay(one)) && isForMember(one, from);
-  for (const invoice of ledger.live(isTheirs)) {
+  for (const invoice of ledger.kept(isTheirs)) {
     const fields = {
       userAccountId: other(invoice.userAccountId),
       stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
