@@ -1,6 +1,7 @@
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from '../../answering';
+import { eventsOf } from '../../events/state';
 import { Session } from '../../handlers';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
@@ -56,8 +57,16 @@ it('sends the club’s money to another account when one is given up', async () 
   const { products } = shopOf(world)('saltmarsh');
   const [bottle] = [...products.values()];
   products.set(bottle!.stripeProductId, { ...bottle!, stripeConnectedAccountId: first });
+  // Who has a ticket for what is cancelled for now pays it there, too, once it is on again.
+  const ledger = ledgerOf(world)('saltmarsh');
+  const [ticket] = ledger.live((one) => one.eventFixtureId > 0 && one.paidTimestamp === -1);
+  const { stripeInvoiceId, eventFixtureId } = ticket!;
+  ledger.change(stripeInvoiceId, { stripeConnectedAccountId: first }, { userId: 0 });
+  const events = eventsOf(world)('saltmarsh');
+  events.set(eventFixtureId, { ...events.get(eventFixtureId)!, cancelledDate: Date.now() });
   expect(await give(first, 0)).toBe('Another account has to take its place');
   await give(first, second);
+  expect(ledger.find(stripeInvoiceId).stripeConnectedAccountId).toBe(second);
   expect(club.stripeConnectedAccountId).toBe(second);
   expect(products.get(bottle!.stripeProductId)?.stripeConnectedAccountId).toBe(second);
   await give(second, 0);

@@ -192,7 +192,7 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
     goesThere(one) ? { ...one, [field]: next } : one;
   const isOwed = (one: KeptInvoice) =>
     one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
-  for (const invoice of ledger.live(isOwed)) {
+  for (const invoice of ledger.kept(isOwed)) {
     const fields = {
       ...(goesThere(invoice) && { [field]: next }),
       invoiceProducts: invoice.invoiceProducts.map(moved),

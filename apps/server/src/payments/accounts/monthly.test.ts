@@ -84,3 +84,67 @@ it('writes to nobody about a match whose monthly payment will take the fee', asy
   const told = rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds);
   expect([told.includes(monthly), told.includes(byHand)]).toEqual([false, true]);
 });
+
+it('takes a credit off the next month when what it was to make less was paid by hand', async () => {
+  const world = new World();
+  const club = 'tern';
+  statementsOf(world);
+  const ledger = ledgerOf(world)(club);
+  const { userAccountId: noor } = world.personNamed('Noor Haddad');
+  const ask = asking(world);
+  const order = async () => {
+    const bottle = [...shopOf(world)(club).products.values()].find(({ title }) => title === 'Water bottle')!;
+    const item = { stripeInvoiceProductId: bottle.currentStripeInvoiceProductId, userAccountId: noor };
+    const wish = { targetUserAccountId: noor, eventFixtureId: -1, paymentDueDate: -1, invoiceItems: [item] };
+    const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', whole('createInvoices', wish), {
+      club,
+    });
+    return stripeInvoices[0]!.stripeInvoiceId;
+  };
+  const first = await order();
+  const wish = { targetUserAccountId: noor, amount: 3, clubIncome: -1, notes: 'Helped at the bar' };
+  const none = { stripeInvoiceId: -1, existingStripeInvoiceId: -1 };
+  const { stripeInvoice: credit } = await ask(
+    'Wren Ito',
+    'recordPartPayment',
+    { ...wish, ...none },
+    { club },
+  );
+  const month = DateTime.now().setZone(world.clubs.get(club)?.timezone).startOf('month').plus({ months: 1 });
+  clockOf(world).goTo(month.plus({ days: 1 }).toMillis());
+  const lines = [first, credit.stripeInvoiceId].map((id) => ledger.find(id).autoPayStatementId);
+  expect(lines).toEqual([expect.any(Number), lines[0]]);
+  for (const { stripeInvoiceId } of ledger.live((one) => one.autoPayStatementId === lines[0])) {
+    const cash = { stripeInvoiceId, collectorId: 0 };
+    if (stripeInvoiceId !== credit.stripeInvoiceId) await ask('Wren Ito', 'markCashPayment', cash, { club });
+  }
+  const next = await order();
+  clockOf(world).goTo(month.plus({ months: 1, days: 5 }).toMillis());
+  expect(ledger.find(next)).toMatchObject({ paymentType: 'STRIPE' });
+  expect(ledger.find(credit.stripeInvoiceId).paidTimestamp).toBeGreaterThan(0);
+});
+
+it('takes nothing for a match that was cancelled since the month was drawn up, until it is on again', () => {
+  const world = new World();
+  const club = 'tern';
+  statementsOf(world);
+  const ledger = ledgerOf(world)(club);
+  const session = new Session(world, world.personNamed('Wren Ito').userAccountId, club);
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const fee = [...shopOf(world)(club).products.values()].find(({ title }) => title === 'Match fee')!;
+  const events = eventsOf(world)(club);
+  const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
+  const item = { stripeInvoiceProductId: fee.currentStripeInvoiceProductId, userAccountId, notes: '' };
+  const wish = { eventFixtureId: match.eventFixtureId, description: '', paymentDueDate: -1 };
+  const asked = { ...wish, targetUserAccountId: userAccountId, invoiceItems: [item] };
+  const [{ stripeInvoiceId } = { stripeInvoiceId: 0 }] = createInvoices(asked, session);
+  const month = DateTime.now().setZone(world.clubs.get(club)?.timezone).startOf('month').plus({ months: 1 });
+  clockOf(world).goTo(month.plus({ days: 1 }).toMillis());
+  expect(ledger.find(stripeInvoiceId).autoPayStatementId).toBeGreaterThan(0);
+  events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now() });
+  clockOf(world).goTo(month.plus({ days: 6 }).toMillis());
+  expect(ledger.find(stripeInvoiceId).paidTimestamp).toBe(-1);
+  events.set(match.eventFixtureId, match);
+  clockOf(world).goTo(month.plus({ months: 1, days: 6 }).toMillis());
+  expect(ledger.find(stripeInvoiceId)).toMatchObject({ paymentType: 'STRIPE' });
+});

@@ -40,7 +40,7 @@ function drawUp(
   const { dravoVoucherId = 0 } = world.clubs.get(club) ?? {};
   const linked = month.toMillis();
   const isOwed = (one: KeptInvoice) =>
-    isOpen(one) && !one.autoPayStatementId && one.paymentDueTimestamp < linked && takes(one);
+    isOpen(one) && isFree(world, club, one) && one.paymentDueTimestamp < linked && takes(one);
   const owed = ledger.live(isOwed);
   for (const userAccountId of new Set(owed.map((one) => one.userAccountId))) {
     const own = owed.filter((one) => one.userAccountId === userAccountId);
@@ -58,6 +58,17 @@ function drawUp(
       reader.notify('created', { contentType: 'AutoPayStatement' });
     }
   }
+}
+
+/**
+ * Whether no earlier month takes it any more: that one is paid, and this was taken back since; or it is a credit, and all
+ * that it was to make less was paid in another way.
+ */
+function isFree(world: World, club: string, invoice: KeptInvoice): boolean {
+  const statement = statementsOf(world).get(invoice.autoPayStatementId ?? 0);
+  if (!statement || statement.paid > 0) return true;
+  const { stripeInvoices } = upToDate(statement, { world, club });
+  return isCredit(invoice) && !stripeInvoices.some((line) => isLeft(line) && !isCredit(line));
 }
 
 /** It is tried once by itself. What a member objects to waits until that is settled. */

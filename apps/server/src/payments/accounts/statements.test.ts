@@ -27,6 +27,12 @@ it('asks a member for what a treasurer left on their monthly payment', async () 
   await ask('deleteStripeInvoice', { stripeInvoiceId: hoodie });
   const { invoiceTotal, stripeInvoices } = await disputed();
   expect([invoiceTotal, stripeInvoices[0]?.deleted === -1]).toEqual([1050, false]);
+  // The rest is taken on a day that there is.
+  const { autoPayStatementId } = await disputed();
+  for (const paymentDue of [-1, 0.5, 1e300]) {
+    await ask('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
+    expect(await disputed()).toMatchObject({ resolved: -1 });
+  }
   await ask('markCashPayment', { stripeInvoiceId: membership, paymentType: 'CASH' });
   expect(await disputed()).toMatchObject({ invoiceTotal: 0 });
 });

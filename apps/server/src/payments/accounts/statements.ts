@@ -1,4 +1,4 @@
-import { isCollected, isCredit } from '@common/invoices';
+import { isCalledOff, isCollected, isCredit } from '@common/invoices';
 import { inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -50,9 +50,12 @@ export function upToDate(
   };
 }
 
-/** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it. */
+/** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it, or its event is cancelled. */
 export const isLeft = (invoice: KeptInvoice): boolean =>
-  invoice.paidTimestamp === -1 && !((invoice.deletedTimestamp ?? -1) > 0) && !isCollected(invoice);
+  invoice.paidTimestamp === -1 &&
+  !((invoice.deletedTimestamp ?? -1) > 0) &&
+  !isCollected(invoice) &&
+  !isCalledOff(invoice);
 
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
 function monthlyStatements(

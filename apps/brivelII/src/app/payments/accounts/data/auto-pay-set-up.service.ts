@@ -12,6 +12,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { AutoPayService } from './auto-pay.service';
+import { hasOpenLines } from './statements';
 
 const AUTO_PAY = 'AUTO_PAY';
 
@@ -69,7 +70,7 @@ export class AutoPaySetUpService {
     const club = this.clubs.getCurrentClub();
     try {
       const pending = await this.autoPay.getAutoPay(-1, true, false, true, false);
-      if (pending.some(({ stripeInvoices }) => stripeInvoices.length)) {
+      if (pending.some(hasOpenLines)) {
         void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
         return false;
       }

@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf } from '../../../../../../server/src/events/state';
 import { Session } from '../../../../../../server/src/handlers';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
+import { statementsOf } from '../../../../../../server/src/payments/accounts/statements';
 import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
 import { providerOf } from '../../../../../../server/src/payments/checkout/provider';
 import { ownWallet } from '../../../../../../server/src/payments/checkout/wallet';
@@ -25,6 +26,7 @@ import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { deferredPayments } from '../accounts.screens';
 import { AutoPayPaymentService } from './auto-pay-payment.service';
+import { AutoPaySetUpService } from './auto-pay-set-up.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
@@ -205,6 +207,25 @@ it('has who agrees to monthly payments add a card when theirs has expired', asyn
   await adding;
   expect(ways.opened).toEqual([cardEntry]);
   expect(wallet.paying?.expiry).toBe('03/2099');
+});
+
+it('ends a club’s monthly payments once what they failed to take was paid in another way', async () => {
+  const { world, enter } = await signIn('Wren Ito');
+  enter('tern');
+  const setUp = TestBed.inject(AutoPaySetUpService);
+  const switchOff = async () => {
+    const ending = setUp.switchOff();
+    await vi.advanceTimersByTimeAsync(10_000);
+    return ending;
+  };
+  expect(await switchOff()).toBe(false);
+  const cash = { paymentType: 'CASH', paidTimestamp: Date.now(), goCardlessStatus: null } as const;
+  const ledger = ledgerOf(world)('tern');
+  for (const { stripeInvoices, paid } of statementsOf(world).values()) {
+    for (const { stripeInvoiceId } of paid <= 0 ? stripeInvoices : [])
+      if (ledger.known(stripeInvoiceId)) ledger.change(stripeInvoiceId, cash, { userId: 0 });
+  }
+  expect(await switchOff()).toBe(true);
 });
 
 it('sends one payment for two taps, and none while the device has yet to tell that the bank paid', async () => {

@@ -35,8 +35,10 @@ it.each([
   ['what was paid in cash meanwhile', { paidTimestamp: 7 }, false],
   ['what a bank is collecting', { paidTimestamp: -1, goCardlessStatus: 'PENDING' }, false],
   ['what the club let go of', { paidTimestamp: -1, deleted: 7 }, false],
+  ['a match that was cancelled', { paidTimestamp: -1, invoiceEvent: { cancelledDate: 7 } }, false],
 ])('knows of %s whether something is left to take', (_, line, isOpen) => {
-  expect(hasOpenLines({ stripeInvoices: [line as Invoice] })).toBe(isOpen);
+  const invoiceProducts = [{ stripeProductTypeId: ProductType.MatchFee }];
+  expect(hasOpenLines({ stripeInvoices: [{ invoiceProducts, ...line } as Invoice] })).toBe(isOpen);
 });
 
 const sibling = { stripeConcessionId: 1, concessionType: 'Sibling' };
