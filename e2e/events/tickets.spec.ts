@@ -95,4 +95,17 @@ test.describe('an administrator', () => {
     await choice.getByRole('button', { name: 'Save', exact: true }).click();
     await expect(form.getByText('Guest session', { exact: true })).toBeVisible();
   });
+
+  test('reads what came in for a ball before she deletes it', async ({ page, server }) => {
+    const events = eventsOf(server.world)('saltmarsh');
+    const { eventFixtureId } = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+    await page.goto(`/app/events/open/${eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click();
+    await page.getByText('Edit event', { exact: true }).click();
+    await page.getByRole('button', { name: 'Delete social' }).click();
+    const question = page.getByRole('alertdialog');
+    await expect(question).toContainText(/\d+ payments have come in, £\d+/);
+    await question.getByRole('button', { name: 'Delete', exact: true }).click();
+    await expect.poll(() => events.get(eventFixtureId)?.deletedDate).toBeGreaterThan(0);
+  });
 });

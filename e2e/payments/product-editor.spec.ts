@@ -116,6 +116,24 @@ test('products are copied into a new season, and shown as one, whichever way the
   await expect(page.locator('app-products').getByText('Members', { exact: true })).toBeVisible();
 });
 
+test('limits that couldn’t be saved are still there for another try', async ({ page, server }) => {
+  Object.assign(server.world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 40, deferredPaymentDays: 30 });
+  await page.goto('/app/manage/products');
+  await page.getByRole('button', { name: 'Season and products' }).click();
+  await page.getByText('Set deferred limits', { exact: true }).click();
+  const limits = page.locator('app-deferred-limits-modal');
+  const days = limits.getByRole('spinbutton', { name: 'Days until it has to be paid' });
+  await days.fill('45');
+  server.trouble('updateClub', { refuse: 'Not today' });
+  const save = limits.getByRole('button', { name: 'Save', exact: true });
+  await save.click();
+  await expect(page.getByText('Not today')).toBeVisible();
+  await expect(days).toHaveValue('45');
+  await save.click();
+  await expect(limits).toBeHidden();
+  expect(server.world.clubs.get('saltmarsh')).toMatchObject({ deferredPaymentDays: 45 });
+});
+
 test('an administrator gives a product its account in the club’s books', async ({ page, server }) => {
   const byId = server.world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
   booksOf(server.world).set('saltmarsh', { linked: Date.now(), byId, codes: [] });

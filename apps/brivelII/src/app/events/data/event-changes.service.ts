@@ -8,6 +8,7 @@ import { isAhead, isAnnounced, isCancelled, isLiveEvent } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { breath, EventBatchesService } from './event-batches.service';
 import { besidesDay, type EventEdits } from './event-edits';
+import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { fieldsOf, isSharedBy, sameChangeFor, wholesOf } from './event-saving';
@@ -28,6 +29,7 @@ export class EventChangesService {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly batches = inject(EventBatchesService);
+  private readonly fees = inject(EventFeesService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -186,9 +188,11 @@ export class EventChangesService {
     if (!others) return false;
     const isExpected =
       !isCancelled(event) && isAhead(event) && isAnnounced(event, event.eventUsersData?.data ?? []);
+    const paid = await this.fees.paidFor([event, ...others]);
     const question = [
       this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
       ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),
+      ...(paid ? [paid] : []),
     ].join(' ');
     const action = `events.editEvent.delete${eventType}`;
     if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;

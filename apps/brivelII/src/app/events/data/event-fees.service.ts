@@ -251,16 +251,26 @@ export class EventFeesService {
   }
 
   /** Reminds who has called an event off of the money that came in for it. */
-  async tellPaid({ eventFixtureId, contactLabelIds, stripeProductIds }: EventFixture): Promise<void> {
-    if (!stripeProductIds?.length) return;
-    const [summary] = (await this.invoices.getEventInvoiceSummary(eventFixtureId, true)) || [];
-    const paid = summary?.paidInvoices.filter(isReceived) ?? [];
-    if (!paid.length) return;
-    const amount = this.money.format(sumOf(paid.map(amountAsked)), this.clubs.getCurrentClub().currency);
-    const message = this.language.text('events.editEvent.paidText', { count: paid.length, amount });
+  async tellPaid(event: EventFixture): Promise<void> {
+    const message = await this.paidFor([event]);
+    if (!message) return;
     if (await this.alerts.confirm('events.editEvent.paid', message, 'events.editEvent.showPaid')) {
-      await this.reviewFees(eventFixtureId, contactLabelIds[0]);
+      await this.reviewFees(event.eventFixtureId, event.contactLabelIds[0]);
     }
+  }
+
+  /** Says how much came in for these events, for who ends them; nothing where none did. */
+  async paidFor(events: readonly EventFixture[]): Promise<string> {
+    const summaries = await Promise.all(
+      events
+        .filter(({ stripeProductIds, feesConfirmed = -1 }) => stripeProductIds?.length || feesConfirmed > 0)
+        .map(({ eventFixtureId }) => this.invoices.getEventInvoiceSummary(eventFixtureId, true)),
+    );
+    const paid = summaries.flatMap((known) => known || []).flatMap(({ paidInvoices }) => paidInvoices);
+    const received = paid.filter(isReceived);
+    if (!received.length) return '';
+    const amount = this.money.format(sumOf(received.map(amountAsked)), this.clubs.getCurrentClub().currency);
+    return this.language.text('events.editEvent.paidText', { count: received.length, amount });
   }
 
   /** Leads to what was asked for an event, and who has paid it. */

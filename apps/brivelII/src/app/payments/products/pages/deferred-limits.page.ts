@@ -84,8 +84,9 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
   );
 
   protected readonly save = new Task(async () => {
-    await this.loader.withLoader(() => this.saveLimits(this.paymentLimit(), this.expiryDays()));
-    await this.close(true);
+    const saved = await this.loader.withLoader(() => this.saveLimits(this.paymentLimit(), this.expiryDays()));
+    // What was typed is still there for another try.
+    if (typeof saved !== 'string') await this.close(true);
   });
 
   protected toNumber(text: string | null | undefined): number {
