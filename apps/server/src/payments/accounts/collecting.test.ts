@@ -5,6 +5,7 @@ import { directoryOf } from '../../contacts/state';
 import { day } from '../../demo/tools';
 import { Session } from '../../handlers';
 import { marksOf } from '../../sign-up/marks';
+import { asking } from '../../testing/asking';
 import { World } from '../../world';
 import { charge } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
@@ -130,4 +131,18 @@ it('counts as the club’s what was taken, and not what a credit paid', () => {
   take();
   // Less 1.5% and 20p for the provider.
   expect(kept()).toMatchObject({ paymentType: 'STRIPE', stripeFee: 0.8, clubIncome: 39.2 });
+});
+
+it('takes what is left of a month that had failed on the day that the treasurer chose after an objection', async () => {
+  const { ask, kept, second, world } = month();
+  ask(20);
+  const { autoPayStatementId = 0 } = kept();
+  const statement = statementsOf(world).get(autoPayStatementId)!;
+  statementsOf(world).set(autoPayStatementId, { ...statement, disputed: Date.now() });
+  const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * day };
+  await asking(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
+  clockOf(world).goOn(day);
+  expect(kept().paidTimestamp).toBe(-1);
+  clockOf(world).goOn(2 * day);
+  expect(kept()).toMatchObject({ paymentType: 'STRIPE', paidById: second });
 });

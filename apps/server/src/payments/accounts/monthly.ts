@@ -71,14 +71,14 @@ function isFree(world: World, club: string, invoice: KeptInvoice): boolean {
   return isCredit(invoice) && !stripeInvoices.some((line) => isLeft(line) && !isCredit(line));
 }
 
-/** It is tried once by itself. What a member objects to waits until that is settled. */
+/** It is tried once by itself. What a member objects to waits until that is settled, and is then tried once more. */
 const isReady = (
   { paymentDue, paid, failed, disputed, resolved, stripeInvoices }: KeptStatement,
   now: number,
 ) =>
   paymentDue <= now &&
   paid <= 0 &&
-  failed <= 0 &&
+  (failed <= 0 || resolved > failed) &&
   (disputed <= 0 || resolved > 0) &&
   stripeInvoices.length > 0;
 
