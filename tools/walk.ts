@@ -1,7 +1,8 @@
 // Taps everything once, as one person, and lists where they end up nowhere:
 //   npm run walk -- "Noor Haddad" --width wide --lang es --club tern --minutes 20 --from /app/events
-// More: --without /app/vimbly (all that begins so), --at 4 (so many walk at once), --each (tells of each tap), --watch (in
-// the quick build, not in the finished one). "new" is the founder of a club that was made a minute ago.
+// More: --without /app/vimbly (all that begins so), --within /app/vimbly,/app/media (nothing else), --skip "Your profile"
+// (what is called so), --at 4 (so many walk at once), --each (tells of each tap), --watch (in the quick build, not in the
+// finished one). "new" is the founder of a club that was made a minute ago.
 // A page is known by its address without numbers, a dialog by its heading. Of many alike, such as the members in a list,
 // a few are tapped.
 import { type Browser, chromium, type Page } from '@playwright/test';
@@ -23,6 +24,8 @@ const { values, positionals } = parseArgs({
     minutes: text,
     from: text,
     without: text,
+    within: text,
+    skip: text,
     at: text,
     watch: { type: 'boolean' },
     each: { type: 'boolean' },
@@ -32,6 +35,10 @@ const who = positionals[0] ?? 'Noor Haddad';
 const { width = 'phone', lang = 'en', minutes = '20', from = '/app/dashboard' } = values;
 const use = config.projects?.find(({ name }) => name === width)?.use;
 const until = Date.now() + Number(minutes) * 60_000;
+
+const isElsewhere = (address: string) =>
+  (!!values.without && address.startsWith(values.without)) ||
+  (!!values.within && !values.within.split(',').some((begin) => address.startsWith(begin)));
 
 const plain = (words: string) => words.replace(/\d+/g, 'N').replace(/\s+/g, ' ').trim();
 const told = new Map<string, string>();
@@ -74,7 +81,11 @@ const tapped = new Set<string>();
 const alike = new Map<string, number>();
 const ends =
   /log ?out|sign out|cerrar sesi|delete (my )?account|eliminar (mi )?cuenta|assume|restart|^español$|^english$/i;
+const skipped = values.skip ? new RegExp(values.skip, 'i') : undefined;
 const MOST_ALIKE = 3;
+/** What leaves a part of a page comes after all that is in it. */
+const leaves = /^(done|close|back|cancel|later|listo|cerrar|atrás|cancelar|más tarde)$/i;
+const isSame = (one: Control) => (other: Control) => other.name === one.name && other.kind === one.kind;
 
 class Walker {
   private server!: Awaited<ReturnType<typeof serve>>;
@@ -95,7 +106,7 @@ class Walker {
         continue;
       }
       const known = plain(next.address);
-      if (pages.has(known) || (values.without && known.startsWith(values.without))) continue;
+      if (pages.has(known) || isElsewhere(known)) continue;
       pages.add(known);
       const before = taps;
       const start = Date.now();
@@ -158,19 +169,30 @@ class Walker {
     const [{ address }, ...steps] = path;
     // The same dialog may open from several places.
     let inside = steps.length ? plain((await this.look()).layer) : plain(address);
+    /** The controls that opened parts of the page, each with what was there before. */
+    const parts: { opener: Control; before: Control[] }[] = [];
+    const keyOf = (one: Control) => `${one.everywhere ? '' : inside} ${plain(one.name)} ${one.kind}`;
+    const isLeft = (one: Control) =>
+      !tapped.has(keyOf(one)) && !ends.test(one.name) && !skipped?.test(one.name);
     for (let count = 0; count < 150 && Date.now() < until; count++) {
       if (!isThere) {
         if (!(await this.reach(path))) return;
         isThere = true;
         if (steps.length) inside = plain((await this.look()).layer);
+        for (const { opener } of parts) {
+          const again = (await this.look()).controls.find(isSame(opener));
+          if (again && (await this.tap(again))) await this.settle();
+        }
       }
       const seen = await this.look();
-      const control = seen.controls.find((one) => {
-        const key = `${one.everywhere ? '' : inside} ${plain(one.name)} ${one.kind}`;
+      const isOutside = (one: Control) => !!parts.at(-1)?.before.some(isSame(one));
+      const place = (one: Control) => (leaves.test(one.name) ? 2 : isOutside(one) ? 1 : 0);
+      const inOrder = [...seen.controls].sort((one, other) => place(one) - place(other));
+      const control = inOrder.find((one) => {
         const group = `${inside} ${one.kind}`;
         const many = seen.controls.filter(({ kind }) => kind === one.kind).length > 9;
-        if (tapped.has(key) || ends.test(one.name)) return false;
-        tapped.add(key);
+        if (!isLeft(one)) return false;
+        tapped.add(keyOf(one));
         const before = alike.get(group) ?? 0;
         alike.set(group, before + 1);
         return !many || before < MOST_ALIKE;
@@ -179,14 +201,18 @@ class Walker {
       const way = [address, ...steps.map(({ name }) => name), control.name].join(' > ');
       this.way = way;
       if (!control.name) tell('nameless', way, `${inside} ${control.kind}`);
+      if (control.name.split(' ').some((word) => keys.has(word))) tell('RAW KEY', way, control.name);
       const before = seen.changes + this.elsewhere;
       taps++;
       if (values.each) console.log(`  ${((Date.now() - begun) / 1000).toFixed(1)} ${way}`);
       if (!(await this.tap(control))) {
-        isThere = false;
+        const now = await this.look();
+        isThere = now.pathname === seen.pathname && now.layer === seen.layer;
         continue;
       }
       const after = await this.settle();
+      while (isOutside(control)) parts.pop();
+      if (leaves.test(control.name)) parts.pop();
       const pathname = new URL(this.page.url()).pathname;
       if (pathname !== seen.pathname) {
         if (!/^\/app\b/.test(pathname)) tell('leaves the app', way, pathname);
@@ -203,8 +229,13 @@ class Walker {
       } else if (after.layer !== seen.layer) {
         isThere = false;
         const opens = after.layer && after.layers > seen.layers;
+        // It has closed by itself, and nothing is left in it.
+        const isDone = steps.length && after.layers < seen.layers && !parts.length;
+        if (isDone && !seen.controls.some((one) => isLeft(one) && !leaves.test(one.name))) return;
         if (opens && steps.length < 3) await this.tapAll([...path, control], true);
-        if (opens && ((await this.look()).layer === after.layer || (await this.reach([...path, control])))) {
+        const now = await this.look();
+        if (opens && now.layer === seen.layer && now.controls.some(isSame(control))) isThere = true;
+        else if (opens && (now.layer === after.layer || (await this.reach([...path, control])))) {
           this.way = way;
           await this.closeTop(after.layers);
           isThere = (await this.look()).layer === seen.layer;
@@ -214,6 +245,10 @@ class Walker {
         !/^(call|copy|share|llamar|compartir)/i.test(control.name)
       )
         tell('does nothing', way);
+      if (!isThere || after.layer !== seen.layer || leaves.test(control.name)) continue;
+      const { controls } = await this.look();
+      const hasMore = controls.some((one) => !seen.controls.some(isSame(one)));
+      if (hasMore) parts.push({ opener: control, before: seen.controls });
     }
   }
 
@@ -229,7 +264,7 @@ class Walker {
     await this.settle();
     for (const step of steps) {
       const { controls } = await this.look();
-      const same = controls.find(({ name, kind }) => name === step.name && kind === step.kind);
+      const same = controls.find(isSame(step));
       if (!same || !(await this.tap(same))) return false;
       await this.settle();
     }

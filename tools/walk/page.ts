@@ -55,8 +55,11 @@ export function watchTaps(): void {
       (target as Element).matches('ion-ripple-effect, html, body') ||
       (attributeName === 'class' &&
         withoutPress((target as Element).getAttribute('class')) === withoutPress(oldValue)));
+  // The preview of a film moves for ever.
+  const isFilm = ({ target }: MutationRecord) =>
+    !!(target instanceof Element ? target : target.parentElement)?.closest('[role=img]');
   const observer = new MutationObserver((records) => {
-    const real = records.filter((record) => !isPress(record));
+    const real = records.filter((record) => !isPress(record) && !isFilm(record));
     if (!real.length) return;
     changes += real.length;
     last = performance.now();
@@ -122,7 +125,7 @@ export function watchTaps(): void {
     look: () => {
       const top = open().at(-1);
       const found = [...(top ?? document.body).querySelectorAll(tappable)]
-        .filter((one) => isSeen(one) && !one.closest('ion-toast, [aria-hidden=true]'))
+        .filter((one) => isSeen(one) && !one.closest('ion-toast, [aria-hidden=true], [inert]'))
         .filter((one) => !one.parentElement?.closest('button, a[href], ion-button'))
         .filter((one) => !one.matches(':disabled, [aria-disabled=true], .button-disabled, .item-disabled'));
       const controls = found.map((one) => {
