@@ -336,6 +336,7 @@ export function familyIn(world: World) {
     paidByPOS: owed,
     reactToPost: { reactionTypeId: 1000 },
     removeEventFixtureUser: forChild,
+    resolveAutoPayStatement: { paymentDue: Date.now() },
     respondToEvent: forChild,
     savePoll: {
       pollQuestion: { questionText: 'x', pollAnswerOptions: answers },
