@@ -113,4 +113,22 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await question.getByRole('button', { name: 'Continue' }).click();
   await question.getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(page.getByText('1 match ready, 1 in the calendar.')).toBeVisible();
+
+  // Once all that is left stands in the calendar, nobody is asked before they go.
+  await page.getByRole('button', { name: 'Save 1 match' }).click();
+  const last = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Import others' }).click();
+  await page.getByRole('button', { name: 'Upload File' }).click();
+  await (await last).setFiles({ name: 'last.csv', mimeType: 'text/csv', buffer: Buffer.from(swapped) });
+  await question.getByRole('button', { name: 'Ok' }).click();
+  await next.click();
+  await question.getByRole('button', { name: 'Set', exact: true }).click();
+  const options = page.locator('app-save-fixs-import-options');
+  await page.getByRole('button', { name: 'Options of row 2' }).click();
+  await options.getByText('Save', { exact: true }).click();
+  await expect(page.getByText('1 match ready, 1 in the calendar.')).toBeVisible();
+  await page.getByRole('button', { name: 'Options of row 1' }).click();
+  await options.getByText('Delete', { exact: true }).click();
+  await page.getByRole('link', { name: 'Chats' }).click();
+  await expect(page).toHaveURL(/\/app\/chats/);
 });

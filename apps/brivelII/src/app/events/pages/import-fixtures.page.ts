@@ -583,7 +583,7 @@ export class ImportFixturesPage {
     if (choice !== 'delete') return;
     const isOther = ({ key }: ImportRow) => key !== row.key;
     this.table.update(({ fixsData, columns }) => ({ columns, fixsData: fixsData.filter(isOther) }));
-    if (!this.fixsData().length) this.changes.set(false);
+    this.endWhenDone();
   }
 
   private from(row: ImportRow): ImportRow[] {
@@ -664,8 +664,13 @@ export class ImportFixturesPage {
     else if (count) this.done('savedSome', { count, of });
   });
 
-  private done(key: string, values: Record<string, number>): void {
+  /** What is left stands in the calendar already. */
+  private endWhenDone(): void {
     if (this.own().every(({ event }) => event)) this.changes.set(false);
+  }
+
+  private done(key: string, values: Record<string, number>): void {
+    this.endWhenDone();
     void this.toasts.presentToast(this.text(key, values));
   }
 
