@@ -8,7 +8,7 @@ import { fullName } from '@common/members';
 import type { MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
-import { eventStatData } from '../data/match-statistics';
+import { eventStatData, statText } from '../data/match-statistics';
 
 /** What happened in a match. Who may change it gets the tapped entry. */
 @Component({
@@ -23,7 +23,7 @@ import { eventStatData } from '../data/match-statistics';
               [slot]="row.stat.opposition ? 'end' : 'start'"
               [name]="row.icon"
               [class]="row.key"
-              [attr.aria-label]="'events.newEvent.stats.kinds.' + row.key | translate"
+              [attr.aria-label]="row.text | translate"
             />
           }
           @if (row.contact; as contact) {
@@ -66,6 +66,7 @@ export class MatchStatsListComponent {
   private readonly members = inject(EventRightsService).members;
 
   readonly statistics = input.required<MatchStatistic[]>();
+  readonly sportCodeId = input.required<number>();
   readonly canEdit = input(true);
   readonly edit = output<MatchStatistic>();
 
@@ -77,7 +78,7 @@ export class MatchStatsListComponent {
       const name = stat.opposition ?? (contact ? fullName(contact) : '');
       const key = stat.event?.keyName ?? '';
       const icon = eventStatData.find(({ keyName }) => keyName === key)?.icon;
-      return { stat, contact, name, key, icon };
+      return { stat, contact, name, key, icon, text: statText(key, this.sportCodeId()) };
     });
   });
 }

@@ -19,7 +19,7 @@ import { isSame } from '@common/merge-changes';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
-import { eventStatData, statKindsOf } from '../data/match-statistics';
+import { eventStatData, statKindsOf, statText } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
 
 /** What became of an entry: its new form, "delete", or nothing. */
@@ -43,6 +43,7 @@ export class NewEditStatComponent {
   readonly sportCodeId = input.required<number>();
   readonly finished = output<StatOutcome>();
 
+  protected readonly statText = statText;
   protected readonly kinds = computed(() => statKindsOf(this.sportCodeId(), this.stat().event?.keyName));
   private readonly kind = viewChild<string, ElementRef<HTMLElement>>('kind', { read: ElementRef });
   protected readonly draft = linkedSignal(() => ({ ...this.stat() }));

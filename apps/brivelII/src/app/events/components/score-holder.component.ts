@@ -48,7 +48,7 @@ export class ScoreHolderComponent {
   readonly scoreChange = output<ScoreChange>();
   readonly addPhotoClicked = output();
 
-  private readonly sport = computed(
+  protected readonly sport = computed(
     () => this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels()),
   );
   protected readonly isCricket = computed(() => this.sport() === CRICKET);

@@ -23,6 +23,10 @@ export const eventStatData: readonly MatchStatisticKind[] = [
 const onlyRugby = ['try', 'conversion', 'dropGoal'];
 const neverRugby = ['goal', 'ownGoal', 'save'];
 
+/** Its name in the dictionary. A penalty in rugby isn't what it is in football. */
+export const statText = (keyName: string, sportCodeId: number): string =>
+  `events.newEvent.stats.kinds.${keyName === 'penalty' && sportCodeId === sports.rugby ? 'penaltyKick' : keyName}`;
+
 /** What can happen in a match of this sport, and what an entry says already. */
 export function statKindsOf(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
   const isRugby = sportCodeId === sports.rugby;
