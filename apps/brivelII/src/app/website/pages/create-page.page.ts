@@ -109,7 +109,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     return source && shownPicture(source);
   });
-  /** The teams or sections that the page is about, the teams below the name of their section. */
+  /** The teams or sections that the page is about. Those of one section stand together, and those of none. */
   protected readonly chosenLabels = computed(() => {
     const { template, data } = this.page();
     const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
@@ -120,11 +120,14 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       .filter((label) => isLive(label) && ids.includes(label.contactLabelId));
     const sectionOf = ({ parentSectionContactLabelId: id }: ContactLabel) =>
       template === 'Calendar' ? labels.find(({ contactLabelId }) => contactLabelId === id)?.name : undefined;
-    return chosen.map((contactLabel, place) => {
-      const [section, before] = [sectionOf(contactLabel), chosen[place - 1]];
-      const isNew = !before || sectionOf(before) !== section;
-      return { contactLabel, heading: isNew ? section : undefined };
-    });
+    const groups: { section: string | undefined; names: string[] }[] = [];
+    for (const label of chosen) {
+      const section = sectionOf(label);
+      const last = groups.at(-1);
+      if (last && last.section === section) last.names.push(label.name);
+      else groups.push({ section, names: [label.name] });
+    }
+    return groups;
   });
   protected readonly indexChoices = computed(() => {
     const { incTeamsNewsSection, incMatchReports } = this.page().data;
