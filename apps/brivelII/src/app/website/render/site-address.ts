@@ -1,4 +1,4 @@
-import { type PictureSize, smallPicture } from '@app/platform/data/addresses';
+import { type PictureSize, smallPicture, webAddressOf } from '@app/platform/data/addresses';
 import { readAddress } from '@common/read-address';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
@@ -14,6 +14,25 @@ export function linkAddress(
 ): string | null {
   if (!link?.page) return null;
   return link.externalDestination ? outside(link.page) : pageAddress(link.page);
+}
+
+/** Of a social network: people type the name, "@name" or the address, with or without "https://". A name has no "/". */
+const typedAccount = (account: string) => {
+  const text = account.trim().replace(/\/$/, '');
+  return text.includes('/') ? { address: webAddressOf(text) } : { name: text.replace(/^@/, '') };
+};
+
+/** Where an account is. `root` is where its network has them. */
+export function accountAddress(root: string, account: string): string | null {
+  const { address, name } = typedAccount(account);
+  return name ? root + encodeURIComponent(name) : (address ?? null);
+}
+
+/** The name of an account alone. */
+export function accountName(account: string): string {
+  const { address, name } = typedAccount(account);
+  const [first = ''] = (name ?? readAddress(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
+  return first.replace(/^@/, '');
 }
 
 /** A whole address on the web, or one to write or call to. */

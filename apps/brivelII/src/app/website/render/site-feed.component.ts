@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { Environment } from '@common/environment';
-import { outside } from './site-address';
+import { accountName, outside } from './site-address';
 import { SiteWordPipe } from './site-word.pipe';
 
 /** What somebody posts in a social network: a link, which the network's own script turns into the posts. */
@@ -36,12 +36,7 @@ export class SiteFeedComponent {
   readonly code = input('');
 
   protected readonly widgets = Environment.twitterWidgets || null;
-  protected readonly name = computed(() =>
-    this.handle()
-      .trim()
-      .replace(/^https?:\/\/[^/]+\//i, '')
-      .replace(/^@|[/?#].*$/g, ''),
-  );
+  protected readonly name = computed(() => accountName(this.handle()));
   protected readonly href = computed(() => {
     const name = encodeURIComponent(this.name());
     if (!name) return null;

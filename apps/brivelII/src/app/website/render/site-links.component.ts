@@ -2,7 +2,7 @@ import { Component, input } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteSettings } from '@common/wire/website';
-import { linkAddress, outside } from './site-address';
+import { accountAddress, linkAddress } from './site-address';
 import { SiteHtmlPipe } from './site-html.pipe';
 import type { SiteLanguageService } from './site-language.service';
 import { SiteWordPipe } from './site-word.pipe';
@@ -60,9 +60,7 @@ export interface SocialLink {
 /** The club's accounts: a whole address, or the name there. */
 export function socialLinks({ socialAccounts }: SiteSettings): SocialLink[] {
   return networks.flatMap(({ name, icon, account, root }) => {
-    const value = socialAccounts?.[account]?.trim();
-    const href =
-      value && outside(value.includes('https') ? value : root + encodeURIComponent(value.replace(/^@/, '')));
+    const href = accountAddress(root, socialAccounts?.[account] ?? '');
     return href ? [{ name, icon, href }] : [];
   });
 }
