@@ -45,9 +45,41 @@ test('visitors read what a day is kept free for while nobody knows the opponent'
   const entry = page.getByRole('listitem').filter({ hasText: 'Cup, third round' });
   await expect(entry).toBeVisible(late);
   await expect(entry).not.toContainText(/\bv\b/);
+  // Of months long past the page knows nothing, and so doesn't say that there was nothing.
+  await expect(page.locator('.ct-cols .cell').first()).toBeVisible();
+  const back = page.getByRole('button', { name: 'Month before' });
+  let months = 0;
+  for (; months < 9 && (await back.isEnabled()); months++) await back.click();
+  expect([2, 3]).toContain(months);
   // Nor does a long word in a title push the page beyond a phone.
   const { width } = page.viewportSize()!;
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
+});
+
+test('a report stays when its match is deleted, without a way to the page that is gone', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const { pages } = siteFor(server.world, 'saltmarsh')!;
+  const events = eventsOf(server.world)('saltmarsh');
+  const [live, deleted] = [...events.values()].filter(
+    ({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now(),
+  );
+  events.set(deleted!.eventFixtureId, { ...deleted!, deletedDate: Date.now() });
+  const articles = [...pages.values()].filter(({ template }) => template === 'News article');
+  for (const [place, event] of [live, deleted].entries()) {
+    const article = articles[place]!;
+    const { eventFixtureId } = event!;
+    const data = { ...article.data, eventFixtureId, visible: 'public' as const };
+    pages.set(article.sitesPageId, { ...article, data });
+  }
+  const about = page.locator('a[href*="/events/event/"]');
+  await page.goto(`/sites/saltmarsh/${articles[0]!.url}`, late);
+  await expect(about).toContainText(live!.opponent, late);
+  await page.goto(`/sites/saltmarsh/${articles[1]!.url}`, late);
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(articles[1]!.title, late);
+  await expect(about).toHaveCount(0);
 });
 
 test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {

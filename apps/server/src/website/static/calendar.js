@@ -36,6 +36,11 @@ function make(tag, fields = {}, ...inside) {
   return element;
 }
 
+/** Of other months the file says nothing: there may have been matches. */
+const [firstMonth = '', lastMonth = '9999'] = table.dataset.months?.split(' ') ?? [];
+const monthAt = (step) => new Date(month.getFullYear(), month.getMonth() + step);
+const isKnown = (date) => key(date).slice(0, 7) >= firstMonth && key(date).slice(0, 7) <= lastMonth;
+
 const hrefOf = ({ page }) => page && `${site}/${page}`;
 const shown = () => entries.filter(({ kind, team }) => !hidden.has(kind) && !hidden.has(team));
 
@@ -53,6 +58,9 @@ function draw() {
     cells.push(cellOf(day, isOther, byDay.get(key(day)) ?? []));
   }
   grid.replaceChildren(...cells);
+  for (const [arrow, step] of Object.entries({ prev: -1, next: 1 })) {
+    document.querySelector(`.calendar .${arrow}`)?.setAttribute('aria-disabled', !isKnown(monthAt(step)));
+  }
   drawList();
 }
 
@@ -172,10 +180,9 @@ function onTap(selector, act) {
   });
 }
 
-function turn(months) {
-  month = months
-    ? new Date(month.getFullYear(), month.getMonth() + months)
-    : new Date(now.getFullYear(), now.getMonth());
+function turn(step) {
+  if (step && !isKnown(monthAt(step))) return;
+  month = step ? monthAt(step) : new Date(now.getFullYear(), now.getMonth());
   chosenDay = '';
   draw();
 }

@@ -60,6 +60,7 @@ const LISTED = 30;
                   class="calendar-table"
                   [attr.calData]="calData()"
                   [attr.data-events]="given()"
+                  [attr.data-months]="events().months.join(' ')"
                   [attr.data-site]="dirRoute"
                 >
                   <div class="ct-head">

@@ -41,6 +41,8 @@ export interface CalendarEvents {
   entries: CalendarEntry[];
   /** What is still to come, for the list. */
   upcoming: { event: EventFixture; team: string }[];
+  /** The first and the last month of which it tells, such as "2026-06". */
+  months: [string, string];
 }
 
 export interface CalendarChoice {
@@ -122,6 +124,7 @@ export class SiteCalendarService {
     return {
       entries: named.map(({ event, team, sportCodeId }) => this.entry(event, team, sportCodeId, club)),
       upcoming: named.filter(({ event }) => startOf(event) >= today),
+      months: [this.dates.toFormat(from, 'yyyy-MM'), this.dates.toFormat(to, 'yyyy-MM')],
     };
   }
 

@@ -6,7 +6,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EmailService } from '@app/shared/data/email.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
-import { calcEvContactLabels, calcSportCode } from '@common/events';
+import { calcEvContactLabels, calcSportCode, isPublicEvent } from '@common/events';
 import { refusedToBeNamed } from '@common/members';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
@@ -176,7 +176,8 @@ export class DIYContentComponent extends SitePageComponent {
 
   private async findEvent(eventFixtureId: number): Promise<void> {
     const event = await this.events.getEventFixture(eventFixtureId);
-    if (!event) return;
+    // A report outlives its match, which has no page any more.
+    if (!event || !isPublicEvent(event)) return;
     const teams = calcEvContactLabels(event, await loaded(this.labels.allContactLabels, 'The teams'));
     this.event.set(event);
     this.team.set(teams[0]?.name ?? '');
