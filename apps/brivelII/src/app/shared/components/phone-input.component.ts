@@ -18,7 +18,7 @@ import {
   validatePhoneNumberLength,
 } from 'libphonenumber-js';
 import examples from 'libphonenumber-js/examples.mobile.json';
-import { type PhoneValue, readPhone } from '../data/phone-value';
+import { phoneCountry, type PhoneValue, readPhone } from '../data/phone-value';
 
 let inputs = 0;
 
@@ -58,16 +58,10 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   private readonly nearest = computed(() => this.near() || this.club().countryCode);
   protected readonly country = computed(() => {
     const ofLanguage = new Intl.Locale(this.language.locale()).region;
-    return (
-      this.chosen() ||
-      this.nearest() ||
-      ofLanguage ||
-      this.preferredCountries()[0] ||
-      'gb'
-    ).toUpperCase();
+    return phoneCountry([this.chosen(), this.nearest(), ofLanguage, this.preferredCountries()[0]]);
   });
   protected readonly placeholder = computed(() => {
-    const sample = this.example() && getExampleNumber(this.country() as CountryCode, examples);
+    const sample = this.example() && getExampleNumber(this.country(), examples);
     return sample ? sample.formatNational() : '';
   });
   protected readonly dialCode = computed(() => dialCode(this.country()));
@@ -90,7 +84,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
     () =>
       !!this.text().trim() &&
       !readPhone(this.text(), this.country()) &&
-      (this.left() || validatePhoneNumberLength(this.text(), this.country() as CountryCode) === 'TOO_LONG'),
+      (this.left() || validatePhoneNumberLength(this.text(), this.country()) === 'TOO_LONG'),
   );
 
   private tell: (value: PhoneValue | undefined) => void = () => {};

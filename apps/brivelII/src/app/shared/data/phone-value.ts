@@ -1,4 +1,4 @@
-import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js';
+import { type CountryCode, isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js';
 
 /** A phone number in the forms that the server and people use. */
 export interface PhoneValue {
@@ -15,6 +15,10 @@ export interface PhoneValue {
   /** "+44" */
   dialCode: string;
 }
+
+/** The first of these that is a country with phones: languages may name a region, such as "419" for Latin America. */
+export const phoneCountry = (codes: (string | undefined)[]): CountryCode =>
+  codes.map((code = '') => code.toUpperCase()).find((code) => isSupportedCountry(code)) ?? 'GB';
 
 /** Nothing for a text that can't be a phone number. */
 export function readPhone(text: string, country: string): PhoneValue | undefined {

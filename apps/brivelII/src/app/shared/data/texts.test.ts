@@ -2,6 +2,7 @@ import { sanitise } from '@app/platform/data/markup';
 import { expect, it } from 'vitest';
 import { linkText } from './link-text';
 import { phone } from './phone';
+import { phoneCountry } from './phone-value';
 import { questionTitle } from './question-title';
 import { highlightSearch, siteMediaFile, spaceBeforeSecondWord, toAnchorText, truncate } from './texts';
 
@@ -74,3 +75,8 @@ it.each([
   ['URL', 'U R L'],
   ['Home', 'Home'],
 ])('takes "%s" for "%s"', (name, words) => expect(spaceBeforeSecondWord(name)).toBe(words));
+
+it('reads a number as one of the first country that has phones', () => {
+  expect(phoneCountry(['', undefined, '419', 'ie', 'GB'])).toBe('IE');
+  expect(phoneCountry(['419'])).toBe('GB');
+});
