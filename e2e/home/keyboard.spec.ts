@@ -144,6 +144,15 @@ test.describe('who runs the club', () => {
     await expect(dialog).toBeHidden();
   });
 
+  test('stops once at each card of the website @wide', async ({ page }) => {
+    test.skip((page.viewportSize()?.width ?? 0) < 568, 'The website is made at a desk');
+    await page.goto('/app/website');
+    const cards = page.locator('app-feature-card .card');
+    await cards.nth(1).focus();
+    await page.keyboard.press('Tab');
+    await expect(cards.nth(2)).toBeFocused();
+  });
+
   test('goes on below an explanation that is gone once it was read', async ({ page }) => {
     await page.goto('/app/manage/products');
     await page.getByRole('button', { name: 'Set up', exact: true }).press('Enter');

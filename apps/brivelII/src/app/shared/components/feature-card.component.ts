@@ -7,7 +7,7 @@ import { FeatureBadgesComponent } from './feature-badges.component';
 /**
  * One tool among others, with its icon inside. It leads to its route, or does what its `click` says:
  *
- *     <app-feature-card clickable heading="manageClub.roles" desc="manageClub.rolesMore" routerLink="/app/manage/roles">
+ *     <app-feature-card clickable heading="manageClub.roles" desc="manageClub.rolesMore" route="/app/manage/roles">
  *       <ion-icon name="people-outline" />
  *     </app-feature-card>
  */
@@ -22,7 +22,7 @@ export class FeatureCardComponent {
   readonly heading = input('');
   readonly desc = input('');
   readonly img = input('');
-  readonly routerLink = input<string>();
+  readonly route = input<string>();
   readonly clickable = input(false, { transform: booleanAttribute });
   /** What it leads to stands beside it. */
   readonly current = input(false);
