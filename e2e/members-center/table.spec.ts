@@ -122,3 +122,25 @@ test('the way back asks before a message beside the table is lost', async ({ pag
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
   await expect(page).toHaveURL(/\/app\/manage$/);
 });
+
+test('a window that is made larger shows more of the table', async ({ page }, { project }) => {
+  test.skip(project.name === 'phone', 'Phones have no table of members');
+  await page.goto('/app/manage/md/membersCenter');
+  const table = page.locator('app-centre-table .scroller');
+  await table.getByText('Abara').first().waitFor();
+  const isWhole = () =>
+    table.evaluate((box) => {
+      const end = box.getBoundingClientRect().right;
+      return [...box.querySelectorAll('td[colspan]')].every(
+        (cell) => cell.getBoundingClientRect().left >= end,
+      );
+    });
+  // Columns are drawn when they come near.
+  await table.evaluate((box) => box.scrollTo({ left: 600 }));
+  await expect.poll(() => table.locator('td[colspan]').count()).toBeGreaterThan(0);
+  await table.evaluate((box) => box.scrollTo({ left: 0 }));
+  await expect.poll(isWhole).toBe(true);
+  await page.setViewportSize({ width: 2600, height: 800 });
+  await expect.poll(isWhole).toBe(true);
+  await page.setViewportSize({ width: 1280, height: 800 });
+});

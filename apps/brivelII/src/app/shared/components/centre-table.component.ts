@@ -284,6 +284,13 @@ export class CentreTableComponent<Row> {
   });
 
   constructor() {
+    // A window that was made larger shows columns that nobody has drawn yet.
+    effect((onCleanup) => {
+      const scroller = this.scroller()?.nativeElement;
+      const sizes = new ResizeObserver(() => this.look());
+      if (scroller) sizes.observe(scroller);
+      onCleanup(() => sizes.disconnect());
+    });
     // What is said in place of rows stands at the left.
     effect(() => {
       if (this.rows()?.length === 0) this.scroller()?.nativeElement.scrollTo({ left: 0 });
