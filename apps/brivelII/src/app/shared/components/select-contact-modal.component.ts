@@ -38,6 +38,9 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly offersNew = input(false);
   readonly userCollection = input('contacts');
 
+  protected readonly heading = computed(() =>
+    this.title() === 'Author' ? 'selectContact.author' : this.title() || 'selectContact.title',
+  );
   private readonly typed = signal('');
   protected readonly noneText = computed(
     () => this.none() ?? (this.title() === 'Author' ? 'selectContact.noAuthor' : undefined),
