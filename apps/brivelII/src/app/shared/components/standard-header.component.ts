@@ -1,6 +1,7 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
+import { withTypedSigns } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
@@ -41,6 +42,8 @@ export class StandardHeaderComponent {
 
   /** May carry formatting. */
   readonly title = input('');
+  /** It may be the name of a section or a product, too: "Juniors <U12" loses nothing. */
+  protected readonly markup = computed(() => withTypedSigns(this.title()));
   /** A second line below it. */
   readonly note = input('');
   readonly backButton = input(false);
