@@ -8,13 +8,11 @@ import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { pagePart } from '@app/shared/data/page-part';
-import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, first, Subject, switchMap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
-import { MobileSlidesComponent } from '../components/mobile-slides.component';
 import { DayOneService } from '../data/day-one.service';
 import { HomeChecksService } from '../data/home-checks.service';
 import { LoginTimeOutService } from '../data/login-time-out.service';
@@ -25,7 +23,7 @@ import { hasPage } from '../data/tabs';
 /** The first thing that a signed-in person sees. */
 @Component({
   selector: 'app-home',
-  imports: [ionic, DashboardComponent, NgComponentOutlet],
+  imports: [DashboardComponent, NgComponentOutlet],
   providers: [DayOneService, HomeChecksService, PlayCricketCheckService],
   templateUrl: './home.page.html',
 })
@@ -46,7 +44,10 @@ export class HomePage implements ViewDidEnter {
   /** It stands beside the dashboard on a wide window, and has its place there before it is loaded. */
   protected readonly hasClubPage = !this.isMobile && this.slots.some(({ home }) => home?.club);
   protected readonly clubPage = this.load(({ home }) => (this.hasClubPage ? home?.club : undefined));
-  protected readonly slides = this.isMobile && Environment.slidesOnPhones ? MobileSlidesComponent : undefined;
+  protected readonly hasSlides = this.isMobile && Environment.slidesOnPhones;
+  protected readonly slides = this.hasSlides
+    ? pagePart(() => import('../components/home-slides.component').then((m) => m.HomeSlidesComponent))
+    : signal(undefined).asReadonly();
 
   private readonly entered = new Subject<void>();
 
@@ -80,7 +81,9 @@ export class HomePage implements ViewDidEnter {
     slides
       .getMobileSlides()
       .pipe(
-        filter((slide) => slide === 1 && this.isMobile && !this.slides && hasPage('notifications', config)),
+        filter(
+          (slide) => slide === 1 && this.isMobile && !this.hasSlides && hasPage('notifications', config),
+        ),
         takeUntilDestroyed(),
       )
       .subscribe(() => {

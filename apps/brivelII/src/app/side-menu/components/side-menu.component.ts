@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { PortraitService } from '@app/contacts/data/portrait.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
 import { hasPage, wideTabs } from '@app/home/data/tabs';
 import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
@@ -39,6 +38,8 @@ import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { AppVersionService } from '../data/app-version.service';
 import { OnboardingCardComponent } from './onboarding-card.component';
 
+const portraits = () => import('@app/contacts/data/portrait.service');
+
 /** The member's own menu. Areas add to it through their slots. */
 @Component({
   selector: 'app-side-menu',
@@ -56,7 +57,6 @@ export class SideMenuComponent {
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
-  private readonly portrait = inject(PortraitService);
   private readonly push = inject(PushNotificationService);
   private readonly tour = inject(OnboardingSlidesService);
   private readonly userAccount = inject(UserAccountService);
@@ -153,6 +153,8 @@ export class SideMenuComponent {
     this.sellsMemberships.reload();
     void this.version.look();
     void this.push.permissionChecker();
+    // Browsers let people choose a picture only right after the tap.
+    portraits().catch(() => undefined);
   }
 
   protected async allowNotifications(): Promise<void> {
@@ -187,7 +189,8 @@ export class SideMenuComponent {
   }
 
   protected async getImage(file: HTMLInputElement): Promise<void> {
-    if (!(await this.portrait.getImage(file))) return;
+    const { PortraitService } = await portraits();
+    if (!(await this.injector.get(PortraitService).getImage(file))) return;
     this.newImage.set(true);
     setTimeout(() => this.newImage.set(false), 500);
   }
