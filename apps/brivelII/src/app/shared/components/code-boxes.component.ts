@@ -1,6 +1,7 @@
 import {
   Component,
   computed,
+  DestroyRef,
   ElementRef,
   inject,
   input,
@@ -45,6 +46,10 @@ export class CodeBoxesComponent {
   private readonly boxes = viewChildren<ElementRef<HTMLInputElement>>('box');
   private touched = false;
   private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
+  }
 
   /** Puts the cursor where the next character goes. */
   focus(): void {
@@ -140,7 +145,8 @@ export class CodeBoxesComponent {
   private hand(delay = 0): void {
     this.boxes()[this.focused()]?.nativeElement.blur();
     clearTimeout(this.timer);
-    if (delay) this.timer = setTimeout(() => this.whole.emit(this.code()), delay);
+    // Meanwhile, a tap may take a character away.
+    if (delay) this.timer = setTimeout(() => this.ready() && this.whole.emit(this.code()), delay);
     else this.whole.emit(this.code());
   }
 

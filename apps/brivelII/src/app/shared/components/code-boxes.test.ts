@@ -1,0 +1,25 @@
+import { ElementRef } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { expect, it, vi } from 'vitest';
+import { CodeBoxesComponent } from './code-boxes.component';
+
+it('hands on what the device filled in only while it is whole, and the page there', () => {
+  vi.useFakeTimers();
+  const host = document.createElement('div');
+  TestBed.configureTestingModule({ providers: [{ provide: ElementRef, useValue: new ElementRef(host) }] });
+  const boxes = TestBed.runInInjectionContext(() => new CodeBoxesComponent());
+  const handed = vi.spyOn(boxes.whole, 'emit');
+  const type = (value: string) => boxes['typed']({ target: { value } } as unknown as Event, 0);
+
+  type('12345');
+  type('');
+  vi.advanceTimersByTime(1000);
+  expect(handed).not.toHaveBeenCalled();
+  type('12345');
+  vi.advanceTimersByTime(1000);
+  expect(handed).toHaveBeenCalledExactlyOnceWith('12345');
+  type('54321');
+  TestBed.resetTestingModule();
+  expect(() => vi.advanceTimersByTime(1000)).not.toThrow();
+  vi.useRealTimers();
+});
