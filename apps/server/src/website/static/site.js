@@ -7,6 +7,7 @@ window.inWords = (english, spanish) => (document.documentElement.lang === 'es' ?
 for (const link of document.querySelectorAll('.menu a[href]')) {
   const isHere =
     link.getAttribute('href') !== '#' &&
+    link.host === location.host &&
     link.pathname.replace(/\/$/, '') === location.pathname.replace(/\/$/, '');
   if (isHere && !link.matches('.menu-club, .join')) link.setAttribute('aria-current', 'page');
 }
@@ -80,8 +81,12 @@ for (const link of document.querySelectorAll('[data-copy]')) {
       await navigator.share({ title: document.title, url: link.href }).catch(() => undefined);
       return;
     }
-    await navigator.clipboard.writeText(link.href);
-    say(inWords('The link is copied.', 'El enlace está copiado.'));
+    try {
+      await navigator.clipboard.writeText(link.href);
+      say(inWords('The link is copied.', 'El enlace está copiado.'));
+    } catch {
+      say(notSent());
+    }
   });
 }
 
