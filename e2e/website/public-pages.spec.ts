@@ -82,6 +82,21 @@ test('a report stays when its match is deleted, without a way to the page that i
   await expect(about).toHaveCount(0);
 });
 
+test('a match that was cancelled is shared without the score that somebody had entered', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const events = eventsOf(server.world)('saltmarsh');
+  const match = [...events.values()].find(
+    ({ homeScore, awayScore }) => homeScore === '2' && awayScore === '1',
+  )!;
+  events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now() });
+  await page.goto(`/sites/saltmarsh/events/event/${match.eventFixtureId}`, late);
+  await expect(page.locator('#card')).toContainText(match.opponent);
+  await expect(page.locator('#card b')).toHaveCount(0);
+});
+
 test('a visitor writes to the club, which gets it at the address of that list', async ({ page, server }) => {
   test.slow();
   // On a slow line the site's script comes last: what is sent before would be lost.

@@ -81,8 +81,8 @@ export class EventShareCardComponent {
 
   private readonly event = computed(() => this.openEvent().event);
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
-  protected readonly isScored = computed(() => this.isMatch() && hasScore(this.event()));
   protected readonly cancelled = computed(() => isCancelled(this.event()));
+  protected readonly isScored = computed(() => this.isMatch() && hasScore(this.event()) && !this.cancelled());
   protected readonly picture = computed(() => cssPicture(this.openEvent().teamBG, 1440));
   protected readonly kind = computed((): SiteWord => {
     const { eventType } = this.event();
