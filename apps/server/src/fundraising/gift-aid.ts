@@ -111,9 +111,10 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const donor = ownDonor(session, donorId);
     insist(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
     insist(isPrice(amount) && amount > 0, 'This isn’t a valid amount');
-    // It may be sent again, and is claimed once.
-    if (donations.has(donationId)) return {};
-    donations.add(donationId);
+    // It may be sent again, and is claimed once. Its id is a time, and others may give at the same.
+    const donation = `${donorId} ${donationId}`;
+    if (donations.has(donation)) return {};
+    donations.add(donation);
     if (sandbox) return {};
     const money = (sum: number) => Wording.of(clubRecord).money(sum, clubRecord.currency);
     const claimed = fromMinor(Math.floor(inMinor(amount) / 4));
