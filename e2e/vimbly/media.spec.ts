@@ -112,6 +112,10 @@ test('who is done hears that a name was refused, and sends it again', async ({ p
   const renamed = library.getByRole('button', { name: 'Ours.png', exact: true });
   await expect(renamed).toBeVisible();
   await library.getByRole('button', { name: 'Select several' }).click();
+  // Each picture is one stop for the keyboard, with its tick.
+  const tick = library.locator('ion-checkbox').first();
+  await tick.focus();
+  await expect(tick).not.toBeFocused();
   await renamed.click();
   await library.getByRole('button', { name: 'Delete' }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
