@@ -257,6 +257,8 @@ export class VimblyPostsService {
   keep(post: VimblyPost): void {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
     this.forgetAnswers();
+    // It would stand there as if there were no others.
+    if (this.hasFailed()) return;
     for (const [key, list] of this.lists) {
       const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);
       if (isKnown) {

@@ -6,7 +6,7 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { NewPostService } from './new-post.service';
 import { VimblyPostsService } from './vimbly-posts.service';
 
-it('lists posts as they are by now, also when the same list was asked for a moment ago', async () => {
+async function open() {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
@@ -19,7 +19,23 @@ it('lists posts as they are by now, also when the same list was asked for a mome
   const asked = [device.userAccountId, club.dravoVoucherId] as const;
   const listed = async () =>
     (await firstKnown(posts.allSocialPostsSub(...asked))).map(({ vimblyPostId }) => vimblyPostId);
+  return { device, posts, make, asked, listed };
+}
 
+it('takes a new post for no whole list when the others didn’t come', async () => {
+  const { device, posts, make, asked, listed } = await open();
+  const known = await make();
+  device.trouble('findVimblyPosts', { refuse: 'Not now' });
+  await posts.findVimblyPosts(...asked);
+  const added = await make();
+  expect(await listed()).toEqual([]);
+  expect(posts.hasFailed()).toBe(true);
+  await posts.findVimblyPosts(...asked);
+  expect(await listed()).toEqual([added, known]);
+});
+
+it('lists posts as they are by now, also when the same list was asked for a moment ago', async () => {
+  const { device, posts, make, asked, listed } = await open();
   const first = await make();
   await posts.findVimblyPosts(...asked);
   const second = await make();
