@@ -69,7 +69,8 @@ test('the chair of a club made today invites somebody, who is asked for Saturday
   await page.getByRole('button', { name: /^One match/ }).click();
   await page.getByLabel('Opponent').fill('Bourne End');
   await page.getByRole('button', { name: 'Done' }).click();
-  await page.getByRole('button', { name: 'Save and send' }).click();
+  await expect(page.getByText('There is nobody else to invite yet')).toBeVisible();
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(calendar.getByRole('link', { name: /Bourne End/ }).first()).toBeVisible();
 
   // Whoever comes onto the team later is asked, too.

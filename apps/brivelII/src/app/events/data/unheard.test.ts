@@ -21,11 +21,11 @@ const child = member(3, team, true, 4);
 const parent = member(4, other, false);
 const people = [coach, newcomer, child, parent];
 
-it.each<[string, Partial<EventFixture>, Contact[], number, boolean]>([
-  ['a team of newcomers', { contactLabelIds: [team] }, [coach, newcomer, parent], 1, true],
-  ['a child whose parent reads for them', { contactLabelIds: [team] }, people, 1, false],
-  ['a coach alone', { contactLabelIds: [team] }, [coach], 0, false],
-  ['a social of the whole club', { eventType: 'Social', contactLabelIds: [club] }, people, 1, false],
+it.each<[string, Partial<EventFixture>, Contact[], number, 'all' | 'nobody' | '']>([
+  ['a team of newcomers', { contactLabelIds: [team] }, [coach, newcomer, parent], 1, 'all'],
+  ['a child whose parent reads for them', { contactLabelIds: [team] }, people, 1, ''],
+  ['a coach alone', { contactLabelIds: [team] }, [coach], 0, 'nobody'],
+  ['a social of the whole club', { eventType: 'Social', contactLabelIds: [club] }, people, 1, ''],
   [
     'a guest who hears',
     {
@@ -33,9 +33,11 @@ it.each<[string, Partial<EventFixture>, Contact[], number, boolean]>([
       eventUsersData: { data: [{ userAccountId: 4 }] } as EventFixture['eventUsersData'],
     },
     [coach, newcomer, parent],
-    ...([1, false] as const),
+    ...([1, ''] as const),
   ],
-])('knows whom nobody can tell: %s', (_, fields, members, count, isAll) => {
+])('knows whom nobody can tell: %s', (_, fields, members, count, who) => {
   const event = { eventType: 'Training', ...fields } as EventFixture;
-  expect(unheardOf(event, members, labels, coach.userAccountId)).toEqual({ count, isAll });
+  expect(unheardOf(event, members, labels, coach.userAccountId)).toEqual({
+    ...{ count, isAll: who === 'all', isNobody: who === 'nobody' },
+  });
 });

@@ -3,13 +3,13 @@ import { isLive, labelsById, withLabelsBelow } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
-/** Of who is invited, besides whoever invites them, those whom the club can't tell of it. */
+/** Of who is invited, besides whoever invites them, those whom the club can't tell of it; a new team may have nobody. */
 export function unheardOf(
   { contactLabelIds, eventType, eventUsersData }: EventFixture,
   members: readonly Contact[],
   labels: readonly ContactLabel[],
   ownId: number,
-): { count: number; isAll: boolean } {
+): { count: number; isAll: boolean; isNobody: boolean } {
   const asked =
     eventType === 'Social'
       ? withLabelsBelow(contactLabelIds, labelsById(labels.filter(isLive)))
@@ -23,5 +23,6 @@ export function unheardOf(
   );
   const byId = new Map(members.map((member) => [member.userAccountId, member]));
   const unheard = invited.filter((member) => !hears(member, (id) => byId.get(id)));
-  return { count: unheard.length, isAll: unheard.length > 0 && unheard.length === invited.length };
+  const isNobody = !invited.length;
+  return { count: unheard.length, isAll: !isNobody && unheard.length === invited.length, isNobody };
 }

@@ -226,9 +226,13 @@ export class EditEventComponent extends FormScreen<void> {
   /** Who is invited and won't hear of it, having never opened the app. */
   protected readonly unheard = computed(() => {
     const [event, members] = [this.event(), this.rights.members()];
-    if (!this.showNotificationTextHolder() || !event || !members) return { count: 0, isAll: false };
+    if (!this.showNotificationTextHolder() || !event || !members) {
+      return { count: 0, isAll: false, isNobody: false };
+    }
     const { userAccountId } = this.rights.currentUser();
-    return unheardOf(event, members, this.rights.allLabels() ?? [], userAccountId);
+    const unheard = unheardOf(event, members, this.rights.allLabels() ?? [], userAccountId);
+    // Of an event that is there already, those invited by name may not be known yet.
+    return { ...unheard, isNobody: unheard.isNobody && this.isNew() };
   });
   protected readonly mayDelete = computed(() => {
     const { userAccountId } = this.rights.currentUser();
