@@ -12,6 +12,8 @@ test.describe('a club that has everything', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
   test('a member reads the news, one after the other', async ({ page }) => {
+    // On a slow line the site's settings may take their time.
+    await page.route('**/site-settings.json*', () => undefined);
     const club = await openClub(page);
     await expect(club.getByRole('heading', { name: 'The Club' })).toBeVisible();
     await expect(club.getByText('changing rooms')).toHaveCount(0);

@@ -36,7 +36,7 @@ export type { OpenEvent };
 
 /** The club's articles, one beside the other. Open it with `ContentReaderService`. */
 export const contentReader: Modal<
-  { content: ReaderItem[]; initialIndex: number; currentClub: ClubRecord; siteSettings: SiteSettings },
+  { content: ReaderItem[]; initialIndex: number; currentClub: ClubRecord },
   void
 > = () => import('./pages/content-reader.page').then((m) => m.ContentReaderModalComponent);
 

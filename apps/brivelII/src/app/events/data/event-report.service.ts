@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -19,6 +20,7 @@ export class EventReportService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly injector = inject(Injector);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly offline = inject(OfflineCheckService);
   private readonly pages = inject(RoPublishService);
@@ -51,7 +53,8 @@ export class EventReportService {
   /** Begins the report when there is none. The server refuses who neither manages the event nor was asked to. */
   private async edit(url: string, event?: EventFixture, teams?: readonly ContactLabel[]): Promise<void> {
     const { WebPagesService } = await import('@app/website/data/web-pages.service');
-    const webPage = await this.injector.get(WebPagesService).findOrCreate(url, event, teams);
+    const pages = this.injector.get(WebPagesService);
+    const webPage = await this.loader.withLoader(() => pages.findOrCreate(url, event, teams));
     if (!webPage) return;
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
     this.count.update((count) => count + 1);
@@ -61,7 +64,8 @@ export class EventReportService {
   private async find(url: string): Promise<SitePage | 'error' | undefined> {
     // Without a network the question would wait, and open the editor over something else later.
     const { offline } = await this.offline.checkNow({ tells: false });
-    const page = offline ? 'error' : await this.pages.loadPage(url, this.clubs.getCurrentClub());
+    const ask = () => this.pages.loadPage(url, this.clubs.getCurrentClub());
+    const page = offline ? 'error' : await this.loader.withLoader(ask);
     if (page !== 'error') return page;
     void this.alerts.tell('event.write.offline', 'event.write.offlineText');
     return page;

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -19,17 +20,25 @@ function setUp(found: unknown, way?: string, mayEdit = false) {
   const open = vi.fn();
   const ask = vi.fn(async () => way);
   const tell = vi.fn(async () => {});
-  const findOrCreate = vi.fn(async (url: string) => ({ url }));
+  let isHeld = false;
+  const withLoader = async (work: () => Promise<unknown>) => {
+    isHeld = true;
+    return work().finally(() => (isHeld = false));
+  };
+  // On a slow line, whoever sees nothing taps again.
+  const loadPage = async () => (expect(isHeld).toBe(true), found);
+  const findOrCreate = vi.fn(async (url: string) => (expect(isHeld).toBe(true), { url }));
   TestBed.configureTestingModule({
     providers: [
       { provide: AlertsService, useValue: { ask, tell } },
       { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
+      { provide: LoaderService, useValue: { withLoader } },
       { provide: ModalService, useValue: { open } },
       {
         provide: OfflineCheckService,
         useValue: { checkNow: async () => ({ offline: found === 'offline' }) },
       },
-      { provide: RoPublishService, useValue: { loadPage: async () => found } },
+      { provide: RoPublishService, useValue: { loadPage } },
       { provide: SiteWriter, useValue: { mayEdit: () => mayEdit } },
       { provide: WebPagesService, useValue: { findOrCreate } },
     ],

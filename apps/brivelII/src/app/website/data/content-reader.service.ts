@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -18,6 +19,7 @@ export interface ReaderItem {
 export class ContentReaderService {
   private readonly account = inject(UserAccountService);
   private readonly files = inject(SiteFilesReader);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly pages = inject(RoPublishService);
   private readonly toasts = inject(ToastService);
@@ -47,7 +49,7 @@ export class ContentReaderService {
   /** Opens the article at this address, as links in messages name it. */
   async openArticle(url: string): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
-    const content = await this.pages.loadPage(url, club);
+    const content = await this.loader.withLoader(() => this.pages.loadPage(url, club));
     if (content === 'error') return this.toasts.presentToast('website.editor.unreadable');
     if (!content) return this.toasts.presentToast('website.preview.none');
     await this.openReader([{ content, contentType: 'News article' }], 0, club);
@@ -55,10 +57,9 @@ export class ContentReaderService {
 
   /** Opens the articles at one of them; the others are a swipe away. */
   async openReader(content: ReaderItem[], initialIndex: number, currentClub: ClubRecord): Promise<void> {
-    const siteSettings = await this.getSettings(currentClub);
     await this.modals.open(
       contentReader,
-      { content, initialIndex, currentClub, siteSettings },
+      { content, initialIndex, currentClub },
       {
         id: 'diyContent',
         cssClass: 'fullHeight',

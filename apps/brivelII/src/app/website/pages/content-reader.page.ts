@@ -1,15 +1,24 @@
-import { Component, computed, type ElementRef, input, linkedSignal, viewChild } from '@angular/core';
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  viewChild,
+} from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
-import type { SitePage, SiteSettings } from '@common/wire/website';
+import type { SitePage } from '@common/wire/website';
 import type { ViewDidEnter } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ArticleActionsComponent } from '../components/article-actions.component';
 import { DIYContentReaderComponent } from '../components/diy-content-reader.component';
-import type { ReaderItem } from '../data/content-reader.service';
+import { ContentReaderService, type ReaderItem } from '../data/content-reader.service';
 
 /** Articles side by side, one on the screen. Only those near it are there. */
 @Component({
@@ -22,8 +31,14 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
   readonly content = input.required<ReaderItem[]>();
   readonly initialIndex = input(0);
   readonly currentClub = input.required<ClubRecord>();
-  readonly siteSettings = input<SiteSettings>({});
 
+  private readonly reader = inject(ContentReaderService);
+  /** An article can be read before they are there. */
+  protected readonly siteSettings = resource({
+    params: this.currentClub,
+    loader: ({ params: club }) => this.reader.getSettings(club),
+    defaultValue: {},
+  }).value;
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
   protected readonly items = linkedSignal(() => this.content());
   protected readonly index = linkedSignal(() => this.initialIndex());
