@@ -110,6 +110,14 @@ test('all of one search can be ticked with all of another', async ({ page }, { p
     await table.getByRole('checkbox', { name: 'Choose all', exact: true }).check();
     await expect(table.getByRole('status')).toContainText(`${count} chosen`);
   }
+
+  // A tag that is changed takes the place of nothing.
+  const field = table.locator('app-tag-search input');
+  await field.fill('Noor,');
+  await field.fill('Haddad');
+  await table.locator('.chip').getByRole('button', { name: 'Noor', exact: true }).click();
+  await expect(table.locator('.chip')).toHaveText('Haddad');
+  await expect(field).toHaveValue('Noor');
 });
 
 test.describe('on an upright tablet', () => {

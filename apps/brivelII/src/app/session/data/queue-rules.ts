@@ -53,7 +53,6 @@ export const queueRules = {
     'deleteStripeInvoice',
     'detachAutoPayInvoices',
     'editInvoice',
-    'makeDonation',
     'makePayments',
     'markCashPayment',
     'paidByBACS',

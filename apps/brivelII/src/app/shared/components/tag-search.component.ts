@@ -197,6 +197,7 @@ export class TagSearchComponent {
 
   protected edit(tag: string): void {
     this.remove(tag);
+    this.take([this.typed()]);
     this.typed.set(tag);
   }
 
