@@ -115,8 +115,8 @@ test('all of one search can be ticked with all of another', async ({ page }, { p
   const field = table.locator('app-tag-search input');
   await field.fill('Noor,');
   await field.fill('Haddad');
-  await table.locator('.chip').getByRole('button', { name: 'Noor', exact: true }).click();
-  await expect(table.locator('.chip')).toHaveText('Haddad');
+  await table.locator('app-tag-search .chip').getByRole('button', { name: 'Noor', exact: true }).click();
+  await expect(table.locator('app-tag-search .chip')).toHaveText('Haddad');
   await expect(field).toHaveValue('Noor');
 });
 

@@ -21,7 +21,7 @@ const PATIENCE = 3000;
 /** What has no answer by then waits for a network. It shows already, and more can be changed. */
 const WAITS = 1500;
 /** Who taps twice means one person. */
-const SETTLED = 600;
+const SETTLED = 400;
 /** Taps closer than this are at the same place. */
 const THUMB = 24;
 

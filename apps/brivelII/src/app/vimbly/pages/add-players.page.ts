@@ -183,6 +183,11 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     this.chosen.update((chosen) => [...chosen, ...others.map(entryOf)]);
   }
 
+  /** Who manages no team has no other list to go back to. */
+  protected readonly endsSearch = computed(
+    () => !!(this.term() || this.team() || this.eventUsers().length || this.teamsList().length),
+  );
+
   protected searchDone(): void {
     this.term.set('');
     if (!this.team() && !this.eventUsers().length) this.team.set(this.teamsList()[0]);
