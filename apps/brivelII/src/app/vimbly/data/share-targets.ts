@@ -2,6 +2,7 @@ import type { VimblyPost } from '@common/wire/vimbly';
 
 export interface ShareTarget {
   label: string;
+  /** Key or text. */
   name: string;
   icon: string;
 }
@@ -13,7 +14,7 @@ export const socialOptions: readonly ShareTarget[] = [
   { label: 'instagram', name: 'Instagram', icon: 'logo-instagram' },
   { label: 'tiktok', name: 'TikTok', icon: 'logo-tiktok' },
   { label: 'whatsapp', name: 'WhatsApp', icon: 'logo-whatsapp' },
-  { label: 'website', name: 'Website', icon: 'globe-outline' },
+  { label: 'website', name: 'Vimbly.first.website', icon: 'globe-outline' },
 ];
 
 /** The accounts that were named for a place so far, each once, the latest first. */
