@@ -323,8 +323,10 @@ export class SelectionManagerPage {
   protected async openEvent({ event }: SelectionColumn): Promise<void> {
     if (!event) return;
     const { eventFixtureId } = event;
-    await this.pane().push(await eventOver(), { eventFixtureId, selectionManager: true });
+    const match = await eventOver();
+    // First: who turns back as soon as the match is there comes back to the teams.
     this.paneMoves.emit('size_big');
+    await this.pane().push(match, { eventFixtureId, selectionManager: true });
   }
 
   protected async editPosition({ tap, row, currentValue }: PositionEdit, column: SelectionColumn) {
