@@ -102,8 +102,14 @@ test.describe('an administrator', () => {
     await page.goto(`/app/events/open/${eventFixtureId}`);
     await page.getByRole('button', { name: 'More options' }).click();
     await page.getByText('Edit event', { exact: true }).click();
-    await page.getByRole('button', { name: 'Delete social' }).click();
+    const remove = page.getByRole('button', { name: 'Delete social' });
+    await expect(remove).toBeVisible();
+    server.trouble('getEventInvoiceSummary', { refuse: 'Not now' });
+    await remove.click();
+    await expect(page.getByText('Not now')).toBeVisible();
     const question = page.getByRole('alertdialog');
+    await expect(question).toBeHidden();
+    await remove.click();
     await expect(question).toContainText(/\d+ payments have come in, £\d+/);
     await question.getByRole('button', { name: 'Delete', exact: true }).click();
     await expect.poll(() => events.get(eventFixtureId)?.deletedDate).toBeGreaterThan(0);

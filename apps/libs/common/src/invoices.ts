@@ -87,15 +87,22 @@ export const isPutOff = ({
 }: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean =>
   goCardlessStatus === 'DEFERRED' || (goCardlessStatus === 'requires_action' && deferredById > 0);
 
+/** Of products: who buys it is there. It is worth nothing without its event. */
+export const isTicketOrFee = (kind?: number): boolean =>
+  kind === ProductType.Ticket || kind === ProductType.MatchFee;
+
 /** A place at what doesn't take place: nobody pays for it now. When the event takes place after all, it is due again. */
 export const isCalledOff = (
   invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,
 ): boolean => {
   const { invoiceEvent: event, invoiceProducts, paidTimestamp } = invoice;
-  const kind = invoiceProducts[0]?.stripeProductTypeId;
-  const isPlace = kind === ProductType.Ticket || kind === ProductType.MatchFee;
   const isOff = !!event && (isCancelled(event) || !isLiveEvent(event));
-  return isPlace && isOff && paidTimestamp === -1 && !isCollected(invoice);
+  return (
+    isTicketOrFee(invoiceProducts[0]?.stripeProductTypeId) &&
+    isOff &&
+    paidTimestamp === -1 &&
+    !isCollected(invoice)
+  );
 };
 
 /** Who took cash, a transfer or a card at a terminal; 0 for what was paid online. */

@@ -1,5 +1,5 @@
 import { isAhead, isCancelled, isLiveEvent } from '@common/events';
-import { isArchived, isOnSale } from '@common/invoices';
+import { isArchived, isOnSale, isTicketOrFee } from '@common/invoices';
 import { ageOf } from '@common/members';
 import { isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -18,7 +18,6 @@ const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
 const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
 const forEvents: number[] = [ProductType.MatchFee, ProductType.Ticket, ProductType.Pass, ProductType.Fine];
 
-const places: number[] = [ProductType.MatchFee, ProductType.Ticket];
 const inMatches: number[] = [ProductType.MatchFee, ProductType.Fine];
 
 /** Something that is sold to somebody, at a price as it is now. */
@@ -100,7 +99,7 @@ function lineOf(
 /** Members buy what the event sells, and others ask only for what is sold at events. */
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
   insist(isLiveEvent(event), 'This event was deleted');
-  const isOff = isCancelled(event) && places.includes(product.stripeProductTypeId);
+  const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
   insist(!isOff, 'The event is cancelled: there is nothing to pay');
   insist(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
   const isSold = event.stripeProductIds?.includes(product.stripeProductId);

@@ -189,6 +189,8 @@ export class EventChangesService {
     const isExpected =
       !isCancelled(event) && isAhead(event) && isAnnounced(event, event.eventUsersData?.data ?? []);
     const paid = await this.fees.paidFor([event, ...others]);
+    // Nobody deletes it without hearing of the money.
+    if (paid === false) return false;
     const question = [
       this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
       ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),

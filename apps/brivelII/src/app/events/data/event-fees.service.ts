@@ -259,15 +259,16 @@ export class EventFeesService {
     }
   }
 
-  /** Says how much came in for these events, for who ends them; nothing where none did. */
-  async paidFor(events: readonly EventFixture[]): Promise<string> {
+  /** Says how much came in for these events, for who ends them; nothing where none did, false when the server didn't tell. */
+  async paidFor(events: readonly EventFixture[]): Promise<string | false> {
     const summaries = await Promise.all(
       events
         .filter(({ stripeProductIds, feesConfirmed = -1 }) => stripeProductIds?.length || feesConfirmed > 0)
         .map(({ eventFixtureId }) => this.invoices.getEventInvoiceSummary(eventFixtureId, true)),
     );
-    const paid = summaries.flatMap((known) => known || []).flatMap(({ paidInvoices }) => paidInvoices);
-    const received = paid.filter(isReceived);
+    if (summaries.includes(false)) return false;
+    const known = summaries.flatMap((summary) => summary || []);
+    const received = known.flatMap(({ paidInvoices }) => paidInvoices).filter(isReceived);
     if (!received.length) return '';
     const amount = this.money.format(sumOf(received.map(amountAsked)), this.clubs.getCurrentClub().currency);
     return this.language.text('events.editEvent.paidText', { count: received.length, amount });

@@ -136,8 +136,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
     return { firstName, lastName: others.join(' ') };
   }
 
-  /** Nothing when the address lacks something, or the name gives no code. */
-  /** The product's web site escapes some values twice. */
+  /**
+   * Nothing when the address lacks something, or the name gives no code. The product's web site escapes some values twice.
+   */
   private getNewClubObj(): NewClub | undefined {
     const title = this.clubName();
     const given = [title, this.countryCode(), this.sportCodeId(), this.email(), this.name(), this.phone()];
