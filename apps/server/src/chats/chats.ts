@@ -145,11 +145,13 @@ export class Chats {
   private enter(chat: Chat, userAccountId: number, time: number): KeptMember {
     const known = chat.members.find((member) => member.userAccountId === userAccountId);
     chat.edited = time;
+    // Messages of one moment have times that run ahead of the clock: what was written before stays unseen.
+    const since = Math.max(time, chat.messages.at(-1)?.sentTimestamp ?? 0);
     chat.leftAt.delete(userAccountId);
     if (known) {
       if (!takesPart(known)) {
         // What they had read before is still theirs.
-        known.absences = [...(known.absences ?? []), { from: known.removedDateTimestamp, until: time }];
+        known.absences = [...(known.absences ?? []), { from: known.removedDateTimestamp, until: since }];
         known.removedDateTimestamp = -1;
       }
       return known;
@@ -162,7 +164,7 @@ export class Chats {
       userAccountId,
       firstName: this.world.personIn(chat.club, userAccountId)?.firstName ?? '',
       deleted: -1,
-      joinedDateTimestamp: time,
+      joinedDateTimestamp: since,
       removedDateTimestamp: -1,
       ...{ sentId: 0, sentDateTimestamp: -1, deliveredId: 0, deliveredDateTimestamp: -1 },
       ...{

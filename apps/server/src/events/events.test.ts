@@ -559,6 +559,7 @@ it('shows who looks after an event the latest answers in one line, until it is r
         interactionType.name === 'responded' && eventFixtures?.[0]?.eventFixtureId === match.eventFixtureId,
     );
   };
+  await ask(player, 'respondToEvent', answer(match, id(player)));
   const [before] = await news();
   for (const responseType of ['No', 'Yes', 'No'] as const) {
     for (const name of [player, 'Wren Ito'])
@@ -769,6 +770,8 @@ it('asks anew who answered for another day, until they answer or the match is ba
       const dayOf = (name: string) => eventUsers.find((user) => user.userAccountId === id(name))?.answeredFor;
       return [dayOf(player), dayOf('Wren Ito')];
     };
+    const wren = world.personNamed('Wren Ito').email;
+    const lastLetter = () => world.outbox.letters.findLast(({ to }) => to === wren)?.text;
     for (const name of [player, 'Wren Ito']) await ask(manager, 'respondToEvent', answer(match, id(name)));
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);
@@ -781,7 +784,7 @@ it('asks anew who answered for another day, until they answer or the match is ba
     const coming = eventUsers.filter(({ responseType }) => responseType === 'Yes');
     expect(coming.map(({ userAccountId }) => userAccountId < 0)).toContain(true);
     expect(coming.every((place) => place.answeredFor === startDate)).toBe(true);
-    expect(world.outbox.letters.at(-1)?.text).toContain('whether your answer still holds');
+    expect(lastLetter()).toContain('whether your answer still holds');
     await ask(player, 'respondToEvent', answer(match, id(player)));
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);
@@ -796,7 +799,7 @@ it('asks anew who answered for another day, until they answer or the match is ba
     await ask(manager, 'cancelEventFixture', { eventFixtureId });
     await move(nextDay);
     await ask(manager, 'reinstateEventFixture', { eventFixtureId });
-    expect(world.outbox.letters.at(-1)?.text).toMatch(/takes place after all[^]*whether your answer/);
+    expect(lastLetter()).toMatch(/takes place after all[^]*whether your answer/);
     // The word that it is off stands below it in the app.
     const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
     const words = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);

@@ -18,6 +18,9 @@ export const statementFor = (session: Session, statement: KeptStatement): AutoPa
   stripeInvoices: billsFor(session)(statement.stripeInvoices),
 });
 
+/** What was paid in a month is taken on its fifth. */
+const TAKEN_AFTER = 4 * day;
+
 /** All statements by their id. In the demo Noor objects to one line of hers. */
 export const statementsOf = areaState((world) => {
   const disputed = demoStatement(world, 'saltmarsh', world.personNamed('Noor Haddad').userAccountId);
@@ -70,15 +73,16 @@ function monthlyStatements(
     if (amount > autoPayLimit) continue;
     const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
     if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < at(-95))) continue;
-    const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp)}`;
+    const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp - TAKEN_AFTER)}`;
     months.set(key, [...(months.get(key) ?? []), invoice]);
   }
   return [...months].map(([key, found]) => {
     const [userAccountId = 0, month = 0] = key.split(' ').map(Number);
     const autoPayStatementId = world.nextId('autoPayStatement');
     const hasFailed = month === -1;
-    const linked = hasFailed ? monthOf(Date.now()) : month;
-    const taken = linked + 4 * day;
+    // Nothing was taken in the future.
+    const linked = hasFailed ? monthOf(Date.now() - TAKEN_AFTER) : month;
+    const taken = linked + TAKEN_AFTER;
     const mark = { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) };
     const stripeInvoices = found.map(({ stripeInvoiceId }) => ledger.note(stripeInvoiceId, mark));
     const isDisputed = hasFailed && userAccountId % 2 === 1;

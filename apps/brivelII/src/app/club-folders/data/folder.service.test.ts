@@ -79,5 +79,5 @@ it('reads the day of a file from either of its dates', async () => {
   ]);
   const days = dated.map(({ madeDateDisplay }) => madeDateDisplay);
   expect(days).toEqual(['5 Mar 21', '15 Sep 20', '1 Jan 00', '31 Dec 19', undefined]);
-  expect(dated[0]?.madeTimeStamp).toBe(new Date(2021, 2, 5).getTime());
+  expect(dated[0]?.madeTimeStamp).toBe(Date.parse('2021-03-05T00:00Z'));
 });
