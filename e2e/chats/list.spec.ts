@@ -29,7 +29,7 @@ test('what a colleague writes comes to the top of the list, and is read beside i
 
   const first = page.locator('app-chat-row').first();
   // For some seconds the row says that she is online.
-  await expect(first).toContainText('Bring the spare bibs', { timeout: 10_000 });
+  await expect(first).toContainText('Bring the spare bibs');
   await expect(first.locator('ion-badge')).toContainText('1');
 
   await page.getByRole('button', { name: 'Show unread' }).click();

@@ -1,3 +1,4 @@
+import { DateTime } from 'luxon';
 import { checkInsOf } from '../../apps/server/src/check-in/locations';
 import { eventsOf, venueAt } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
@@ -10,7 +11,11 @@ function planToday(world: World) {
   const events = eventsOf(world)('saltmarsh');
   const home = [...events.values()].find(({ locationAddress }) => locationAddress?.kestroUrl);
   if (!home) throw new Error('Nothing takes place at home');
-  const noon = new Date().setHours(12, 0, 0, 0);
+  const zone = world.clubs.get('saltmarsh')?.timezone;
+  const noon = DateTime.now()
+    .setZone(zone)
+    .set({ hour: 12, minute: 0, second: 0, millisecond: 0 })
+    .toMillis();
   const fields = { title: 'Open day', startDate: noon, matchTime: noon, endDate: -1, cancelledDate: -1 };
   events.set(home.eventFixtureId, { ...home, ...fields, publishOptions: undefined });
 }

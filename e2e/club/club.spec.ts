@@ -30,7 +30,7 @@ test.describe('a club that has everything', () => {
   test('a parent sees how the family’s teams played, and who comes next', async ({ page }) => {
     const club = await openClub(page);
     const matches = club.locator('app-results-fixtures');
-    await expect(matches.getByText(/Women’s 2nds · /).first()).toBeVisible({ timeout: 15_000 });
+    await expect(matches.getByText(/Women’s 2nds · /).first()).toBeVisible();
     await matches.getByRole('button', { name: 'Under 12 Otters', exact: true }).click();
     await expect(matches.getByText(/Under 12 Otters · /).first()).toBeVisible();
     await matches.locator('ion-segment-button', { hasText: 'Fixtures' }).click();
@@ -45,7 +45,7 @@ test.describe('a club that has everything', () => {
       for (let time = 0; time < 3; time++) server.trouble('clubEvents', { refuse: 'Not today' });
       const club = await openClub(page);
       const again = club.getByRole('button', { name: 'Try again' });
-      await expect(again).toBeVisible({ timeout: 15_000 });
+      await expect(again).toBeVisible();
       const matches = club.locator('app-results-fixtures').getByText(/Men’s 1sts · /);
       await expect(async () => {
         if (await again.isVisible()) await again.click();
@@ -75,7 +75,7 @@ test.describe('a club that has nothing', () => {
     isMobile,
   }) => {
     const club = await openClub(page);
-    await expect(club.getByText('Get exploring!')).toBeVisible({ timeout: 15_000 });
+    await expect(club.getByText('Get exploring!')).toBeVisible();
     // The menu has the tools once the address book knows who is an administrator.
     await expect(club.getByRole('button', { name: 'Start club documents' })).toBeVisible();
     await club.getByRole('button', { name: 'Club options' }).click();

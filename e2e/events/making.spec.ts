@@ -71,7 +71,7 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await form(page).getByText('Date', { exact: true }).click();
   const picker = page.locator('app-select-dates');
   // The Saturday that the form proposed gives way to them.
-  const monday = DateTime.now().plus({ weeks: 1 }).startOf('week');
+  const monday = DateTime.now().setZone('Europe/London').plus({ weeks: 1 }).startOf('week');
   for (const days of [0, 2, 4]) {
     const name = monday.plus({ days }).toFormat('cccc d MMMM');
     await picker.getByRole('button', { name, exact: true }).click();
@@ -94,7 +94,7 @@ test('dates open at the one that is chosen', async ({ page }) => {
   await page.goto('/app/events');
   await fillTraining(page, 'Throw-ins');
   const picker = page.locator('app-select-dates');
-  const inSummer = DateTime.now().plus({ months: 6 }).toFormat('cccc d MMMM');
+  const inSummer = DateTime.now().setZone('Europe/London').plus({ months: 6 }).toFormat('cccc d MMMM');
   const day = picker.getByRole('button', { name: inSummer, exact: true });
   await form(page).getByText('Date', { exact: true }).click();
   await day.press('Enter');

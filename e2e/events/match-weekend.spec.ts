@@ -12,7 +12,6 @@ test.slow();
 const HOUR = 3_600_000;
 const OPPONENT = 'Heron Lake Rangers';
 const start = { timeout: 60_000 };
-const soon = { timeout: 12_000 };
 
 const idOf = (world: World, name: string) => world.personNamed(name).userAccountId;
 const card = (page: Page) => page.locator('app-event-item').filter({ hasText: OPPONENT }).first();
@@ -119,5 +118,5 @@ test('what one parent confirms, the other isn’t asked again', async ({ pageOf,
   }
   await confirm(mother).click();
   await expect(mother.getByText('Confirmed', { exact: true })).toBeVisible();
-  await expect(confirm(father)).toBeHidden(soon);
+  await expect(confirm(father)).toBeHidden();
 });

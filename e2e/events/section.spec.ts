@@ -1,3 +1,4 @@
+import { DateTime } from 'luxon';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -12,11 +13,8 @@ test('a member looks through a section’s calendar, month after month', async (
   // The months around today are there; the one after them comes when somebody goes on.
   const bar = page.locator('app-month-bar');
   const month = (ahead: number) => {
-    const now = new Date();
-    const first = new Date(now.getFullYear(), now.getMonth() + ahead);
-    return bar.getByRole('button', {
-      name: first.toLocaleDateString('en-GB', { month: 'long', year: 'numeric' }),
-    });
+    const day = DateTime.now().setZone('Europe/London').plus({ months: ahead });
+    return bar.getByRole('button', { name: day.toFormat('LLLL yyyy') });
   };
   for (const ahead of [1, 2]) {
     await bar.getByRole('button', { name: 'Next month' }).click();

@@ -5,7 +5,6 @@ import { expect, test } from '../journey';
 test.use({
   as: 'Gwenllian Prys-Abercrombie',
   club: 'saltmarsh',
-  actionTimeout: 15_000,
 });
 test.slow();
 test.beforeEach(({ isMobile }) => test.skip(isMobile, 'The tools for a new season are on wide windows'));

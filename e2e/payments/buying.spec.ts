@@ -59,7 +59,7 @@ test.describe('a family', () => {
     const order = page.getByRole('alertdialog').getByRole('button', { name: 'Order' });
     // A tap counts once the page has looked at the prices again.
     await expect(async () => {
-      await student.click({ timeout: 5000 });
+      if (!(await order.isVisible())) await student.click({ timeout: 5000 });
       await expect(order).toBeVisible({ timeout: 2000 });
     }).toPass();
     await order.click();

@@ -3,9 +3,6 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
-const synced = { timeout: 15_000 };
-
 async function search(page: Page, text: string) {
   const bar = page.getByPlaceholder('Members, teams, chats, pages…').filter({ visible: true });
   if (!(await bar.count())) await page.getByRole('button', { name: 'Search', exact: true }).first().click();
@@ -18,7 +15,7 @@ test('finds a member with a letter wrong, and offers them again', async ({ page,
   const found = page.locator('app-search-results');
   // Chats name him, too, below the members.
   const seun = found.getByText('Oluwaseun Adébáyò-Fairweather').first();
-  await expect(seun).toBeVisible(synced);
+  await expect(seun).toBeVisible();
   await seun.click();
   await expect(found).toBeHidden();
   await expect(page).toHaveURL(/contacts/);
@@ -37,7 +34,7 @@ test('finds teams and pages, and shows all of a long list', async ({ page }) => 
   await page.goto('/app/dashboard');
   const found = page.locator('app-search-results');
   await search(page, 'otters');
-  await expect(found.getByText('Under 12 Otters Info')).toBeVisible(synced);
+  await expect(found.getByText('Under 12 Otters Info')).toBeVisible();
   const more = found.getByRole('button', { name: /^Show \d+ more$/ });
   await more.click();
   await expect(more).toBeHidden();
@@ -62,7 +59,7 @@ test('finds members without a connection', async ({ page, context, announced }) 
   await page.goto('/app/dashboard');
   await search(page, 'wren');
   const wren = page.locator('app-search-results').getByText('Wren Ito').first();
-  await expect(wren).toBeVisible(synced);
+  await expect(wren).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(wren).toBeHidden();
   await context.setOffline(true);

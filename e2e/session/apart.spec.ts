@@ -35,7 +35,7 @@ test('clubs stay apart, however quickly a person changes between them', async ({
   };
   for (const club of ['saltmarsh', 'tern']) {
     const own = server.world.clubs.get(club)?.addressBookId;
-    await expect.poll(() => membersOf(club), { timeout: 10_000 }).toEqual(new Set([own]));
+    await expect.poll(() => membersOf(club)).toEqual(new Set([own]));
   }
 });
 

@@ -54,7 +54,7 @@ test('a server that sends everybody away is told as such, and found again', asyn
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await fillTraining(page, 'Throw-ins');
   await saveTraining(page);
-  await expect(page.locator('app-edit-event')).toBeHidden({ timeout: 10_000 });
+  await expect(page.locator('app-edit-event')).toBeHidden();
 });
 
 test('an answer that comes after a switch of clubs stays out of the new one', async ({ page, server }) => {

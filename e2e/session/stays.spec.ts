@@ -44,7 +44,7 @@ test.describe('who is remembered', () => {
 
     server.trouble('initUser', { delay: 60_000 });
     await page.reload();
-    await expect(band(page)).toContainText('Tern Point', { timeout: 3000 });
+    await expect(band(page)).toContainText('Tern Point');
   });
 
   test('stays signed in on a line on which nothing comes for long', async ({ page, server }) => {

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
+import { warmUp } from '../../tools/bench/warm-up';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -89,10 +90,11 @@ test('says which dropped files it cannot take, and takes the others', async ({ p
 test.describe('in a large library', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', size: 'big' });
 
-  test('draws only what is seen, down to the oldest', async ({ page }) => {
+  test('draws only what is seen, down to the oldest', async ({ page, server }) => {
+    await warmUp(server, 'Gwenllian Prys-Abercrombie');
     await page.goto('/app/media');
     const list = page.locator('app-media-library cdk-virtual-scroll-viewport');
-    await expect(list.locator('img').first()).toBeVisible({ timeout: 15_000 });
+    await expect(list.locator('img').first()).toBeVisible();
     await list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
     await expect(list.locator('img[src*="demo-1999/"]')).toBeVisible();
     expect(await list.locator('img').count()).toBeLessThan(100);

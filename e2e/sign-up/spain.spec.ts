@@ -8,7 +8,7 @@ import { codeTo } from '../sign-in';
 
 /** A club in Spain, in Spanish: its first evening and its first month. */
 const spanish = { reducedMotion: 'reduce', locale: 'es-ES', timezoneId: 'Europe/Madrid' } as const;
-test.use({ contextOptions: spanish, locale: 'es-ES', timezoneId: 'Europe/Madrid', actionTimeout: 15_000 });
+test.use({ contextOptions: spanish, locale: 'es-ES', timezoneId: 'Europe/Madrid' });
 
 const club = 'rioalberche';
 const english =

@@ -133,7 +133,7 @@ test('a photo deleted for good leaves no hole in what others read just then', as
   const reader = await pageOf('Noor Haddad', 'saltmarsh');
   await reader.goto('/app/dashboard');
   const post = reader.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-  await expect(post.locator('lazy-image')).toHaveCount(1, { timeout: 15_000 });
+  await expect(post.locator('lazy-image')).toHaveCount(1);
 
   await page.goto('/app/media');
   const library = page.locator('app-media-library');
