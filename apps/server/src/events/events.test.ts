@@ -771,7 +771,7 @@ it('asks anew who answered for another day, until they answer or the match is ba
       return [dayOf(player), dayOf('Wren Ito')];
     };
     const wren = world.personNamed('Wren Ito').email;
-    const lastLetter = () => world.outbox.letters.findLast(({ to }) => to === wren)?.text;
+    const lastLetter = () => world.outbox.letters.filter(({ to }) => to === wren).at(-1)?.text;
     for (const name of [player, 'Wren Ito']) await ask(manager, 'respondToEvent', answer(match, id(name)));
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);

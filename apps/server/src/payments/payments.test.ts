@@ -838,7 +838,9 @@ it('tells parents what is late for a child, until it is paid', async () => {
   const late = () =>
     notificationsOf(world)
       .of(id('Noor Haddad'))
-      .filter(({ interactionType }) => interactionType.name === 'overdue');
+      .filter(({ interactionType, stripeInvoice }) => {
+        return interactionType.name === 'overdue' && stripeInvoice?.stripeInvoiceId === stripeInvoiceId;
+      });
   noteOverdue(world, Date.now(), Date.now() + 3 * 86_400_000);
   expect(late()).toMatchObject([{ stripeInvoice: { stripeInvoiceId, amount: 9 } }]);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });

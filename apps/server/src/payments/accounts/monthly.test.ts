@@ -34,7 +34,7 @@ it('takes what members owe on the fifth, and tells them before and after', () =>
   const told = (userAccountId: number) =>
     notificationsOf(world)
       .of(userAccountId)
-      .filter(({ dravoVoucher }) => dravoVoucher.club === club)
+      .filter(({ dravoVoucher }) => dravoVoucher?.club === club)
       .map(({ contentType, interactionType }) => [contentType, interactionType.name]);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
   // Agreed, but has no card any more.
