@@ -41,5 +41,5 @@ export function linkTo({ world }: { world: World }, email: string): string {
 /** The last code that the server mailed to somebody. */
 export function codeTo({ world }: { world: World }, email: string): string {
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
-  return /\d{5}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
+  return /\d{5,8}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
 }

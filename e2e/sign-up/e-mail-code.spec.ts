@@ -25,18 +25,17 @@ test('a member signs in with the code from the mail', async ({ page, server }) =
   await expect(page).toHaveURL(/\/app\//);
 });
 
-test('after many wrong codes for an address the page asks for the link in the mail', async ({
+test('after many wrong codes for an address the next one is longer, and signs its owner in', async ({
   page,
   server,
 }) => {
   await askForCode(page, noor);
   for (let tries = 0; tries < 20; tries++) server.world.wrongTries.add(`reads ${noor}`);
   await page.keyboard.type(codeTo(server, noor));
-  await expect(page.getByRole('heading', { name: 'Open the link in our mail' })).toBeVisible();
-  await expect(page.getByLabel('Character 1')).toBeHidden();
-  await page.getByRole('button', { name: 'Send a new link' }).click();
-  await expect(page.getByText('A new link is on its way')).toBeVisible();
-  await page.goto(linkTo(server, noor));
+  await expect(page.getByRole('alert')).toContainText('Ask for a new one, which is longer');
+  await page.getByRole('button', { name: 'Send a new code' }).click();
+  await expect(page.getByText('We sent 8 digits to')).toBeVisible();
+  await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
 });
 

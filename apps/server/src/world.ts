@@ -549,8 +549,9 @@ export class World {
 
   /** Whether an address has had enough codes for now, and the last of them holds. */
   hasEnoughCodes(proves: string): boolean {
-    const { sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
-    const holds = !used && wrong < wrongTriesACode;
+    const { code = '', sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
+    const isLong = code.length >= longCode;
+    const holds = !used && (isLong || (wrong < wrongTriesACode && !this.wrongTries.areTooMany(proves)));
     return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - 60_000;
   }
 

@@ -20,7 +20,7 @@ function setUp() {
     check: (email: string, otc: string) =>
       ask('CheckOneTimeLogin', { query: new URLSearchParams({ email, otc }) }) as OneTimeCheck,
     lastLink: () => /\/welcome\/in\/(\w+)/.exec(world.outbox.letters.at(-1)?.text ?? '')?.[1] ?? '',
-    lastCode: () => world.outbox.letters.at(-1)?.subject.slice(0, 5) ?? '',
+    lastCode: () => world.outbox.letters.at(-1)?.subject.split(' ')[0] ?? '',
   };
 }
 
@@ -30,7 +30,7 @@ it('signs the owner of an address in, once, and tells a wrong, used and old code
   const noor = [...world.accounts.values()].find(({ firstName }) => firstName === 'Noor')!;
 
   expect(send('SendOneTimeRegister', noor.email)).toEqual({ result: 'please_use_login' });
-  expect(send('SendOneTimeLogin', noor.email.toUpperCase())).toEqual({ result: 'sent_email' });
+  expect(send('SendOneTimeLogin', noor.email.toUpperCase())).toMatchObject({ result: 'sent_email' });
   const code = lastCode();
   expect(check(noor.email, code === '00000' ? '11111' : '00000')).toEqual({ refused: 'wrong' });
   const { user } = check(noor.email, code) as OneTimeCheck;
@@ -84,9 +84,13 @@ it('ends a code after five wrong tries, and keeps nobody else out', () => {
     send('SendOneTimeRegister', mine);
     guess(5);
   }
-  send('SendOneTimeRegister', mine);
-  expect(check(mine, lastCode())).toEqual({ refused: 'busy' });
-  expect(check('', lastLink())).toMatchObject({ clubs: [] });
+  // So the next one is longer, and its owner gets in whatever others go on guessing.
+  expect(send('SendOneTimeRegister', mine)).toMatchObject({ aLen: 8 });
+  guess(200);
+  expect(send('SendOneTimeRegister', mine)).toMatchObject({ aLen: 8 });
+  const [link, code] = [lastLink(), lastCode()];
+  expect(check(mine, code)).toMatchObject({ clubs: [] });
+  expect(check('', link)).toEqual({ refused: 'used' });
   expect(check(theirs, other)).toMatchObject({ clubs: [] });
 });
 
@@ -116,7 +120,7 @@ it('floods nobody with codes for which others ask, and leaves them the last one'
   const { email } = world.personNamed('Noor Haddad');
   const before = world.outbox.letters.length;
   for (let left = 100; left; left--)
-    expect(send('SendOneTimeLogin', email)).toEqual({ result: 'sent_email' });
+    expect(send('SendOneTimeLogin', email)).toMatchObject({ result: 'sent_email' });
   expect(world.outbox.letters.length - before).toBe(5);
   expect(check(email, lastCode())).toHaveProperty('user');
   send('SendOneTimeLogin', email);

@@ -23,14 +23,16 @@ export function oneTimeCodePaths(world: World): Paths {
     if (!!account !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
-    if (world.hasEnoughCodes(reads + email)) return { result: 'sent_email' };
-    const { code, secret } = world.issueCode(reads + email);
+    const proves = reads + email;
+    const last = world.hasEnoughCodes(proves) && world.codes.get(proves);
+    if (last) return { result: 'sent_email', aLen: last.code.length };
+    const { code, secret } = world.issueCode(proves, world.digitsFor(proves));
     const { targetPage = '' } = checkedText('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const place = account ? codeGoesTo(world, account, email) : email;
     world.outbox.send(place, codeLetter(code, language, link));
     if (account && place !== email) tellOfCode(world, account, email, language);
-    return { result: 'sent_email' };
+    return { result: 'sent_email', aLen: code.length };
   };
 
   return {

@@ -16,6 +16,7 @@ export interface SentCode {
   purpose: CodeFor;
   /** The person's choice to stay signed in. */
   remember: boolean;
+  length?: number;
 }
 
 export interface VisitorName {
@@ -43,10 +44,8 @@ export class OneTimeCodeService {
   readonly sent = signal<SentCode | undefined>(
     JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
   );
-  /** After too many wrong codes for the address, only the link in a mail counts. */
-  readonly needsLink = signal(false);
-  /** Where only a code is wanted, the mail has no link. */
-  private hasLink = true;
+  /** How many digits the last code has. */
+  readonly length = signal(this.sent()?.length ?? 5);
   private accepted = '';
 
   /** A visitor comes from the product's web site, which knows the name but has no page for the code. */
@@ -64,9 +63,11 @@ export class OneTimeCodeService {
         preClub: flags,
       }),
     );
-    const result = read(text);
-    if (result === 'sent_email') this.keep(code);
-    this.hasLink = targetPage !== '';
+    const { result, aLen: length = 5 } = read(text);
+    if (result === 'sent_email') {
+      this.keep({ ...code, length });
+      this.length.set(length);
+    }
     return result;
   }
 
@@ -85,10 +86,8 @@ export class OneTimeCodeService {
     const { user, clubs, refused } = await this.answer(async () =>
       this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&email=${email}&dec=none`),
     );
-    this.needsLink.set(refused === 'busy');
     if (user?.userHash && clubs) return { user, clubs };
-    const reason = refused === 'busy' && !this.hasLink ? 'busyWithoutLink' : (refused ?? 'wrong');
-    throw new RequestError(this.language.text(`signUp.code.refused.${reason}`));
+    throw new RequestError(this.language.text(`signUp.code.refused.${refused ?? 'wrong'}`));
   }
 
   /** Checks the code and signs its owner in. Answers whether that person has a club. */
@@ -125,10 +124,10 @@ export class OneTimeCodeService {
   }
 }
 
-function read(text: string): SendResult {
+function read(text: string): { result: SendResult; aLen?: number } {
   try {
-    return (JSON.parse(text) as OneTimeAnswer).result;
+    return JSON.parse(text) as OneTimeAnswer;
   } catch {
-    return 'unreadable';
+    return { result: 'unreadable' };
   }
 }

@@ -22,6 +22,7 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
   readonly email = input.required<string>();
+  protected readonly length = this.codes.length;
 
   protected readonly check = new Task(async () => {
     const { userAccountId, userHash, firstName, lastName } = (await this.codes.check(this.boxes().code()))

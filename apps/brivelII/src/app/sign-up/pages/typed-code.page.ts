@@ -37,7 +37,7 @@ export class TypedCodePage implements ViewDidEnter {
   });
   protected readonly CODE_PART_PATTERN = /[0-9]/;
   protected readonly sent = this.codes.sent;
-  protected readonly needsLink = this.codes.needsLink;
+  protected readonly length = this.codes.length;
   protected readonly codeReady = computed(() => this.boxes().ready());
   protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
 
@@ -52,7 +52,7 @@ export class TypedCodePage implements ViewDidEnter {
     this.submmitTeamCode.showError('');
     await this.codes.sendAgain(sent);
     this.boxes().clear();
-    await this.toast.presentToast(`signUp.code.${this.needsLink() ? 'sentLink' : 'sentAgain'}`);
+    await this.toast.presentToast('signUp.code.sentAgain');
   });
 
   constructor() {
@@ -64,8 +64,6 @@ export class TypedCodePage implements ViewDidEnter {
 
   async ionViewDidEnter(): Promise<void> {
     void this.way.keep();
-    // An hour may have passed.
-    this.needsLink.set(false);
     // The alert about the mail stands over this page and keeps the cursor until it is closed.
     await (await this.alerts.getTop())?.onDidDismiss();
     this.boxes().focus();
