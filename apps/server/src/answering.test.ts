@@ -3,9 +3,9 @@ import { Answering } from './answering';
 import { calendarOf } from './events/state';
 import { World } from './world';
 
-function setUp() {
+function setUp(memory?: number) {
   const world = new World();
-  const answering = new Answering(world);
+  const answering = new Answering(world, memory);
   let count = 0;
   const ask = async (name: string, method: string, fields: object = {}, uuid = `uuid ${++count}`) => {
     const { userAccountId } = world.personNamed(name);
@@ -78,6 +78,14 @@ it('does once what is asked again, and answers the same', async () => {
   const { responseData } = await ask('Maëlle Kowalczyk', 'syncEvents');
   const saved = responseData.eventFixtures.filter(({ title }: { title: string }) => title === 'Throw-ins');
   expect(saved).toHaveLength(1);
+});
+
+it('remembers what somebody asked, however much others ask', async () => {
+  const { ask } = setUp(5000);
+  const save = () => ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
+  const { responseData } = await save();
+  for (let count = 0; count < 5; count++) await ask('Noor Haddad', 'getMembers');
+  expect((await save()).responseData).toEqual(responseData);
 });
 
 it('delays, refuses or drops only the next answer of a method', async () => {

@@ -56,18 +56,21 @@ function refused(error: unknown, method: string): Partial<Frame> {
   return { responseType: 'error', responseMessage: `The server failed at ${method}` };
 }
 
-/** How many characters of answers are kept for requests that are sent again. */
-const memory = 50_000_000;
-
 /** Answers requests, however they arrive. */
 export class Answering {
   readonly received: Received[] = [];
   private readonly handlers = new Map<string, Handler>();
   private readonly answers = new Map<string, Promise<string>>();
+  /** How long the answers are that each person got, the oldest first. */
+  private readonly shares = new Map<number, { length: number; lengths: Map<string, number> }>();
   private remembered = 0;
   private readonly troubles = new Map<string, Trouble[]>();
 
-  constructor(private readonly world: World) {
+  constructor(
+    private readonly world: World,
+    /** How many characters of answers are kept for requests that are sent again. */
+    private readonly memory = 50_000_000,
+  ) {
     for (const area of areas) {
       for (const [method, handler] of Object.entries(area.default(world))) {
         if (this.handlers.has(method)) throw new Error(`Two areas answer ${method}`);
@@ -147,20 +150,31 @@ export class Answering {
       const own = origin?.userId === userId ? origin : undefined;
       const session = new Session(this.world, userId, club, own, credential, pass, waited);
       const begun = this.handle(envelope, asked, session);
-      if (uuid) aside(() => this.remember(key, begun));
+      if (uuid) aside(() => this.remember(userId, key, begun));
       answer = begun;
     }
     const text = await answer;
     return trouble?.drop ? undefined : text;
   }
 
-  private async remember(key: string, answer: Promise<string>) {
+  /** Where there is too much, those are forgotten of whom most is kept: nobody makes others do something twice. */
+  private async remember(userId: number, key: string, answer: Promise<string>) {
     this.answers.set(key, answer);
-    this.remembered += (await answer).length;
-    for (const [oldest, old] of this.answers) {
-      if (this.remembered <= memory || oldest === key) break;
+    const { length } = await answer;
+    const share = this.shares.get(userId) ?? { length: 0, lengths: new Map<string, number>() };
+    this.shares.set(userId, share);
+    share.lengths.set(key, length);
+    share.length += length;
+    this.remembered += length;
+    while (this.remembered > this.memory) {
+      const largest = [...this.shares.values()].reduce((one, other) =>
+        other.length > one.length ? other : one,
+      );
+      const [[oldest, freed] = ['', 0]] = largest.lengths;
       this.answers.delete(oldest);
-      this.remembered -= (await old).length;
+      largest.lengths.delete(oldest);
+      largest.length -= freed;
+      this.remembered -= freed;
     }
   }
 

@@ -151,14 +151,17 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
 const isOther = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' && 'values' in shape && !shape.values.includes(value);
 
+/** For lists of which each entry takes more time or room than its text. */
+export function insistFew(list: readonly unknown[], most: number): void {
+  if (list.length > most) throw new Refusal(`A list may have ${most} entries. Please choose fewer.`);
+}
+
 /** One that is too long, too large or too deep could keep the server from everybody else. */
 function checkSize(value: unknown, way: string[], longest: number) {
   if (typeof value === 'string' && value.length > longest) {
     throw new Refusal(`A text may have ${longest} characters here. Please shorten it.`);
   }
-  if (Array.isArray(value) && value.length > longestList) {
-    throw new Refusal(`A list may have ${longestList} entries. Please choose fewer.`);
-  }
+  if (Array.isArray(value)) insistFew(value, longestList);
   // Ids of other services may be longer.
   const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : largestNumber;
   if (way.length > deepest || (typeof value === 'number' && Math.abs(value) > largest)) {

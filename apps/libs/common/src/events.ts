@@ -4,6 +4,9 @@ import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from './wire/events';
 import type { ClubRecord } from './wire/session';
 
+/** Of how many events the server says at once who is invited: in a large club each is a long list. */
+export const eventsAtOnce = 50;
+
 /** Whether an event still stands in the calendar. */
 export function isLiveEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
   return !((deletedDate ?? -1) > -1);

@@ -53,11 +53,15 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   for (const entry of [...theirs].reverse()) {
     const old = before[inBefore(entry)];
     const isNew = inMine(entry) < 0 && (old === undefined || !isSame(entry, old));
-    if (isNew) added.set(place, [entry, ...(added.get(place) ?? [])]);
-    else if (inMerged(entry) >= 0) place = inMerged(entry);
+    if (isNew) {
+      const together = added.get(place) ?? [];
+      // The last one first: a list may be long, and isn't copied for each entry.
+      together.push(entry);
+      added.set(place, together);
+    } else if (inMerged(entry) >= 0) place = inMerged(entry);
   }
   return [...merged, undefined].flatMap((entry, at) => [
-    ...(added.get(at) ?? []),
+    ...(added.get(at) ?? []).reverse(),
     ...(entry === undefined ? [] : [entry]),
   ]);
 }

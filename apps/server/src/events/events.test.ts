@@ -51,10 +51,11 @@ it('looks up who is invited once, however often somebody asks for it at once', a
   const { ask, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const looked = vi.spyOn(EventView.prototype, 'invited');
-  const eventFixtureIds = Array<number>(10_000).fill(eventFixtureId);
-  const { eventUsersMap } = await ask(player, 'eventFixturesUsers', { eventFixtureIds });
+  const times = (count: number) => ({ eventFixtureIds: Array<number>(count).fill(eventFixtureId) });
+  const { eventUsersMap } = await ask(player, 'eventFixturesUsers', times(50));
   expect(eventUsersMap[eventFixtureId]?.length).toBeGreaterThan(0);
   expect(looked).toHaveBeenCalledOnce();
+  await expect(ask(player, 'eventFixturesUsers', times(51))).rejects.toThrow('Please choose fewer');
   looked.mockRestore();
 });
 

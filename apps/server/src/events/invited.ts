@@ -1,11 +1,13 @@
-import { isAhead, isDrafted, isLiveEvent, isSelected } from '@common/events';
+import { eventsAtOnce, isAhead, isDrafted, isLiveEvent, isSelected } from '@common/events';
 import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
+import { setImmediate } from 'node:timers/promises';
 import { chatsOf } from '../chats/state';
 import { member } from '../contacts/doors';
 import { isIt } from '../doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { soldPlaces } from '../payments/invoices/places';
+import { insistFew } from '../shapes';
 import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
@@ -27,6 +29,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 
   eventFixturesUsers: ({ eventFixtureIds }, session) => {
+    insistFew(eventFixtureIds, eventsAtOnce);
     const view = new EventView(session);
     // Also for those that are gone: the app asks about what it has.
     const seen = view.seen();
@@ -129,7 +132,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     return { eventFixture: view.show(touch(view, event, { teamConfirmed: Date.now() })) };
   },
 
-  resetEventUsers: ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
+  resetEventUsers: async ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
+    insistFew(eventFixtureIds ?? [], eventsAtOnce);
     const view = new EventView(session);
     eventFixtureIds?.forEach((id) => view.find(id));
     const isAsked = (event: KeptEvent) =>
@@ -143,7 +147,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
     insist(isAllowed, 'Only managers of the team can do this');
     const sold = soldPlaces(view.calendar);
-    for (const event of events) {
+    for (const { eventFixtureId } of events) {
+      // A large club has a whole season of them, and others are answered meanwhile.
+      await setImmediate();
+      const event = view.calendar.events.get(eventFixtureId);
+      if (!event || !isLiveEvent(event)) continue;
       const before = view.calendar.placesOf(event);
       const knew = event.eventType === 'Fixture' && isAhead(event) && view.calendar.isAnnounced(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');

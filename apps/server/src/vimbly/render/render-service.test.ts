@@ -32,7 +32,7 @@ afterEach(() => {
   vi.resetModules();
 });
 
-it('draws again after a film that hung', async () => {
+it('draws again after a film that hung, also what waited behind it', async () => {
   vi.resetModules();
   vi.doMock('node:worker_threads', hangingThreads);
   const { render } = await import('./render-service');
@@ -41,7 +41,7 @@ it('draws again after a film that hung', async () => {
   const world = new World();
   const orders = [render(world, fields), render(world, fields)].map((made) => made.catch(() => 'failed'));
   await vi.advanceTimersByTimeAsync(11 * 60_000);
-  expect(await Promise.all(orders)).toEqual(['failed', 'failed']);
+  expect(await Promise.all(orders)).toEqual(['failed', expect.toSatisfy(Buffer.isBuffer)]);
   expect(threads[0]?.isOver).toBe(true);
   expect(await render(world, fields)).toHaveLength(1);
 });

@@ -12,28 +12,33 @@ import type { Delivery, Order } from './worker';
 
 const thread = join(dirname(fileURLToPath(import.meta.url)), 'thread.js');
 
-/** No film takes so long: the thread hangs, and whatever waits behind it would, too. */
-const LONGEST = 10 * 60_000;
+interface Drawn {
+  job: RenderJob;
+  done: (content: Uint8Array) => void;
+  failed: (e: Error) => void;
+}
 
 /** A thread that draws, so that the server goes on answering. It ends with the server. */
 class Press {
   private worker?: Worker;
   private lastId = 0;
   private timer?: NodeJS.Timeout;
-  private readonly open = new Map<
-    number,
-    { done: (content: Uint8Array) => void; failed: (e: Error) => void }
-  >();
+  private readonly open = new Map<number, Drawn>();
+
+  /** Nothing takes so long: the thread hangs, and whatever waits behind it would, too. */
+  constructor(private readonly longest: number) {}
 
   draw(job: RenderJob): Promise<Uint8Array> {
+    return new Promise((done, failed) => this.order({ job, done, failed }));
+  }
+
+  private order(drawn: Drawn): void {
     const id = ++this.lastId;
     const worker = this.start();
     if (!this.open.size) this.watch(worker);
-    return new Promise((done, failed) => {
-      this.open.set(id, { done, failed });
-      worker.ref();
-      worker.postMessage({ id, job } satisfies Order);
-    });
+    this.open.set(id, drawn);
+    worker.ref();
+    worker.postMessage({ id, job: drawn.job } satisfies Order);
   }
 
   private start(): Worker {
@@ -58,19 +63,22 @@ class Press {
       if (!this.open.size) return;
       aside(() => worker.terminate());
       this.fail(new Error('The thread that draws didn’t answer'));
-    }, LONGEST);
+    }, this.longest);
     this.timer.unref();
   }
 
+  /** It is the first one's fault; what waited behind it is drawn by the next thread. */
   private fail(error: Error): void {
     this.worker = undefined;
-    for (const { failed } of this.open.values()) failed(error);
+    const [first, ...others] = this.open.values();
     this.open.clear();
+    first?.failed(error);
+    for (const other of others) this.order(other);
   }
 }
 
 // Nobody waits for a picture because somebody else has a film made.
-const presses = { png: new Press(), mp4: new Press() };
+const presses = { png: new Press(20_000), mp4: new Press(10 * 60_000) };
 
 /** Draws a template as a PNG or an MP4. Refuses in words for the person. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {

@@ -6,7 +6,7 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { told } from '@app/session/data/told';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { isCancelled, sellsPlaces } from '@common/events';
+import { eventsAtOnce, isCancelled, sellsPlaces } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   EventFixture,
@@ -111,11 +111,14 @@ export abstract class EventInvitees extends EventSync {
     eventFixtureIds: number[],
     options?: RequestOptions,
   ): Promise<Map<number, EventUser[]>> {
-    const asked = Date.now();
-    const { eventUsersMap } = await this.wss.request('eventFixturesUsers', { eventFixtureIds }, options);
-    const lists = new Map(
-      eventFixtureIds.map((id) => [id, this.confirmed.inUsers(id, eventUsersMap[id] ?? [], asked)]),
-    );
+    const lists = new Map<number, EventUser[]>();
+    for (let from = 0; from < eventFixtureIds.length; from += eventsAtOnce) {
+      const ids = eventFixtureIds.slice(from, from + eventsAtOnce);
+      const asked = Date.now();
+      const fields = { eventFixtureIds: ids };
+      const { eventUsersMap } = await this.wss.request('eventFixturesUsers', fields, options);
+      for (const id of ids) lists.set(id, this.confirmed.inUsers(id, eventUsersMap[id] ?? [], asked));
+    }
     await this.keepUsers([...lists]);
     return lists;
   }
