@@ -67,7 +67,7 @@ export class Wording {
 /** Mail programs make links of what looks like one. Addresses for mail stay as they are. */
 export const withoutLinks = (text: string): string =>
   text.replace(/\S+/g, (word) =>
-    /^[^/]+@[^/]+$/.test(word)
+    /^[^/@]+@[^/@]+$/.test(word)
       ? word
       : word.replace(/:?\/\//g, ' ').replace(/(?<=[\p{L}\d-])\.(?=\p{L}{2})/gu, '. '),
   );

@@ -5,12 +5,18 @@ import { brotliCompressSync, constants } from 'node:zlib';
 import type { Answering } from './answering';
 import { areas } from './areas';
 import { type Connection, largestRequest, parse } from './connections';
+import { fieldsIn } from './form-parts';
 import { File, isUpload, type PathRequest, Redirect, Refusal, Session, StatusRefusal } from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
-/** Larger files come in parts. */
-const largestUpload = 200_000_000;
+/** A document with its form. Larger files come in parts. */
+const largestUpload = 110_000_000;
+/** The fields of a form that hold a picture or a file of a website. */
+const longestFiles = new Map([
+  ...['imageData', 'imageDataString', 'thumbImageDataString'].map((name) => [name, largestUpload] as const),
+  ...['contents', 'before'].map((name) => [name, 5_000_000] as const),
+]);
 
 /** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
 export function answerPaths(world: World, answering: Answering, connections: ReadonlySet<Connection>) {
@@ -39,8 +45,9 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
     } else if (path) {
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
-      const around = largest === largestUpload ? largest : undefined;
-      if (Object.entries(who).some(([name, text]) => text.length > longestIn(name, around))) {
+      const files = isUpload(path.answer) ? longestFiles : undefined;
+      const isTooLong = ([name, text]: [string, string]) => text.length > longestIn(name, files?.get(name));
+      if (!fields || Object.entries(who).some(isTooLong)) {
         response.writeHead(413).end('error');
         return true;
       }
@@ -103,14 +110,52 @@ function find(paths: Map<string, Answer>, asked: string, query: URLSearchParams)
   return undefined;
 }
 
-function fieldsOf(type: string, body: Buffer): Record<string, string> {
+/** Nothing when there are too many. Whoever sends them hasn't proven anything yet, so none may cost more than its length. */
+function fieldsOf(type: string, body: Buffer): Record<string, string> | undefined {
   if (type.startsWith('application/x-www-form-urlencoded')) {
-    return Object.fromEntries(new URLSearchParams(body.toString()));
+    const parts = fieldsIn(body, '&');
+    return parts && Object.fromEntries(parts.filter(({ length }) => length).map(fieldOf));
   }
-  if (!type.startsWith('application/json')) return {};
+  // What is longer than a request is a file, and whoever expects one reads it.
+  if (!type.startsWith('application/json') || body.length > largestRequest) return {};
   // A record is no text: who expects one reads it by its type.
   const plain = Object.entries(parse(body.toString()) ?? {}).filter(([, value]) => typeof value !== 'object');
   return Object.fromEntries(plain.map(([name, value]) => [name, String(value)]));
+}
+
+function fieldOf(part: Buffer): [string, string] {
+  const end = part.indexOf('=');
+  return end < 0
+    ? [unescapedForm(part), '']
+    : [unescapedForm(part.subarray(0, end)), unescapedForm(part.subarray(end + 1))];
+}
+
+const percent = 37;
+const plus = 43;
+const space = 32;
+/** What a byte is worth as a hexadecimal digit, or -1. */
+const worth = Int8Array.from({ length: 256 }, (_, code) =>
+  '0123456789abcdef'.indexOf(String.fromCharCode(code).toLowerCase()),
+);
+
+/** As `URLSearchParams` reads it, which takes gigabytes for a long text with many "+". */
+function unescapedForm(escaped: Buffer): string {
+  const bytes = Buffer.allocUnsafe(escaped.length);
+  const last = escaped.length - 3;
+  let end = 0;
+  for (let at = 0; at < escaped.length; at++) {
+    const byte = escaped[at]!;
+    let code = byte === plus ? space : byte;
+    if (byte === percent && at <= last) {
+      const [high, low] = [worth[escaped[at + 1]!]!, worth[escaped[at + 2]!]!];
+      if (high >= 0 && low >= 0) {
+        code = high * 16 + low;
+        at += 2;
+      }
+    }
+    bytes[end++] = code;
+  }
+  return bytes.toString('utf8', 0, end);
 }
 
 async function read(request: IncomingMessage, largest: number): Promise<Buffer | undefined> {

@@ -2,6 +2,7 @@ import { socketPath, socketProtocols } from '@common/wire/connection';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { serve } from './serve';
+import { register, setPassword } from './sign-up/accounts';
 
 const updateFields = { title: 'Throw-ins', startDate: 1 };
 
@@ -97,6 +98,27 @@ it('answers a posted request with the frame that the websocket would bring', asy
   await vi.waitUntil(() => other.frames.length);
   expect(other.frames).toMatchObject([{ method: 'b_saveEvent', broadcastData: { originUuid: 'mine' } }]);
   expect(mine.frames).toEqual([]);
+});
+
+it.each([
+  ['more fields than any form has', 'a&'.repeat(200), 413],
+  ['a long text where there is no picture', `userAccountId=${'1'.repeat(20_000)}`, 413],
+  ['a long picture, with odd signs', `imageDataString=${'+%zz%'.repeat(20_000)}&userAccountId=1`, 200],
+])('reads a form with %s only as far as it may go', async (_, body, status) => {
+  const { server } = await setUp();
+  const headers = { 'content-type': 'application/x-www-form-urlencoded' };
+  const address = `${server.url}/brivel/UserProfile/S3SetProfileImage.do`;
+  expect((await fetch(address, { method: 'POST', headers, body })).status).toBe(status);
+});
+
+it('reads a form as it was typed', async () => {
+  const { server } = await setUp();
+  const typed = { email: 'a+b@people.example', password: '100% “ñ” & = é+%zz' };
+  const { userAccountId } = register(server.world, typed.email);
+  setPassword(server.world, userAccountId, typed.password);
+  const body = new URLSearchParams({ userAccountId: String(userAccountId), password: typed.password });
+  const answer = await fetch(`${server.url}/brivel/Login/CheckPassword.do`, { method: 'POST', body });
+  expect(await answer.json()).toHaveProperty('userHash');
 });
 
 it('goes on after an address that is none', async () => {

@@ -47,13 +47,20 @@ export function namedIn(textValue: string, choices: readonly string[]): string[]
   return [...chosen, ...left];
 }
 
+/** Between commas, without the spaces beside them. */
+const inList = (text: string) =>
+  `,${text
+    .split(',')
+    .map((part) => part.trim())
+    .join(',')},`;
+
 /** Choices may hold commas, so the longest are looked for first. */
 function partsOf(textValue: string, choices: readonly string[]): { chosen: string[]; left: string[] } {
-  let left = `,${textValue.replace(/\s*,\s*/g, ',')},`;
+  let left = inList(textValue);
   const found = [...choices]
     .sort((a, b) => b.length - a.length)
     .filter((choice) => {
-      const piece = `,${choice.replace(/\s*,\s*/g, ',')},`;
+      const piece = inList(choice);
       if (!left.includes(piece)) return false;
       left = left.replace(piece, ',,');
       return true;

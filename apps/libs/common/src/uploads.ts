@@ -44,7 +44,7 @@ export function cleanFileName(name: string, longest = 120): string {
   const [last = ''] = name.split(/[/\\]/).slice(-1);
   const clean = last
     .replace(/[\p{Cc}\p{Bidi_Control}<>:"|?*]+/gu, '')
-    .replace(/^[.\s]+|[.\s]+$/g, '')
+    .replace(/^[.\s]+|(?<![.\s])[.\s]+$/g, '')
     .trim();
   const [, base = clean, extension = ''] = /^(.+?)(\.[^.\s]{1,10})?$/su.exec(clean) ?? [];
   return ([...base].slice(0, longest).join('') || 'file') + extension;

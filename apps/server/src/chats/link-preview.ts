@@ -9,12 +9,23 @@ export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
   const address = readAddress(found.startsWith('www') ? `https://${found}` : found);
   insist(address, 'There is no link in this text');
   const page = await readPublicPage(address);
-  const meta = (name: string) =>
-    decode(new RegExp(`<meta[^>]+${name}"[^>]*content="([^"]*)"`, 'i').exec(page)?.[1]);
+  // The page is anybody's. Looked through tag by tag, it can't keep the server busy.
+  const tags = page
+    .split(/<meta\s/i)
+    .slice(1)
+    .reverse();
+  const said = new Map(
+    tags.map((tag) => [
+      /\b(?:property|name)="([^"]*)"/i.exec(tag)?.[1]?.toLowerCase(),
+      decode(/\bcontent="([^"]*)"/i.exec(tag)?.[1]),
+    ]),
+  );
+  const meta = (name: string) => said.get(name) ?? '';
+  const [, heading = ''] = page.split(/<title\b/i, 2);
   return {
     requestedUrl,
     url: address.href,
-    title: meta('og:title') || decode(/<title[^>]*>([^<]*)/i.exec(page)?.[1]) || address.hostname,
+    title: meta('og:title') || decode(/^[^>]*>([^<]*)/.exec(heading)?.[1]) || address.hostname,
     description: meta('og:description') || meta('description'),
     image: /^https:/.test(meta('og:image')) ? meta('og:image') : '',
     video: meta('og:video:secure_url') || meta('og:video:url') || meta('og:video'),

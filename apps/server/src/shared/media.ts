@@ -258,7 +258,7 @@ const folderOf = ({ originalFileLocation }: ClubMedia) =>
 
 function copyOf({ world, userId }: Session, item: ClubMedia): ClubMedia {
   const folder = folderOf(item);
-  const copy = folder.replace(/[^/]+$/, randomUUID());
+  const copy = folder.slice(0, folder.lastIndexOf('/') + 1) + randomUUID();
   storageOf(world).copy(folder, copy);
   const fields = JSON.parse(JSON.stringify(item).replaceAll(folder, copy)) as ClubMedia;
   return newMedia(world, { ...fields, userAccountId: userId, created: Date.now(), resourceTags: [] });

@@ -141,7 +141,7 @@ function reportOf(
 ): Partial<SitePage> {
   const { srcUrl, tags, isDraft, createdTimestamp } = sent.data;
   insist(!srcUrl || srcUrl.startsWith(`${sent.url}_template_`), 'The text of a report lies with it');
-  const [, eventFixtureId] = /(\d+)$/.exec(sent.url) ?? [];
+  const [, eventFixtureId] = /(?<!\d)(\d+)$/.exec(sent.url) ?? [];
   // Somebody may be named so that they write it. What others read bears no name of who never did.
   const writers = noteWriter(session, sent.url);
   const isNamed = (id: number) =>

@@ -15,6 +15,8 @@ const PICTURES = 'site-images.json';
 const SHOWN: (keyof SharedSiteFiles)[] = ['menu.json', 'site-settings.json', 'sponsors.json'];
 /** Whoever reads one of these relies on what is in it. */
 const TYPED: (keyof SharedSiteFiles)[] = [...SHOWN, PICTURES, 'redirects.json', 'routes.json'];
+/** Records within records of a file. */
+const DEEPEST = 50;
 const scorecardOf = (file: string) => Number(/^events\/(\d+)\/scorecard\.json$/.exec(file)?.[1] ?? 0);
 
 /** The files of the clubs' websites: texts, settings, sponsors. */
@@ -70,10 +72,17 @@ const isTyped = (name: string): name is keyof SharedSiteFiles => TYPED.some((one
 /** One that is broken would stop all that reads it later. */
 function isRead(contents: string): boolean {
   try {
-    return JSON.parse(contents) !== null;
+    const value: unknown = JSON.parse(contents);
+    return value !== null && isWithin(value, DEEPEST);
   } catch {
     return false;
   }
+}
+
+/** Each record in another is compared with what others have saved, and so is all that lies in it. */
+function isWithin(value: unknown, levels: number): boolean {
+  if (!value || typeof value !== 'object') return true;
+  return levels > 0 && Object.values(value).every((inner) => isWithin(inner, levels - 1));
 }
 
 /** Somebody else may have written it since the app has read it. */

@@ -15,6 +15,9 @@ import { mayEditSite, mayPublish, reports } from './rights';
 import { complain, type Order, rendererOf } from './site-renderer';
 import { sitePolicy, staticPaths } from './static';
 
+/** In bytes. */
+const LONGEST_ORDER = 1_000_000;
+
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 
 /** Plays the server that shows the clubs' websites to the world. */
@@ -24,8 +27,14 @@ export const sitesServerPaths = (world: World): Paths => ({
     const [club = '', action = ''] = rest.split('/');
     const site = siteFor(world, club);
     insist(site, 'There is no such site');
-    // These come from the app that draws for this server.
-    if (action === 'files') return rendererOf(world).take(club, pass, checkedText('siteFiles', body));
+    // These come from the app that draws for this server. What anybody else sends as long isn't even read.
+    if (action === 'files') {
+      insist(pass?.purpose === 'render', 'Nobody has asked for these files');
+      return rendererOf(world).take(club, pass, checkedText('siteFiles', body));
+    }
+    if (pass?.purpose !== 'site' || (action === 'publish' && body.length > LONGEST_ORDER)) {
+      throw new StatusRefusal(403, 'You may not change this site');
+    }
     const {
       publishUrls = [],
       publishNow = true,
