@@ -218,7 +218,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       ...{ action: 'newChat', user, labels, club: this.club(), excluded: new Set<number>() },
       // Who keeps the books of a section has no place on its teams.
       administrator: this.canAdvanceSearch() || !!this.productTypeId(),
-      manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+      manages: this.labelService.managedBy(user),
     };
     const reached = reachable(this.book() ?? [], asking);
     const near = reached.filter(({ address }) => address?.inactive === -1);

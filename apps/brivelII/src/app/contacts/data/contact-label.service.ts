@@ -126,6 +126,11 @@ export class ContactLabelService extends ContactLabels {
     return isLabelManager({ voucherAdministrator, addressLabels }, contactLabelIds, labels, eventType);
   }
 
+  /** The same of one label after the other. */
+  managedBy(member: Member & { addressLabels?: AddressLabel[] }): (contactLabelId: number) => boolean {
+    return (id) => this.isContactLabelManager(member.addressLabels, [id], member);
+  }
+
   /**
    * Whether a member manages the label, or one on which the other member is; again after every change of the labels.
    * Rights always ask with `strict`: without it the answer is yes.

@@ -143,7 +143,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
         labels,
         administrator: this.administrator(),
         excluded: this.excluded(),
-        manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+        manages: this.labelService.managedBy(user),
       }),
     );
   });

@@ -259,7 +259,7 @@ export class WaitingRoomPage implements OnDestroy {
     const others = [...this.decided()].filter(([id]) => id !== userAccountId);
     this.decided.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
     if (decision === 'accept') this.letIn.set(userAccountId, changed);
-    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+    this.tellAdministrators();
   }
 
   /** Those who came meanwhile push no card away from under a thumb. */
@@ -299,8 +299,13 @@ export class WaitingRoomPage implements OnDestroy {
       );
       if (decision === 'accept') for (const one of changed) this.letIn.set(one.userAccountId, one);
     }
-    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+    this.tellAdministrators();
     if (decision === 'accept') await this.teams.ask(changed[0]);
+  }
+
+  /** A second later, as the answer to what was decided comes to the address book by then. */
+  private tellAdministrators(): void {
+    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   }
 
   /** What two parents registered becomes one child, with both. */
@@ -313,7 +318,7 @@ export class WaitingRoomPage implements OnDestroy {
     if (!parents) return;
     void this.toasts.presentToast(text('done'));
     await this.loading.run();
-    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+    this.tellAdministrators();
   });
 
   protected readonly undoing = new Task(async (contact: Contact) => {
@@ -322,7 +327,7 @@ export class WaitingRoomPage implements OnDestroy {
     if (!back) return;
     const ids = new Set(back.map(({ userAccountId }) => userAccountId));
     this.decided.update((decided) => new Map([...decided].filter(([id]) => !ids.has(id))));
-    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+    this.tellAdministrators();
   });
 
   /** With the guardians who were let in along with a child, unless another child of theirs is in. */

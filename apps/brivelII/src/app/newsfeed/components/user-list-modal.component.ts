@@ -87,7 +87,7 @@ export class UserListModalComponent {
     const members = reachable(this.contacts() ?? [], {
       ...{ action: 'newChat', user, club, labels, excluded: new Set() },
       administrator: this.rights().clubAdmin,
-      manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+      manages: this.labelService.managedBy(user),
     });
     return this.people.sortContacts(this.people.calcAllTeams(members, labels, club.addressBookId));
   });

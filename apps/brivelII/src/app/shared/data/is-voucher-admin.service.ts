@@ -6,7 +6,7 @@ import { combineLatest, distinctUntilChanged, filter, map, type Observable } fro
 /** A member, as far as the question goes. The signed-in person's own record is one too. */
 export type MaybeAdmin = Pick<CurrentUser, 'userAccountId' | 'voucherAdministrator' | 'addressBookId'>;
 
-/** Is this member an administrator of the current club? Ask here wherever a right is granted. */
+/** Is this member an administrator of the current club? What somebody may do says `RightsService`. */
 @Injectable({ providedIn: 'root' })
 export class IsVoucherAdminService {
   private readonly account = inject(UserAccountService);

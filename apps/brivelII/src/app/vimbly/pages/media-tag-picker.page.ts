@@ -127,7 +127,7 @@ export class MediaTagPickerComponent
     const near = reachable(book, {
       ...{ action: 'inviteToEvent', user, labels, club: this.club(), excluded: new Set<number>() },
       administrator: this.rights().clubAdmin,
-      manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+      manages: this.labelService.managedBy(user),
     });
     const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
     const shown = this.shown()('USER_ACCOUNT');

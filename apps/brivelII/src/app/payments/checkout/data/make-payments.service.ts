@@ -14,7 +14,7 @@ import { PassProductUpdateService } from '../../products/data/pass-product-updat
 import { StripeMkIIService } from './stripe-mk-ii.service';
 import { StripeService } from './stripe.service';
 
-export interface PaymentWay {
+export interface ChosenPayment {
   /** The teams that members join with it. */
   userTeams?: UserTeams;
   /** From a bank account, else from the card. */
@@ -66,7 +66,7 @@ export class MakePaymentsService {
   private readonly underWay = new Set<number>();
 
   /** False when nothing was paid, which the person was told. */
-  async pay(invoices: Invoice[], way: PaymentWay = {}): Promise<PaymentOutcome | false> {
+  async pay(invoices: Invoice[], way: ChosenPayment = {}): Promise<PaymentOutcome | false> {
     const ids = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     if (this.isBeingPaid(ids)) return false;
     for (const id of ids) this.underWay.add(id);
@@ -125,7 +125,7 @@ export class MakePaymentsService {
     return false;
   }
 
-  private async payOnce(invoices: Invoice[], way: PaymentWay): Promise<PaymentOutcome | false> {
+  private async payOnce(invoices: Invoice[], way: ChosenPayment): Promise<PaymentOutcome | false> {
     void this.toasts.dismiss(refusal);
     const { club } = this.session.clubService.getCurrentClub();
     const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
