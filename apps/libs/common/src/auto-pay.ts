@@ -16,16 +16,18 @@ export function autoPayAccount(mark: string | undefined): AutoPayAccount | undef
   return handler && id ? { handler, accountId: Number(id) } : undefined;
 }
 
-type Payer = Pick<Contact, 'address'>;
+type Payer = Pick<Contact, 'userAccountId'> & { address?: Contact['address'] | null };
+type Club = Pick<ClubRecord, 'autoPayLimit'>;
 
-/** How much may be taken for a member each month: theirs, else the club's, and nothing without a way to pay. */
-export function autoPayLimit(
-  { autoPayLimit: usual = 0 }: Pick<ClubRecord, 'autoPayLimit'>,
-  member: Payer | undefined,
-  payer: Payer | undefined,
-): number {
-  if (!payer?.address.clubData?.autoPay?.paymentMethod) return 0;
-  return member?.address.autoPayLimit || usual;
+/** What the club would take for a member each month: their own limit, else that of all. */
+export const wantedLimit = ({ autoPayLimit: usual = 0 }: Club, { address }: Pick<Payer, 'address'>): number =>
+  address?.autoPayLimit || usual;
+
+/** How much may be taken for a member each month: what the club wants, and no more than who pays has agreed to. */
+export function autoPayLimit(club: Club, member: Payer | undefined, payer: Payer | undefined): number {
+  const { paymentMethod, upTo = {} } = payer?.address?.clubData?.autoPay ?? {};
+  if (!member || !paymentMethod) return 0;
+  return Math.max(0, Math.min(wantedLimit(club, member), upTo[member.userAccountId] ?? 0));
 }
 
 /** Whether the monthly payment takes an invoice, so that nobody has to. */

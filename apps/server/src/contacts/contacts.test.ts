@@ -493,6 +493,15 @@ it('keeps for good that a parent told something medical, and from where somebody
   const by = (paymentMethod: string | null) => ({ clubData: { autoPay: { paymentMethod }, mine: true } });
   await write('Noor Haddad', noor, by('STRIPE'));
   expect((await of(noor)).clubData).toEqual({ autoPay: { paymentMethod: 'STRIPE' } });
+  // What somebody agrees to pay, nobody else says; who keeps the books may end it.
+  const agreed = (limit: number) => ({ clubData: { autoPay: { upTo: { [noor]: limit } } } });
+  await write('Noor Haddad', noor, agreed(20));
+  const raised = { clubData: { ...agreed(900).clubData, clubMembership: { number: '8' } } };
+  await write(administrator, noor, raised);
+  const autoPay = { paymentMethod: 'STRIPE', upTo: { [noor]: 20 } };
+  expect((await of(noor)).clubData).toEqual({ autoPay, clubMembership: { number: '8' } });
+  await write(administrator, noor, by(null));
+  expect((await of(noor)).clubData?.autoPay).toEqual({ ...autoPay, paymentMethod: null });
   await expect(write('Noor Haddad', sami, by('STRIPE'))).rejects.toThrow('role');
   expect((await of(sami)).clubData).toEqual({ clubMembership: { number: '7' } });
 });

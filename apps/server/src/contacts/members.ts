@@ -1,9 +1,11 @@
 import { countries, countryOf } from '@common/countries';
 import { isCurrent, isLive, isWaiting, readPosition, refusedToBeNamed, relativeIds } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
+import { isPrice } from '@common/money';
 import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
 import type {
+  AutoPayAgreement,
   BrivelSettings,
   Contact,
   ContactAddress,
@@ -592,7 +594,7 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
     const known = position === undefined ? {} : { position: readPosition(position) ?? null };
     const wanted = { ...others, ...known };
     const isKept = changeAddress(session, member, view, contact, wanted, update.sendConfirmationEmail);
-    const isPayment = payFrom(session, member, address.clubData?.autoPay?.paymentMethod);
+    const isPayment = payFrom(session, member, address.clubData?.autoPay);
     insist(isKept || isPayment, 'Your role doesn’t cover this');
     // Their menu follows.
     if (address.clubAccesses) tellOf(session, 'activateUser', member, [targetUserAccountId]);
@@ -601,14 +603,23 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 
-/** People say themselves where their money is taken from. Who keeps the books may only end it. */
-function payFrom(session: Session, payer: Member, paymentMethod: unknown): boolean {
+/** People say themselves where their money is taken from, for whom, and how much. Who keeps the books may only end it. */
+function payFrom(session: Session, payer: Member, sent: Fields<AutoPayAgreement> = {}): boolean {
   const { rights, pass, userId, world } = session;
+  const { paymentMethod, upTo } = sent;
   const isOwn = payer.userAccountId === userId && !pass;
-  const isTheirs = isOwn || (!paymentMethod && rights.keepsMoney);
-  if (paymentMethod === undefined || !isTheirs) return false;
+  const ends = paymentMethod !== undefined && !paymentMethod;
+  if (!(isOwn || (ends && rights.keepsMoney)) || (paymentMethod === undefined && !upTo)) return false;
   const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
-  change(session, payer, { clubData: { ...clubData, autoPay: { ...clubData?.autoPay, paymentMethod } } });
+  const limits = Object.entries(isOwn && upTo ? upTo : {}).filter(
+    ([id, limit]) => isPrice(limit) && session.speaksFor(Number(id)),
+  );
+  const autoPay = {
+    ...clubData?.autoPay,
+    ...(paymentMethod !== undefined && { paymentMethod }),
+    ...(limits.length && { upTo: { ...clubData?.autoPay?.upTo, ...Object.fromEntries(limits) } }),
+  };
+  change(session, payer, { clubData: { ...clubData, autoPay } });
   return true;
 }
 
@@ -655,6 +666,10 @@ function changeAddress(
   if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
   else if (allowed.autoPayerId && !isNone(payer))
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;
+  if (allowed.clubData) {
+    const { autoPay } = before.address.clubData ?? {};
+    allowed.clubData = { ...allowed.clubData, autoPay };
+  }
   // Whoever is there when somebody is hurt has to know: the mark stays.
   if (!allowed.hasMedicalData) delete allowed.hasMedicalData;
   // Who waits may say why, and change nothing else about it.

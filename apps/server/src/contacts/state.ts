@@ -90,7 +90,11 @@ function addNewcomers(
 function monthlyPayers(world: World, { addresses }: Directory): void {
   for (const { club, autoPayLimit = 0 } of world.demoClubs()) {
     for (const { addressId, userAccountId, guardianIds } of autoPayLimit ? world.members(club) : []) {
-      const clubData = userAccountId % 5 ? { autoPay: { paymentMethod: 'STRIPE' } } : {};
+      const family = world.members(club).filter((one) => one.guardianIds[0] === userAccountId);
+      const upTo = Object.fromEntries(
+        [userAccountId, ...family.map((child) => child.userAccountId)].map((id) => [id, autoPayLimit]),
+      );
+      const clubData = { autoPay: { ...(userAccountId % 5 && { paymentMethod: 'STRIPE' }), upTo } };
       addresses.set(addressId, {
         ...addresses.get(addressId),
         ...{ autoPayerId: guardianIds[0] ?? userAccountId, clubData },

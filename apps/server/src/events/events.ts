@@ -408,6 +408,10 @@ function change(
   const known = view.managed(named);
   const event = { ...known, ...fields(known), editedDate: now(view), changedDate: undefined };
   view.calendar.events.set(known.eventFixtureId, event);
+  // Nobody pays for it now, whatever their bank still asks.
+  if (isCancelled(event) || !isLiveEvent(event)) {
+    ledgerOf(session.world)(session.club).endPayments((one) => one.eventFixtureId === event.eventFixtureId);
+  }
   // Who was there, or not, needs no word of it, and nobody a second one: two managers may call it off at once.
   if (news && isAhead(event) && isCancelled(event) !== isCancelled(known)) {
     const isOff = news === 'cancelled';

@@ -1,25 +1,50 @@
 import { expect, it } from 'vitest';
-import { asking } from '../testing/asking';
-import { treasurer } from '../testing/club-money';
+import { clockOf } from '../clock';
+import { day } from '../demo/tools';
+import { mandatesOf } from '../payments/accounts/mandates';
+import { setUp, treasurer } from '../testing/club-money';
 import { whole } from '../testing/whole';
-import { World } from '../world';
 
-it('claims the tax once for each of two people who give in the same moment', async () => {
-  const world = new World();
-  const ask = asking(world);
+it('claims the tax once on what somebody gave, when the money is there', async () => {
+  const { world, id, ask, named, charge } = await setUp();
   const charityId = 'AB12345';
   await ask(treasurer, 'setCharityId', whole('setCharityId', { charityId }));
-  const claims = () => world.outbox.letters.filter(({ subject }) => subject.startsWith('Gift Aid')).length;
-  const give = async (name: string) => {
-    const donor = { email: 'donor@mail.example', lastName: 'Donor', addressLine1: '1 Quay Lane' };
-    const { donorId } = await ask(name, 'createDonor', whole('createDonor', donor));
-    await ask(name, 'setDonorActiveAuth', whole('setDonorActiveAuth', { ...donor, donorId }));
-    const donation = whole<never>('makeDonation', { charityId, donorId, donationId: '1767', amount: 20 });
-    await ask(name, 'makeDonation', donation);
-    await ask(name, 'makeDonation', donation);
+  const claims = () =>
+    new Set(world.outbox.letters.flatMap(({ subject }) => (subject.startsWith('Gift Aid') ? subject : [])));
+  const wren = 'Wren Ito';
+  const details = { email: 'donor@mail.example', lastName: 'Donor', addressLine1: '1 Quay Lane' };
+  const { donorId } = await ask(wren, 'createDonor', whole('createDonor', details));
+  await ask(wren, 'setDonorActiveAuth', whole('setDonorActiveAuth', { ...details, donorId }));
+  mandatesOf(world).complete(mandatesOf(world).begin(id(wren), 'Joint account'));
+  const { goCardlessMandateId } = mandatesOf(world).of(id(wren))[0]!;
+
+  const pay = async (title: string, amount: number) => {
+    const [invoice] = await charge(await named(title), wren, { amount });
+    const { stripeInvoiceId } = invoice!;
+    const declare = () =>
+      ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
+    await expect(declare()).rejects.toThrow('no gift');
+    await ask(wren, 'makePayments', {
+      ...{ stripeInvoiceIds: [stripeInvoiceId], goCardlessMandateId, livemode: true },
+    });
+    return declare;
   };
-  await give('Noor Haddad');
-  const first = claims();
-  await give('Wren Ito');
-  expect([first > 0, claims()]).toEqual([true, 2 * first]);
+  await expect((await pay('Water bottle', 0))()).rejects.toThrow('no gift');
+  const declare = await pay('New floodlights', 40);
+  await declare();
+  expect(claims().size).toBe(0);
+  clockOf(world).goOn(5 * day);
+  expect([...claims()]).toEqual(['Gift Aid: £10.00']);
+  const letters = world.outbox.letters.length;
+  await declare();
+  clockOf(world).goOn(day);
+  expect(world.outbox.letters.slice(letters).filter(({ subject }) => subject.startsWith('Gift'))).toEqual([]);
+
+  // Nothing comes of the next one.
+  await (
+    await pay('New floodlights', 80)
+  )();
+  await ask(wren, 'deleteGoCardlessMandate', { goCardlessMandateId });
+  clockOf(world).goOn(6 * day);
+  expect(claims().size).toBe(1);
 });

@@ -1,10 +1,14 @@
+import { amountAsked, isReceived } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
-import { fromMinor, inMinor, isPrice } from '@common/money';
+import { fromMinor, inMinor, sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import { isIt } from '../doors';
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { type Letter, Wording, writeTo } from '../letters';
-import { areaState } from '../world';
+import { due } from '../payments/doors';
+import { type KeptInvoice, ledgerOf } from '../payments/invoices/ledger';
+import { areaState, type World } from '../world';
 import { keepersOf } from './keepers';
 
 type GiftAidMethod =
@@ -39,8 +43,35 @@ interface Donor extends GiftAidDonor {
 const agencyOf = areaState(() => ({
   charityIds: new Map<string, string>(),
   donors: new Map<string, Donor>(),
-  donations: new Set<string>(),
+  /** By the invoice of the gift: its club. The tax is claimed once the money is there. */
+  declared: new Map<number, string>(),
+  claimed: new Set<number>(),
 }));
+
+/** Claims the tax on what has come of the declared gifts. */
+export function claimGifts(world: World): void {
+  const { declared, claimed } = agencyOf(world);
+  for (const [id, club] of declared) {
+    const gift = ledgerOf(world)(club).latest(id);
+    const isGone = !gift || (gift.deletedTimestamp ?? -1) > 0;
+    if (!isGone && !isReceived(gift)) continue;
+    declared.delete(id);
+    const record = world.clubs.get(club);
+    if (isGone || !record || claimed.has(id)) continue;
+    claimed.add(id);
+    const money = (sum: number) => Wording.of(record).money(sum, record.currency);
+    const given = givenIn(gift);
+    const about = { given: money(given), claimed: money(fromMinor(Math.floor(inMinor(given) / 4))) };
+    writeTo({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
+  }
+}
+
+/** A price says less than what was given: the club may have changed that. Beside other things it is all there is. */
+function givenIn(invoice: KeptInvoice): number {
+  const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
+  const given = lines.filter((line) => line.stripeProductTypeId === ProductType.Donation);
+  return given.length === lines.length ? amountAsked(invoice) : sumOf(given.map(({ cost }) => cost));
+}
 
 /** "AB12345" or "12345AB": letters and digits, as the tax office writes them. */
 const isWarranted = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim());
@@ -105,21 +136,17 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     agencyOf(world).donors.set(donorId, { ...details, donorId, userAccountId: userId, activeAuth: false });
     return { donorId };
   }),
-  makeDonation: allow('waiting', ({ charityId, donationId, donorId, amount, sandbox }, session) => {
-    const { world, club, clubRecord } = session;
-    const { charityIds, donations } = agencyOf(world);
+  makeDonation: allow('waiting', ({ charityId, donorId, stripeInvoiceId, sandbox }, session) => {
+    const { world, club, userId } = session;
+    const { charityIds, declared, claimed } = agencyOf(world);
     const donor = ownDonor(session, donorId);
     insist(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
-    insist(isPrice(amount) && amount > 0, 'This isn’t a valid amount');
-    // It may be sent again, and is claimed once. Its id is a time, and others may give at the same.
-    const donation = `${donorId} ${donationId}`;
-    if (donations.has(donation)) return {};
-    donations.add(donation);
-    if (sandbox) return {};
-    const money = (sum: number) => Wording.of(clubRecord).money(sum, clubRecord.currency);
-    const claimed = fromMinor(Math.floor(inMinor(amount) / 4));
-    const about = { given: money(amount), claimed: money(claimed) };
-    writeTo({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
+    const gift = due(session, stripeInvoiceId, 'see');
+    insist(givenIn(gift) > 0 && gift.paidById === userId, 'There is no gift of yours for this');
+    // It may be sent again, and is claimed once.
+    if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
+    declared.set(gift.stripeInvoiceId, club);
+    claimGifts(world);
     return {};
   }),
 };

@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product, SentProduct } from '@common/wire/payments/products';
+import type { Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
@@ -794,6 +794,24 @@ it('counts what a member paid in part as money of the club, until that is undone
   expect(owed).toMatchObject({ amount: 32, paidTimestamp: -1, notes: '' });
 });
 
+it('keeps the cash that came for a part when the rest is deleted, until that is undone', async () => {
+  const { ask, charge, named, world } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const give = (amount: number, clubIncome: number) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome, notes: 'For now' },
+    });
+  const [cash, credit] = [await give(12, 12), await give(5, -1)].map(
+    ({ creditStripeInvoice }) => creditStripeInvoice!.stripeInvoiceId,
+  ) as [number, number];
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+  const { known } = ledgerOf(world)('saltmarsh');
+  const isThere = (id: number) => !!known.call(ledgerOf(world)('saltmarsh'), id);
+  expect([stripeInvoiceId, cash, credit].map(isThere)).toEqual([false, true, false]);
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: cash });
+  expect(isThere(cash)).toBe(false);
+});
+
 it('keeps a credit for a member who owes nothing', async () => {
   const { ask, id, world } = await setUp();
   empty(world);
@@ -1101,6 +1119,44 @@ it('charges the people of a match once, each as the last time', async () => {
   await expect(late).rejects.toThrow('The event is cancelled');
 });
 
+it('charges nobody at a training when one of its people can’t be asked for that', async () => {
+  const { world, ask, id, named, clubSeasonId } = await setUp();
+  const calendar = calendarOf(world, 'saltmarsh');
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
+  const training = [...calendar.events.values()].find(
+    ({ eventType, contactLabelIds }) => eventType === 'Training' && contactLabelIds.includes(otters),
+  )!;
+  const { eventFixtureId } = training;
+  const people = [id('Sami Haddad'), id('Wren Ito')];
+  const places = calendar.placesOf(training);
+  for (const userAccountId of people) {
+    places.set(userAccountId, { ...places.values().next().value!, userAccountId });
+  }
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Training session');
+  const fees = ask(coach, 'confirmFees', {
+    ...{ eventFixtureId, clubSeasonId, sendNotifications: false, livemode: true },
+    confirmFeesJson: people.map((userAccountId) => ({ userAccountId, stripeInvoiceProductId })),
+  });
+  await expect(fees).rejects.toThrow('not sold at this event');
+  expect(ledgerOf(world)('saltmarsh').live((bill) => bill.eventFixtureId === eventFixtureId)).toEqual([]);
+});
+
+it('leaves of a group of products what another treasurer has changed meanwhile', async () => {
+  const { ask, clubSeasonId, products } = await setUp();
+  const [one, two, three] = (await products()).map(({ stripeProductId }) => ({
+    ...{ stripeProductId, groupDisplayName: '' },
+  }));
+  const save = async (by: string, productGroup: ProductGroup, before?: ProductGroup) =>
+    (await ask(by, 'saveProductGroup', { productGroup, ...(before && { before }) })).productGroup;
+  const fresh = { productGroupId: -1, clubSeasonId, heading: 'Kit', description: '', linkedProducts: [one!] };
+  const opened = await save(treasurer, fresh);
+  await save(treasurer, { ...opened, linkedProducts: [one!, two!] }, opened);
+  const theirs = { ...opened, heading: 'All kit', linkedProducts: [one!, three!] };
+  const { heading, linkedProducts } = await save(administrator, theirs, opened);
+  expect(heading).toBe('All kit');
+  expect(new Set(linkedProducts)).toEqual(new Set([one, two, three]));
+});
+
 it('tells what changed among the memberships since a time, deleted ones too', async () => {
   const { ask, clubSeasonId } = await setUp();
   const filter = { clubSeasonId, invoiceSearchField: 'created' };
@@ -1321,4 +1377,17 @@ it('asks who was only invited for what the event sells, and in a match what play
   await expect(charge('Training', 'Red card')).rejects.toThrow('not sold at this event');
   await expect(charge('Fixture', 'Red card', 9999)).rejects.toThrow('the club’s price');
   expect(await charge('Fixture', 'Red card')).toBe(15);
+
+  // Nor by changing it, or by asking again and again.
+  const ledger = ledgerOf(world)('saltmarsh');
+  const { stripeInvoiceId } = ledger
+    .live((bill) => bill.userAccountId === wren && bill.amount === 15)
+    .at(-1)!;
+  const edit = (amount: number) =>
+    ask(coach, 'editInvoice', { stripeInvoiceId, amount, amountCash: amount, notes: '' });
+  await expect(edit(9999)).rejects.toThrow('the club’s price');
+  await edit(5);
+  await edit(15);
+  for (let fines = 1; fines < 5; fines++) await charge('Fixture', 'Red card');
+  await expect(charge('Fixture', 'Red card')).rejects.toThrow('so many fines');
 });

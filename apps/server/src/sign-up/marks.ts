@@ -1,8 +1,10 @@
+import { autoPayAccount } from '@common/auto-pay';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { account } from '../contacts/doors';
 import { at } from '../demo/tools';
 import { isIt } from '../doors';
 import { allow, type Handlers, insist } from '../handlers';
+import { isClubs } from '../payments/accounts/club-accounts';
 import { type Account, areaState, type KeptClub, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
@@ -72,6 +74,9 @@ export function noteAction(world: World, userAccountId: number, name: string): v
   actions.set(userAccountId, done);
 }
 
+/** Where a club's monthly payments go, and who agrees to them. */
+const monthly = 'AUTO_PAY';
+
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
@@ -112,6 +117,9 @@ export const marks: Handlers<SignUpMethods> = {
         'This is not yours to change',
       );
     }
+    const account = attribute.name === monthly && !attribute.userAccountId && autoPayAccount(attribute.value);
+    const isClubsOwn = !account || isClubs(world, clubRecord.club, account);
+    insist(isClubsOwn, 'This account isn’t one of your club');
     const now = Date.now();
     const saved = {
       ...attribute,

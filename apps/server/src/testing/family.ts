@@ -53,6 +53,7 @@ export function familyIn(world: World) {
       notes: 'secret-note',
       autoPayerId: userAccountId,
       autoPayLimit: 1000,
+      clubData: { autoPay: { paymentMethod: 'STRIPE', upTo: { [userAccountId]: 1000 } } },
       address1: 'secret-street',
       postCode: 'secret-code',
     };
@@ -85,10 +86,15 @@ export function familyIn(world: World) {
   const ledger = ledgerOf(world)(club);
   const stripeInvoiceId = world.nextId('stripeInvoice') + 90_000;
   const bill = { ...ledger.live()[0]!, stripeInvoiceId, userAccountId, notes: 'secret-bill' };
-  const paidId = stripeInvoiceId + 1;
+  const [paidId, giftId] = [stripeInvoiceId + 1, stripeInvoiceId + 2];
+  const given = { ...bill.invoiceProducts[0]!, stripeProductTypeId: ProductType.Donation };
   ledger.add([
     { ...bill, paidTimestamp: -1, eventFixtureId: -1 },
     { ...bill, stripeInvoiceId: paidId, paidTimestamp: Date.now(), paymentType: 'CASH', eventFixtureId: -1 },
+    {
+      ...{ ...bill, stripeInvoiceId: giftId, eventFixtureId: -1, paidTimestamp: -1, paidById: userAccountId },
+      stripeInvoiceItems: [{ userAccountId, stripeInvoiceProduct: given }],
+    },
   ]);
   const shop = shopOf(world)(club);
   const [oldClubSeasonId] = [...shop.seasons.keys()].filter((id) => id !== bill.clubSeasonId);
@@ -330,7 +336,7 @@ export function familyIn(world: World) {
     getPredictedMatchFeeProducts: { baseStripeInvoiceProductId: stripeInvoiceProductId },
     inviteUser: { firstName: 'x', email: 'x@people.example' },
     lambdaResizeImages: uploads.picture,
-    makeDonation: charity,
+    makeDonation: { ...charity, stripeInvoiceId: giftId },
     markCashPayment: owed,
     paidByBACS: owed,
     paidByPOS: owed,

@@ -1,3 +1,4 @@
+import type { AutoPayAccount } from '@common/auto-pay';
 import type { GoCardlessAccount, StripeConnectedAccount } from '@common/wire/payments/accounts';
 import { at } from '../../demo/tools';
 import { areaState, type World } from '../../world';
@@ -49,6 +50,14 @@ export const clubAccountsOf = areaState((world) => {
     },
   };
 });
+
+/** Money goes to no account that the club hasn't connected itself. */
+export function isClubs(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
+  const { cards, debits } = clubAccountsOf(world).of(club);
+  return handler === 'STRIPE'
+    ? cards.some((one) => one.stripeConnectedAccountId === accountId && one.deletedTimestamp < 1)
+    : debits.some((one) => one.goCardlessAccountId === accountId && one.deleted < 1);
+}
 
 /** Above the ids of the clubs, which are those of their first accounts. */
 const seeded = 1000;

@@ -29,8 +29,12 @@ function month() {
   const second = world.members(club).find(({ userAccountId }) => userAccountId !== first)!.userAccountId;
   child.guardianIds.push(second);
   const { addresses } = directoryOf(world);
-  const agree = (autoPayerId: number) =>
+  const agree = (autoPayerId: number, upTo = 60) => {
+    const { addressId } = world.membership(club, second)!;
+    const autoPay = { paymentMethod: 'STRIPE', upTo: { [child.userAccountId]: upTo } };
+    addresses.set(addressId, { ...addresses.get(addressId), clubData: { autoPay } });
     addresses.set(child.addressId, { ...addresses.get(child.addressId), autoPayerId });
+  };
   agree(second);
   const { userAccountId: treasurer } = world.members(club).find(({ administrator }) => administrator)!;
   const session = new Session(world, treasurer, club);
@@ -61,6 +65,12 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   ask(4000);
   expect(take).toThrow('more than may be taken');
   ask(60);
+  // Whatever the club would take.
+  agree(second, 50);
+  expect(take).toThrow('more than may be taken');
+  agree(second, 0);
+  expect(take).toThrow('Nobody has agreed');
+  agree(second);
   expect(take().paid).toBeGreaterThan(0);
   const payment = providerOf(world).intent(kept().stripeTransactionId!);
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
@@ -104,7 +114,8 @@ it('gives a credit back when the bank account is withdrawn before the payment is
   take();
   expect(ledger.find(1).paidTimestamp).toBeGreaterThan(0);
   ledger.endDebits(kept().goCardlessMandateId!);
-  expect(ledger.find(1)).toMatchObject({ amount: 20, paymentType: null, paidTimestamp: -1 });
+  // The report counts nothing as asked for that is a credit.
+  expect(ledger.find(1)).toMatchObject({ amount: 20, paymentType: 'CREDIT', paidTimestamp: -1 });
   expect(kept()).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
 });
 
@@ -114,23 +125,37 @@ it('takes nothing that a bank collects already', () => {
   expect(take).toThrow('nothing left to charge');
 });
 
-it('takes nothing while a credit covers the month, and leaves the member the rest', () => {
-  const { give, kept, ledger, take } = month();
+it('takes nothing while a credit covers the month, and leaves the member the rest', async () => {
+  const { give, kept, ledger, take, world } = month();
   give(500);
   const due = kept().amount;
   take();
+  const undone = asking(world)('Wren Ito', 'clearPaymentData', kept(), { club: 'tern' });
+  await expect(undone).rejects.toThrow('used up');
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
   expect(kept().paidTimestamp).toBeGreaterThan(0);
   expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1 });
 });
 
-it('counts as the club’s what was taken, and not what a credit paid', () => {
-  const { ask, give, kept, take } = month();
+it('counts as the club’s what was taken, and not what a credit paid, also when it is moved', async () => {
+  const { ask, give, kept, ledger, take, world } = month();
   ask(60);
   give(20);
   take();
   // Less 1.5% and 20p for the provider.
   expect(kept()).toMatchObject({ paymentType: 'STRIPE', stripeFee: 0.8, clubIncome: 39.2 });
+
+  const { stripeInvoiceId: existingStripeInvoiceId, userAccountId } = kept();
+  const asked = { stripeInvoiceId: 2, amount: 100, amountCash: 100 };
+  const open = { ...asked, paymentType: null, paidTimestamp: -1, stripeTransactionId: undefined };
+  ledger.add([{ ...kept(), ...open, credited: undefined, goCardlessStatus: null }]);
+  const move = { stripeInvoiceId: 2, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: '' };
+  const treasurer = asking(world);
+  const { creditStripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
+  expect(creditStripeInvoice).toMatchObject({ userAccountId, amount: 40, clubIncome: 40 });
+  expect(ledger.find(2).amount).toBe(60);
+  await treasurer('Wren Ito', 'deleteStripeInvoice', creditStripeInvoice!, { club: 'tern' });
+  expect(kept()).toMatchObject({ amount: 60, refundedTimestamp: -1, clubIncome: 39.2 });
 });
 
 it('takes what is left of a month that had failed on the day that the treasurer chose after an objection', async () => {

@@ -1,12 +1,11 @@
 import { isCredit } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
-import { Contacts } from '../../contacts/records';
 import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
 import { mandatesOf } from './mandates';
-import { monthlyPayment } from './monthly-payment';
+import { agreedWith, monthlyPayment } from './monthly-payment';
 import { isLeft, statementsOf, upToDate, type KeptStatement } from './statements';
 
 /** Tries to take a month's payment, and keeps what came of it. */
@@ -28,10 +27,8 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   const bills = open.filter((invoice) => !isCredit(invoice));
   const credits = open.filter(isCredit);
   insist(bills.length, 'There is nothing left to charge');
-  const { address } = new Contacts(world, club).find(statement.userAccountId) ?? {};
-  const payerId = address?.autoPayerId ?? 0;
-  insist(payerId > 0, 'Nobody has agreed to pay this every month');
-  const limit = address?.autoPayLimit || clubRecord.autoPayLimit || 0;
+  const { payerId, limit } = agreedWith(world, club, statement.userAccountId);
+  insist(limit > 0, 'Nobody has agreed to pay this every month');
   const { amount } = totalOf(open);
   insist(amount <= limit, 'This is more than may be taken in a month');
   const paid = (stripeInvoices: KeptInvoice[]) => ({
@@ -56,9 +53,11 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
         session,
       );
     });
-    const settled = bills.map((bill) =>
-      ledger.change(bill.stripeInvoiceId, { ...fields, paidById: payerId, goCardlessStatus: null }, session),
-    );
+    const by = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const settled = bills.map(({ stripeInvoiceId, amount: sum }) => {
+      const settledBy = { paidById: payerId, goCardlessStatus: null, credited: { sum, by } };
+      return ledger.change(stripeInvoiceId, { ...fields, ...settledBy }, session);
+    });
     return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
   }
 

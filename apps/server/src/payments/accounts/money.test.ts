@@ -3,14 +3,16 @@ import { expect, it, vi } from 'vitest';
 import { Answering } from '../../answering';
 import { eventsOf } from '../../events/state';
 import { Session } from '../../handlers';
+import { marks } from '../../sign-up/marks';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
+import { providerOf } from '../checkout/provider';
 import { ledgerOf } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { paths } from './handlers';
 import { moneyHandlers as handlers } from './money';
-import { monthlyPayment } from './monthly-payment';
+import { monthlyMark, monthlyPayment } from './monthly-payment';
 
 const world = new World();
 const answering = new Answering(world);
@@ -95,8 +97,17 @@ it('goes on with the monthly payments to the account that takes the place, and e
       { stripeConnectedAccountId: id, replacementStripeConnectedAccountId: replacement } as never,
       session,
     );
+  // A bank that still asks may not send money to the old one.
+  const card = providerOf(tern).save({ number: '4000000000003220', expMonth: 1, expYear: 2040, cvc: '' });
+  const payment = { amount: invoice!.amount, currency: 'gbp', account: String(before) };
+  const { id: stripeTransactionId } = providerOf(tern).charge(userAccountId, card.id, payment);
+  ledger.note(invoice!.stripeInvoiceId, { stripeTransactionId });
   void remove(before, next);
+  expect(providerOf(tern).intent(stripeTransactionId)?.status).toBe('requires_payment_method');
   expect(monthlyPayment(tern, 'tern')).toMatchObject({ accountId: next });
+  const mark = monthlyMark(tern, club)!;
+  const elsewhere = { attribute: { ...mark, value: 'STRIPE:4711' } };
+  expect(() => marks.setAttribute!(elsewhere as never, session)).toThrow('isn’t one of your club');
   expect(monthlyPayment(tern, 'tern')!.takes(ledger.find(invoice!.stripeInvoiceId))).toBe(true);
   void remove(next, 0);
   expect(monthlyPayment(tern, 'tern')).toBeUndefined();

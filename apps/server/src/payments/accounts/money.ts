@@ -192,6 +192,8 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
     goesThere(one) ? { ...one, [field]: next } : one;
   const isOwed = (one: KeptInvoice) =>
     one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
+  // Nobody pays to the old account any more, whatever their bank still asks.
+  ledger.endPayments(isOwed);
   for (const invoice of ledger.kept(isOwed)) {
     const fields = {
       ...(goesThere(invoice) && { [field]: next }),

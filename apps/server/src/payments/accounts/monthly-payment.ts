@@ -4,6 +4,7 @@ import { directoryOf } from '../../contacts/state';
 import { marksOf } from '../../sign-up/marks';
 import type { KeptClub, World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
+import { isClubs } from './club-accounts';
 
 export interface MonthlyPayment {
   handler: string;
@@ -24,16 +25,20 @@ export const monthlyMark = (world: World, { dravoVoucherId }: Pick<KeptClub, 'dr
 export function monthlyPayment(world: World, club: string): MonthlyPayment | undefined {
   const record = world.clubs.get(club);
   const account = record && autoPayAccount(monthlyMark(world, record)?.value);
-  if (!account) return undefined;
-  const { addresses } = directoryOf(world);
-  const memberOf = (userAccountId: number) => {
-    const { addressId } = world.membership(club, userAccountId) ?? {};
-    return { address: (addresses.get(addressId ?? 0) ?? {}) as ContactAddress };
-  };
-  const limitOf = (userAccountId: number) => {
-    const member = memberOf(userAccountId);
-    return autoPayLimit(record, member, memberOf(member.address.autoPayerId ?? 0));
-  };
+  if (!account || !isClubs(world, club, account)) return undefined;
+  const limitOf = (userAccountId: number) => agreedWith(world, club, userAccountId).limit;
   const takes = (invoice: KeptInvoice) => isAutoPayable(invoice, account, limitOf(invoice.userAccountId));
   return { ...account, limitOf, takes };
+}
+
+/** Who pays for a member every month, and how much at most. */
+export function agreedWith(world: World, club: string, userAccountId: number) {
+  const { addresses } = directoryOf(world);
+  const memberOf = (id: number) => {
+    const { addressId = 0 } = world.membership(club, id) ?? {};
+    return { userAccountId: id, address: (addresses.get(addressId) ?? {}) as ContactAddress };
+  };
+  const member = memberOf(userAccountId);
+  const payerId = member.address.autoPayerId ?? 0;
+  return { payerId, limit: autoPayLimit(world.clubs.get(club) ?? {}, member, memberOf(payerId)) };
 }

@@ -11,6 +11,7 @@ import { World } from '../../world';
 import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
 import { tellOthers } from '../invoices/telling';
+import { makePayments } from './payments';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
@@ -316,6 +317,58 @@ it('leaves what was put off as it is when a card is refused, and puts off nothin
   const [third] = await charge(ball, wren);
   const { deferredInvoices } = await pay(wren, [third!]);
   expect(deferredInvoices).toBeUndefined();
+});
+
+it('takes no more later than its payer has agreed to, and nothing for who only sees the app as them', async () => {
+  const { world, id, ask, save, charge, card, pay, kept } = await shoppers();
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 7 });
+  const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true };
+  const ball = await save({ ...kind, title: 'Ball', cost: 10 });
+  const wren = 'Wren Ito';
+  card(wren);
+  const [first, second, third] = (
+    await Promise.all([ball, ball, ball].map((one) => charge(one, wren)))
+  ).flat();
+  await pay(wren, [first!, second!]);
+  const edit = ({ stripeInvoiceId }: Invoice, amount: number) =>
+    ask(treasurer, 'editInvoice', { stripeInvoiceId, amount, amountCash: amount, notes: 'New' });
+  await edit(first!, 9999);
+  await edit(second!, 8);
+  const pass = { purpose: 'assume', club: 'saltmarsh', userAccountId: id(wren) } as const;
+  const guest = new Session(world, id(wren), 'saltmarsh', undefined, 'link', pass as never);
+  const wish = { stripeInvoiceIds: [third!.stripeInvoiceId], livemode: true } as never;
+  expect(() => makePayments(wish, guest)).toThrow('add a card');
+  clockOf(world).goOn(8 * day);
+  expect(kept(first!)).toMatchObject({ amount: 9999, goCardlessStatus: null, paidTimestamp: -1 });
+  expect(kept(second!)).toMatchObject({ amount: 8, paymentType: 'STRIPE' });
+  expect(kept(third!).paidTimestamp).toBe(-1);
+});
+
+it('lets nobody pay any more for a match that is called off while their bank asks', async () => {
+  const { world, ask, id, named, card, pay, agree, kept } = await shoppers();
+  card('Wren Ito', bankAsks);
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Match fee');
+  const matches = [...calendarOf(world, 'saltmarsh').events.values()].filter(
+    ({ eventType, startDate, cancelledDate }) =>
+      eventType === 'Fixture' && startDate > Date.now() && cancelledDate < 1,
+  );
+  const owed = async (eventFixtureId: number) => {
+    const userAccountId = id('Wren Ito');
+    const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
+      ...{ targetUserAccountId: userAccountId, eventFixtureId, description: '', paymentDueDate: -1 },
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
+      livemode: true,
+    });
+    return { invoice: stripeInvoices[0]!, payment: (await pay('Wren Ito', stripeInvoices)).paymentsMade[0]! };
+  };
+  const [first, second] = matches.map(({ eventFixtureId }) => eventFixtureId) as [number, number];
+  const [asked, agreed, other] = [await owed(first), await owed(first), await owed(second)];
+  // One had just been paid, which stops nobody.
+  agree(agreed.payment.stripeTransactionId);
+  await ask(administrator, 'cancelEventFixture', { eventFixtureId: first, notifyAll: false });
+  await ask(administrator, 'deleteEvent', { eventFixtureId: second });
+  expect(kept(agreed.invoice)).toMatchObject({ paymentType: 'STRIPE' });
+  for (const { payment } of [asked, other]) expect(agree(payment.stripeTransactionId)).toBe(false);
 });
 
 it('tells a family and who keeps the books that something was paid, and nobody else', async () => {

@@ -146,6 +146,8 @@ function collect(invoices: KeptInvoice[], mandateId: Named, session: Session): K
 /** A club lets its members owe up to a limit. Who reaches it pays all of it. */
 function divided(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[]; now: KeptInvoice[] } {
   const { deferredPaymentLimit = 0 } = session.clubRecord;
+  // It would be taken from the member's own card, and who came by a link may be somebody else.
+  if (session.pass) return { later: [], now: invoices };
   const products = productsOf(session.world)(session.club);
   const mayWait = (invoice: KeptInvoice) =>
     !isPutOff(invoice) &&

@@ -1,4 +1,14 @@
-import { amountAsked, amountDue, isCredit, isOwnWish, isPaid, isWaived, taxIn } from '@common/invoices';
+import {
+  amountAsked,
+  amountDue,
+  instalmentNumber,
+  isCredit,
+  isOwnWish,
+  isPaid,
+  isReceived,
+  isWaived,
+  taxIn,
+} from '@common/invoices';
 import { fromMinor, inMinor, isPrice, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { languageOf } from '@common/site-pages';
@@ -11,7 +21,7 @@ import { offered } from '../products/offer';
 import { shopOf } from '../products/shop';
 import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
-import { billFor, billsFor, insistTreasurer, mayCollect } from './rights';
+import { billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer } from './telling';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
@@ -27,6 +37,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { paidFrom, stripeInvoiceId } = invoice;
     insist(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
     insist(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
+    insist(!invoice.credited, 'A credit has paid this, and is used up');
     insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
@@ -47,6 +58,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { takenOff } = invoice;
     const whole = (left: number) => sumOf([left, takenOff?.sum ?? 0]);
     const price = { amount: whole(amount), amountCash: whole(amountCash) };
+    const isDearer = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
+    if (isDearer && !collectsFromAll(session, invoice)) insistClubsPrice(invoice, price);
     const fields: Partial<KeptInvoice> = {
       ...{ amount, amountCash, notes: String(notes).slice(0, 2000) },
       amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
@@ -65,8 +78,11 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     if (mayCollect(session, invoice)) {
       if (invoice.creditedInvoiceId) takeBack(invoice, session);
       else insistOpen(invoice);
-      // What others paid or gave for it is theirs again.
-      for (const credit of ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId)) {
+      ledger.endPayment(invoice);
+      // What others paid or gave for it is theirs again. Money that the club took in hand stays in its books.
+      const isGivenBack = (one: KeptInvoice) => !isReceived(one) || !!one.paidFrom;
+      const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
+      for (const credit of parts.filter(isGivenBack)) {
         giveBack(credit, session);
         ledger.delete(credit.stripeInvoiceId, session);
       }
@@ -140,6 +156,18 @@ function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Sessi
 function insistOwed(invoice: KeptInvoice): void {
   insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   insistOpen(invoice);
+}
+
+/** Who manages an event asks its guests for no more than the club does. */
+function insistClubsPrice(
+  invoice: KeptInvoice,
+  { amount, amountCash }: Record<'amount' | 'amountCash', number>,
+) {
+  const { stripeInvoiceItems, userAccountId } = invoice;
+  const clubs = amounts(stripeInvoiceItems, userAccountId, instalmentNumber(invoice) - 1);
+  const isClubs =
+    amount <= (clubs.amount ?? 0) && amountCash <= Math.max(clubs.amount ?? 0, clubs.amountCash ?? 0);
+  insist(isClubs, 'Somebody of another team pays the club’s price');
 }
 
 const unpaid: Partial<KeptInvoice> = {
@@ -284,10 +312,8 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   // What paid a part of another invoice would be spent twice.
   insist(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';
-  const [there, wanted] = [existing, { ...invoice, paymentType }].map((one) => inMinor(amountAsked(one))) as [
-    number,
-    number,
-  ];
+  const there = inMinor(amountAsked(existing)) - inMinor(existing.credited?.sum ?? 0);
+  const wanted = inMinor(amountAsked({ ...invoice, paymentType }));
   const moved = Math.min(there, wanted);
   insist(moved, 'There is nothing to pay for this');
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
@@ -307,14 +333,15 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           session,
         )
       : ledger.change(stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
-  const rest = fromMinor(there - moved);
+  const isEmpty = moved === there;
+  const rest = fromMinor(inMinor(amountAsked(existing)) - moved);
   const { amount, amountCash, amountVat, amendedAmountTimestamp } = existing;
   const whole = existing.whole ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
   // The provider kept its fee.
   const clubIncome = fromMinor(there - moved - inMinor(existing.stripeFee ?? 0));
   const existingStripeInvoice = ledger.change(
     existing.stripeInvoiceId,
-    rest
+    !isEmpty
       ? {
           ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now(), whole },
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
@@ -336,12 +363,14 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
-  const amount = sumOf([amountAsked(invoice), isEmpty ? 0 : amountAsked(from)]);
+  // A credit that made it less brought no money.
+  const credited = from.credited?.sum ?? 0;
+  const amount = sumOf([amountAsked(invoice), isEmpty ? credited : amountAsked(from)]);
   const isWhole = from.whole && amount === amountAsked({ ...from, ...from.whole });
   const asked = isWhole
     ? { ...from.whole, whole: undefined }
     : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
-  const clubIncome = sumOf([amount, -(from.stripeFee ?? 0)]);
+  const clubIncome = sumOf([amount, -credited, -(from.stripeFee ?? 0)]);
   ledger.change(
     from.stripeInvoiceId,
     { ...asked, refundedTimestamp: -1, isMoved: false, clubIncome },
@@ -353,7 +382,8 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
 function takeBack(credit: KeptInvoice, session: Session): void {
   insistTreasurer(session);
   const ledger = ledgerOf(session.world)(session.club);
-  const invoice = ledger.find(credit.creditedInvoiceId ?? 0);
+  const invoice = ledger.known(credit.creditedInvoiceId ?? 0);
+  if (!invoice) return giveBack(credit, session);
   const { takenOff, notes = '', invoiceProducts, refundedTimestamp } = invoice;
   const isFree = isWaived(invoice) && !amountDue(invoice);
   const isLeft = isFree || isOpen(invoice) || refundedTimestamp > -1;

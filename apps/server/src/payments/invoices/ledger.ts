@@ -20,7 +20,7 @@ export type KeptInvoice = Unseen<Invoice> & {
   whole?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
   /** What credits, and the money of other invoices, took off which price. */
   takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
-  /** How much less a bank collects for it, since these credits go with it. */
+  /** How much less came for it, since these credits went with it. */
   credited?: { sum: number; by: number[] };
   /** When a bank was told to collect it, whatever was noted of it since. */
   collectedSince?: number;
@@ -137,7 +137,10 @@ export class Ledger {
     // Who pays or takes the money has changed nothing of what is asked.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     const wasPaid = isPaid(invoice);
-    Object.assign(invoice, fields, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
+    // Who pays something later has agreed to that sum, and to no higher one.
+    const isDearer = putOffBy(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
+    Object.assign(invoice, isDearer && { goCardlessStatus: null, deferred: 0, deferredById: 0 }, fields);
+    Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
     Object.assign(invoice, taxOf(invoice));
     if (!wasPaid && isPaid(invoice)) joinTeams(this.world, this.club, invoice);
     return this.show(invoice);
@@ -200,7 +203,7 @@ export class Ledger {
       if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
       const { by = [] } = invoice.credited ?? {};
       for (const credit of this.all().filter((one) => by.includes(one.stripeInvoiceId))) {
-        Object.assign(credit, { paymentType: null, paidTimestamp: -1, editedTimestamp: this.now() });
+        Object.assign(credit, { paidTimestamp: -1, editedTimestamp: this.now() });
       }
       const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0, credited: undefined } as const;
       Object.assign(invoice, { ...before, goCardlessStatus: 'FAILED', editedTimestamp: this.now() });
@@ -219,6 +222,7 @@ export class Ledger {
     }
     let fixed = 20;
     let credit = inMinor(sumOf(open.filter(isCredit).map(({ amount }) => amount)));
+    const credits = open.filter(isCredit).map(({ stripeInvoiceId }) => stripeInvoiceId);
     for (const invoice of open) {
       const isMoney = !isCredit(invoice);
       // A credit made the payment less, and brought the club nothing.
@@ -231,6 +235,7 @@ export class Ledger {
       if (amount) fixed = 0;
       const now = this.now();
       Object.assign(invoice, {
+        ...(credited && { credited: { sum: fromMinor(credited), by: credits } }),
         ...{ paymentType: isMoney ? 'STRIPE' : 'CREDIT', paidTimestamp: now, editedTimestamp: now },
         ...{ paidById: payment.userAccountId, goCardlessStatus: null, stripeChargeError: undefined },
         ...{ stripeFee: fromMinor(fee), clubIncome: fromMinor(amount - fee) },
@@ -241,12 +246,21 @@ export class Ledger {
   }
 
   /** Nobody may agree any more to what a bank still asks about; what it has agreed to is paid. */
-  endPayment({ stripeTransactionId = '' }: Pick<KeptInvoice, 'stripeTransactionId'>): void {
+  endPayment(invoice: Pick<KeptInvoice, 'stripeTransactionId'>): void {
+    if (this.isPaidAfterAll(invoice)) throw new Refusal('This has already been paid');
+  }
+
+  /** The same of many, whose reason is gone. What was paid just before is no reason to stop. */
+  endPayments(isMeant: (invoice: KeptInvoice) => boolean): void {
+    for (const one of this.all()) if (one.paidTimestamp < 1 && isMeant(one)) this.isPaidAfterAll(one);
+  }
+
+  private isPaidAfterAll({ stripeTransactionId = '' }: Pick<KeptInvoice, 'stripeTransactionId'>): boolean {
     const payment = providerOf(this.world).giveUp(stripeTransactionId);
-    if (!payment) return;
+    if (!payment) return false;
     if (payment.status === 'succeeded') {
       this.settle(payment);
-      throw new Refusal('This has already been paid');
+      return true;
     }
     for (const invoice of this.all()) {
       if (invoice.stripeTransactionId !== stripeTransactionId) continue;
@@ -254,6 +268,7 @@ export class Ledger {
       const before = { goCardlessStatus, stripeTransactionId: undefined, stripeChargeError: undefined };
       Object.assign(invoice, before, { editedTimestamp: this.now() });
     }
+    return false;
   }
 
   private all(): KeptInvoice[] {

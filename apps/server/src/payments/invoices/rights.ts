@@ -48,12 +48,14 @@ export function mayAskAt(
 }
 
 /** Who collects what an invoice asks: of its people, or at its event. */
-export function mayCollect(session: Session, invoice: KeptInvoice): boolean {
-  if (session.treasurer) return true;
-  const { userAccountId: payer, stripeInvoiceItems, eventFixtureId } = invoice;
+export const mayCollect = (session: Session, invoice: KeptInvoice): boolean =>
+  collectsFromAll(session, invoice) || collectsAtEvent(session, invoice.eventFixtureId);
+
+/** Not only at an event, to which others come as guests. */
+export function collectsFromAll(session: Session, invoice: KeptInvoice): boolean {
+  const { userAccountId: payer, stripeInvoiceItems } = invoice;
   const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
-  if ((people.length ? people : [payer]).every((id) => collectsFrom(session, id))) return true;
-  return collectsAtEvent(session, eventFixtureId);
+  return (people.length ? people : [payer]).every((id) => collectsFrom(session, id));
 }
 
 const collecting = new WeakMap<Session, Map<number, boolean>>();

@@ -11,6 +11,7 @@ import { eventsOf, withThoseBelow } from '../../events/state';
 import { insist, type Named, type Session } from '../../handlers';
 import type { Member } from '../../world';
 import { payer as payerDoor, price as priceDoor } from '../doors';
+import { ledgerOf } from '../invoices/ledger';
 import { mayAskFor } from '../invoices/rights';
 import { invoicedProduct, isLive, nameOf, shopOf } from './shop';
 
@@ -35,7 +36,10 @@ export interface Wished {
   amount?: number;
 }
 
-type SellingEvent = Pick<EventFixture, 'stripeProductIds' | 'deletedDate' | 'cancelledDate'> &
+type SellingEvent = Pick<
+  EventFixture,
+  'eventFixtureId' | 'stripeProductIds' | 'deletedDate' | 'cancelledDate'
+> &
   Partial<Pick<EventFixture, 'publishOptions' | 'eventType'>>;
 
 interface Sale {
@@ -71,7 +75,26 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
     if (event && byEvent && !isMembers) insistForGuest(line, event);
     if (!isAsked) insistMayBuy(line, { event, clubSeasonId }, session);
   }
+  if (event && byEvent && !isMembers) insistFewFines(lines, payer, event, session);
   return lines;
+}
+
+/** What a player of another team did in one match can't cost them a fortune. */
+const MOST_FINES = 5;
+
+function insistFewFines(
+  lines: readonly Line[],
+  payer: number,
+  { eventFixtureId }: SellingEvent,
+  { world, club }: Session,
+): void {
+  const finesIn = (items: readonly InvoiceItem[]) =>
+    items.filter(({ stripeInvoiceProduct: one }) => one.stripeProductTypeId === ProductType.Fine).length;
+  const known = ledgerOf(world)(club).live(
+    (one) => one.eventFixtureId === eventFixtureId && one.userAccountId === payer,
+  );
+  const fines = finesIn([...lines, ...known.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)]);
+  insist(!finesIn(lines) || fines <= MOST_FINES, 'Nobody pays so many fines for one event');
 }
 
 function lineOf(

@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
-import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { giftAidDeclaration } from '../fundraising.screens';
@@ -16,15 +15,13 @@ export class GiftAidService {
   private readonly modals = inject(ModalService);
 
   /** After a payment. The donation is made, whatever becomes of this. */
-  async offer(paid: readonly Pick<Invoice, 'amount' | 'stripeInvoiceItems'>[]): Promise<void> {
+  async offer(paid: readonly Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>[]): Promise<void> {
     const { countryCode = '' } = this.account.clubService.getCurrentClub();
-    const donations = paid.flatMap(({ amount, stripeInvoiceItems }) => {
-      const lines = stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
-      const given = lines.filter((line) => line.stripeProductTypeId === ProductType.Donation);
-      // A price says less than what was given: the club may have changed that, and instalments have their own.
-      if (given.length && given.length === lines.length) return amount;
-      return given.length ? sumOf(given.map(({ cost }) => cost)) : [];
-    });
+    const donations = paid.filter(({ stripeInvoiceItems }) =>
+      stripeInvoiceItems.some(
+        (item) => item.stripeInvoiceProduct.stripeProductTypeId === ProductType.Donation,
+      ),
+    );
     if (!donations.length || countryCode.toLowerCase() !== 'gb') return;
     try {
       const { attributes = [], getWarranted } = await this.api.getCharityId();
@@ -32,7 +29,7 @@ export class GiftAidService {
       if (!charityId || getWarranted?.warranted === false) return;
       const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
       if (donorId) {
-        for (const amount of donations) this.api.makeDonation(charityId, donorId, amount);
+        for (const gift of donations) this.api.makeDonation(charityId, donorId, gift.stripeInvoiceId);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

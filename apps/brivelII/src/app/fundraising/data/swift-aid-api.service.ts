@@ -48,10 +48,10 @@ export class SwiftAidApiService {
   }
 
   /** Nobody waits for it: the donation is made, whatever the agency says. */
-  makeDonation(charityId: string, donorId: string, amount: number): void {
+  makeDonation(charityId: string, donorId: string, stripeInvoiceId: number): void {
     this.lastDonation = Math.max(Date.now(), this.lastDonation + 1);
     const donationId = String(this.lastDonation);
-    const donation = { charityId, donationId, donorId, amount, sandbox: this.sandbox };
+    const donation = { charityId, donationId, donorId, stripeInvoiceId, sandbox: this.sandbox };
     this.wss.request('makeDonation', donation).catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
       console.warn('The donation was not reported', error.message);

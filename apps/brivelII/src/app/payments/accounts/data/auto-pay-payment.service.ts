@@ -121,7 +121,7 @@ export class AutoPayPaymentService {
     const { userAccountId, address } = this.self;
     if (!address) return false;
     const { addressId, addressBookId, clubData } = address;
-    const autoPay = { ...clubData?.autoPay, paymentMethod: paymentMethod ?? null };
+    const autoPay = { paymentMethod: paymentMethod ?? null };
     const saved = await this.book.updateProfileFields({
       ...{ addressId, addressBookId, targetUserAccountId: userAccountId },
       updateFields: { address: { clubData: { ...clubData, autoPay } } },

@@ -79,7 +79,7 @@ export class AutoPayUtilsService {
     const [latest = member] = await this.book.getMissingContact(member.userAccountId, true);
     const { clubData } = latest.address;
     return this.save(member, {
-      clubData: { ...clubData, autoPay: { ...clubData?.autoPay, paymentMethod: null } },
+      clubData: { ...clubData, autoPay: { paymentMethod: null } },
     });
   }
 

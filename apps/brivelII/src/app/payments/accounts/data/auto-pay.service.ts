@@ -8,7 +8,7 @@ import { ClubAttributesService } from '@app/shared/data/club-attributes.service'
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
+import { autoPayAccount, autoPayLimit, isAutoPayable, wantedLimit } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
 import { guardiansOf, isDeletedMember, isLive, relativeIds } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
@@ -179,9 +179,18 @@ export class AutoPayService extends AutoPayStatements {
     if (guardiansOf(user, club.addressBookId).length) return this.hideCard();
 
     const children = await this.coveredChildren(user, club);
-    const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && !child.address.autoPayerId);
+    const { upTo = {} } = user.address?.clubData?.autoPay ?? {};
+    // Somebody has to pay for them, and to agree to what the club would take by now.
+    const isOpen = ({
+      userAccountId,
+      address,
+    }: Pick<Contact, 'userAccountId'> & Pick<CurrentUser, 'address'>) =>
+      !address?.autoPayerId ||
+      (address.autoPayerId === user.userAccountId &&
+        wantedLimit(club, { address }) > (upTo[userAccountId] ?? 0));
+    const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && isOpen(child));
     const isCovered = await this.contactInAutoPaySection(user, club);
-    const isAsked = isCovered && (!hasAgreed || !user.address?.autoPayerId);
+    const isAsked = isCovered && (!hasAgreed || isOpen(user));
     if (!this.isCurrent(club)) return;
     if (!isAsked && !hasUnpaidChild) {
       this.hideCard();

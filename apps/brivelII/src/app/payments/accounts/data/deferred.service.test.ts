@@ -77,13 +77,17 @@ it.each([
   expect(isAutoPayable(invoice, autoPayAccount(' STRIPE : 7 '), limit)).toBe(isTaken);
 });
 
-it('takes nothing for whom nobody pays, and no more than the member’s own limit', () => {
+it('takes nothing for whom nobody pays, and no more than the member’s own limit and what the payer agreed to', () => {
   const club = { autoPayLimit: 30 };
-  const member = (limit: number, paymentMethod?: string) =>
-    ({ address: { autoPayLimit: limit, clubData: { autoPay: { paymentMethod } } } }) as never;
+  const member = (limit: number, paymentMethod?: string, agreed = 90) => {
+    const clubData = { autoPay: { paymentMethod, upTo: { 7: agreed } } };
+    return { userAccountId: 7, address: { autoPayLimit: limit, clubData } } as never;
+  };
   expect(autoPayLimit(club, member(50), undefined)).toBe(0);
   expect(autoPayLimit(club, member(50), member(9))).toBe(0);
   expect(autoPayLimit(club, member(50), member(9, 'card'))).toBe(50);
   expect(autoPayLimit(club, member(0), member(9, 'card'))).toBe(30);
+  expect(autoPayLimit(club, member(50), member(9, 'card', 20))).toBe(20);
+  expect(autoPayLimit(club, member(50), member(9, 'card', 0))).toBe(0);
   expect(autoPayAccount('STRIPE')).toBeUndefined();
 });

@@ -8,6 +8,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { wantedLimit } from '@common/auto-pay';
 import { guardiansOf, inCareOf, isDeletedMember } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -89,7 +90,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   protected readonly acknowledging = new Task(async () => {
     const { userAccountId } = this.targetUser();
     const changes = this.changedPayers(userAccountId);
-    if (!(await this.save(changes))) return;
+    if (!(await this.save(changes)) || !(await this.agree())) return;
     if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close(true);
     else this.acknowledging.showError('autoPay.setUp.notSaved');
   });
@@ -127,6 +128,10 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   protected setLimit(limit: string | number | null | undefined): void {
     this.monthlyLimit.set(Number(limit) || 0);
     this.limitEdited.set(true);
+  }
+
+  protected wanted(member: CurrentUser | Contact): number {
+    return wantedLimit(this.currentClub(), member);
   }
 
   /** Somebody else pays for the member already. */
@@ -170,6 +175,18 @@ export class AutoPayModalComponent extends ModalScreen<true> {
       ...[...now].filter((id) => !before.has(id)).map((id) => [id, { autoPayerId: payerId }] as const),
       ...[...before].filter((id) => !now.has(id)).map((id) => [id, { autoPayerId: 0 }] as const),
     ]);
+  }
+
+  /** Nobody pays more for these people than was shown here, whatever the club asks later. */
+  private async agree(): Promise<boolean> {
+    const { userAccountId, address } = this.targetUser();
+    if (!address) return false;
+    const paid = this.people().filter((member) => this.checked().has(member.userAccountId));
+    const upTo = Object.fromEntries(paid.map((member) => [member.userAccountId, this.wanted(member)]));
+    const { addressId, addressBookId, clubData } = address;
+    const request = { addressId, addressBookId, targetUserAccountId: userAccountId };
+    const updateFields = { address: { clubData: { ...clubData, autoPay: { upTo } } } };
+    return !!(await this.book.updateProfileFields({ ...request, updateFields }));
   }
 
   /** False once one of them was refused, which the person was told. */

@@ -283,12 +283,18 @@ export class ClubProductsService {
     return answer && answer.stripeConcession;
   }
 
-  async saveProductGroup(productGroup: ProductGroup): Promise<Reply<'saveProductGroup'> | false> {
-    const linkedProducts = productGroup.linkedProducts.map(({ stripeProductId, groupDisplayName }) => ({
-      ...{ stripeProductId, groupDisplayName },
-    }));
+  async saveProductGroup(
+    productGroup: ProductGroup,
+    before?: ProductGroup,
+  ): Promise<Reply<'saveProductGroup'> | false> {
+    const sent = (group: ProductGroup): ProductGroup => ({
+      ...group,
+      linkedProducts: group.linkedProducts.map(({ stripeProductId, groupDisplayName }) => ({
+        ...{ stripeProductId, groupDisplayName },
+      })),
+    });
     const request = this.wss.request('saveProductGroup', {
-      productGroup: { ...productGroup, linkedProducts },
+      ...{ productGroup: sent(productGroup), before: before && sent(before) },
     });
     const saved = await this.requests.told(request, this.requests.after('clubProducts.errorSavingGroup'));
     if (!saved) void this.getAllClubSeasons({ force: true });

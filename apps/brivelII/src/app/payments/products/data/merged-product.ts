@@ -1,17 +1,10 @@
-import { mergeChanges } from '@common/merge-changes';
-import type { Price, Product, ProductGroup } from '@common/wire/payments/products';
+import type { Price, Product } from '@common/wire/payments/products';
 import { usedOptions } from './sent-product';
 
 /** What was changed of a record since it was opened, over what others have made of it meanwhile. */
 function merged<Row extends object>(edited: Row, opened: Row, latest: Row): Row {
   const own = changedNames(edited, opened).map((name) => [name, edited[name]]);
   return { ...edited, ...latest, ...Object.fromEntries(own) };
-}
-
-/** Each product that was linked or taken out stays so. */
-export function mergedGroup(edited: ProductGroup, opened: ProductGroup, latest: ProductGroup): ProductGroup {
-  const [mine, before, theirs] = [edited, opened, latest].map(({ linkedProducts }) => linkedProducts);
-  return { ...merged(edited, opened, latest), linkedProducts: mergeChanges(before, mine!, theirs!) };
 }
 
 /** A price and how it is paid are one thing: half of each would be a plan that nobody wanted. */

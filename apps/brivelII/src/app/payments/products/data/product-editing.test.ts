@@ -3,7 +3,6 @@ import type { Product } from '@common/wire/payments/products';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
-import { mergedGroup } from './merged-product';
 import { ProductEditingService } from './product-editing.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -74,19 +73,4 @@ it('leaves the price of a concession that another administrator has changed mean
     { title: 'Small', cost: 28, boughtContactLabelIds: teams },
     { title: 'Large', cost: 36, costCash: 36, boughtContactLabelIds: teams },
   ]);
-});
-
-it('leaves of a group what somebody else has changed', () => {
-  const links = (...ids: number[]) =>
-    ids.map((stripeProductId) => ({ stripeProductId, groupDisplayName: '' }));
-  const ids = { productGroupId: 1, clubSeasonId: 1 };
-  const opened = { ...ids, heading: 'Passes', description: '', linkedProducts: links(1, 2) };
-  const edited = { ...opened, clubMedia: null, linkedProducts: links(1, 2, 3) };
-  const latest = { ...opened, heading: 'Season passes', linkedProducts: links(1, 4) };
-  expect(mergedGroup(edited, opened, latest)).toEqual({
-    ...{ ...latest, clubMedia: null },
-    linkedProducts: expect.toSatisfy((all: typeof latest.linkedProducts) =>
-      [1, 3, 4].every((id) => all.length === 3 && all.some((one) => one.stripeProductId === id)),
-    ) as object,
-  });
 });

@@ -15,8 +15,6 @@ import { addIcons } from 'ionicons';
 import { ProductImagesComponent } from '../components/product-images.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
-import { mergedGroup } from '../data/merged-product';
-import { ProductGroupService } from '../data/product-group.service';
 import { iconOf, kindIcons } from '../data/product-kinds';
 import { productPicture } from '../data/product-picture';
 
@@ -31,7 +29,6 @@ const SHORTEST = 3;
 })
 export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
   private readonly cps = inject(ClubProductsService);
-  private readonly groups = inject(ProductGroupService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
 
@@ -81,13 +78,7 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
       ...{ heading: this.heading().trim(), description: this.description().trim(), clubMedia },
       linkedProducts: this.linked().map(({ link }) => link),
     };
-    // Another administrator may have changed other parts of it meanwhile.
-    const found = opened && (await this.groups.getClubProductGroups(opened.clubSeasonId));
-    if (found === false) return;
-    const latest = found?.productGroups.find((group) => group.productGroupId === opened?.productGroupId);
-    const saved = await this.cps.saveProductGroup(
-      opened && latest ? mergedGroup(edited, opened, latest) : edited,
-    );
+    const saved = await this.cps.saveProductGroup(edited, opened);
     if (saved) await this.close(saved.productGroup);
   });
 
