@@ -1,5 +1,7 @@
 import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -82,10 +84,36 @@ test('tickets are also sold before the day, to who has said that they come', asy
 
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('£12.00', { exact: true }).first()).toBeVisible();
+  // A colleague has just charged one of them less.
+  const label = await fees
+    .getByRole('button', { name: /^Leave / })
+    .first()
+    .getAttribute('aria-label');
+  const name = label!.replace(/^Leave | out$/g, '');
+  const { world } = server;
+  const { userAccountId } = world.personNamed(name);
+  const quiz = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ title }) => title === 'Quiz and curry night',
+  )!;
+  const evening = [...shopOf(world)('saltmarsh').products.values()].find(
+    ({ title }) => title === 'Social evening',
+  )!;
+  const { stripeInvoices } = await asking(world)('Bo Li', 'createInvoices', {
+    ...{ targetUserAccountId: userAccountId, eventFixtureId: quiz.eventFixtureId, description: '' },
+    ...{ paymentDueDate: -1, livemode: true },
+    invoiceItems: [
+      { stripeInvoiceProductId: evening.currentStripeInvoiceProductId, userAccountId, notes: '' },
+    ],
+  });
+  const less = { amount: 7, amountCash: 7 };
+  ledgerOf(world)('saltmarsh').change(stripeInvoices[0]!.stripeInvoiceId, less, { userId: 0 });
   await fees.getByRole('button', { name: /^Assign/ }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(page.getByText('Send a notification?')).toBeVisible();
   await page.getByRole('button', { name: 'No', exact: true }).last().click();
+  const charged = page.locator('ion-alert', { hasText: 'charged already' });
+  await expect(charged).toContainText(`${name}: £7.00`);
+  await charged.getByRole('button', { name: 'Ok' }).click();
   await expect(fees).toBeHidden();
   expect(server.received('confirmFees').at(-1)?.fields['confirmFeesJson']).not.toHaveLength(0);
 });

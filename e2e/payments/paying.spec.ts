@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { Session } from '../../apps/server/src/handlers';
+import { agreedWith } from '../../apps/server/src/payments/accounts/monthly-payment';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
 import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
@@ -297,6 +298,23 @@ test.describe('in a club that collects every month', () => {
     await page.getByRole('button', { name: 'Add payment method' }).click();
     await page.locator('ion-alert').getByRole('button', { name: 'Use it' }).click();
     await expect(page.getByText('AutoPay is set up')).toBeVisible();
+    expect(agreedWith(world, 'tern', userAccountId).limit).toBe(60);
+  });
+
+  test('nobody pays more a month than they agreed to, and who agrees to more says so', async ({
+    page,
+    server: { world },
+  }) => {
+    const noor = world.personNamed('Noor Haddad').userAccountId;
+    const limit = () => agreedWith(world, 'tern', noor).limit;
+    world.clubs.get('tern')!.autoPayLimit = 90;
+    expect(limit()).toBe(60);
+    await page.goto('/app/home');
+    const asks = page.locator('app-auto-pay');
+    await expect(asks.getByRole('checkbox').first()).toBeChecked();
+    await expect(asks).toContainText('£90');
+    await asks.getByRole('button', { name: 'I agree' }).click();
+    await expect.poll(limit).toBe(90);
   });
 
   test('who stops it, or goes on with it, sees at once what will be taken', async ({ page, server }) => {

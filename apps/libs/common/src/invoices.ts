@@ -1,7 +1,7 @@
 import { isCancelled, isLiveEvent } from './events';
 import { fromMinor, inMinor, sumOf } from './money';
 import { ProductType } from './product-type';
-import type { Invoice } from './wire/payments/invoices';
+import type { Invoice, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
 /** What is paid in the end for something that is paid in instalments. */
@@ -26,6 +26,15 @@ export const amountAsked = ({
   paymentType,
 }: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number =>
   paymentType === 'CASH' || isCashOnly({ amount, amountCash }) ? amountCash : amount;
+
+/** What a screen shows of it. Who writes says so, and is refused when somebody else has changed that since. */
+export const shownSum = ({
+  amount,
+  amountCash = amount,
+}: Pick<Invoice, 'amount' | 'amountCash'>): ShownSum => ({
+  amount,
+  amountCash,
+});
 
 /** It costs nothing online, and something in cash: then the club takes it in cash only. */
 export const isCashOnly = ({ amount, amountCash = 0 }: Partial<Pick<Invoice, 'amount' | 'amountCash'>>) =>

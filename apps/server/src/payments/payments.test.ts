@@ -812,6 +812,47 @@ it('keeps the cash that came for a part when the rest is deleted, until that is 
   expect(isThere(cash)).toBe(false);
 });
 
+it('does nothing to an invoice that somebody has changed since it was shown', async () => {
+  const { ask, charge, named } = await setUp();
+  const shown = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const { stripeInvoiceId, userAccountId, amount: price } = shown;
+  const before = { amount: price, amountCash: price };
+  const note = (amount: number) =>
+    ask(treasurer, 'recordPartPayment', {
+      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome: amount, notes: 'In cash' },
+      before,
+    });
+  await note(12);
+  const edit = (amount: number, notes: string) =>
+    ask(administrator, 'editInvoice', {
+      ...{ stripeInvoiceId, amount, amountCash: amount, notes },
+      before: { ...before, notes: '' },
+    });
+  const changed = 'just changed this amount';
+  // It may be the same money.
+  await expect(note(12)).rejects.toThrow(changed);
+  await expect(edit(30, '')).rejects.toThrow(changed);
+  await expect(ask(administrator, 'deleteStripeInvoice', { stripeInvoiceId, before })).rejects.toThrow(
+    changed,
+  );
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Water bottle');
+  const other = { stripeInvoiceId, stripeInvoiceProductId, targetUserAccountId: userAccountId };
+  const transfer = { ...other, notifyUser: false, livemode: true, before };
+  await expect(ask(administrator, 'transferInvoicesProduct', transfer)).rejects.toThrow(changed);
+  // Who only writes a note changes no amount.
+  const { updatedInvoice } = await edit(price, 'Size L');
+  expect(updatedInvoice).toMatchObject({ amount: 20, notes: 'Size L\nIn cash' });
+});
+
+it('asks for the rest in either way when a credit is more than the price in cash', async () => {
+  const { ask, charge, named } = await setUp();
+  const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 32, amountCash: 28, notes: '' });
+  const credit = { stripeInvoiceId, existingStripeInvoiceId: -1, amount: 30, clubIncome: -1, notes: '' };
+  const { stripeInvoice } = await ask(treasurer, 'recordPartPayment', credit);
+  expect(stripeInvoice).toMatchObject({ amount: 2, amountCash: 2 });
+});
+
 it('keeps a credit for a member who owes nothing', async () => {
   const { ask, id, world } = await setUp();
   empty(world);

@@ -65,6 +65,20 @@ it.each(['markCashPayment', 'editInvoice', 'deleteStripeInvoice'] as const)(
   },
 );
 
+it('takes no more than somebody agreed to pay, whatever the club has just made of it', async () => {
+  const { ask, charge, named, card, pay } = await shoppers();
+  card('Wren Ito');
+  const [bottle] = await charge(await named('Water bottle'), 'Wren Ito');
+  const { stripeInvoiceId, amount } = bottle!;
+  const make = (price: number) =>
+    ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: price, amountCash: price, notes: '' });
+  await make(60);
+  const agreed = { amounts: [amount] };
+  await expect(pay('Wren Ito', [bottle!], agreed)).rejects.toThrow('changed this amount');
+  await make(5);
+  expect((await pay('Wren Ito', [bottle!], agreed)).paymentsMade).toMatchObject([{ amount: 5 }]);
+});
+
 it('has the cards of who took another name before somebody looked at them', () => {
   const world = new World();
   const noor = world.personNamed('Noor Haddad');

@@ -21,9 +21,12 @@ const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
 export function makePayments(wish: Asked<'makePayments'>, session: Session): Reply<'makePayments'> {
-  const { stripeInvoiceIds, goCardlessMandateId } = wish;
+  const { stripeInvoiceIds, amounts, goCardlessMandateId } = wish;
   const ledger = booksOf(session);
-  const ids = [...new Set(stripeInvoiceIds.map((id) => payable(session, id).stripeInvoiceId))];
+  const wanted = stripeInvoiceIds.map((id) => payable(session, id));
+  const isAgreed = wanted.every(({ amount }, at) => amount <= (amounts?.[at] ?? amount));
+  insist(isAgreed, 'Somebody has just changed this amount. Please look at it again.');
+  const ids = [...new Set(wanted.map(({ stripeInvoiceId }) => stripeInvoiceId))];
   insist(ids.length, 'There is nothing to pay');
   const chosen = teamsIn(wish.userTeams, session);
   if (chosen.userTeams) for (const id of ids) ledger.note(id, chosen);

@@ -7,12 +7,14 @@ import {
   isPaid,
   isReceived,
   isWaived,
+  shownSum,
   taxIn,
 } from '@common/invoices';
 import { fromMinor, inMinor, isPrice, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { languageOf } from '@common/site-pages';
-import type { InvoicesMethods } from '@common/wire/payments/invoices';
+import type { InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
+import { isDeepStrictEqual } from 'node:util';
 import { isIt, isNone } from '../../doors';
 import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
 import { teamsIn } from '../checkout/joining';
@@ -37,7 +39,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { paidFrom, stripeInvoiceId } = invoice;
     insist(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
     insist(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
-    insist(!invoice.credited, 'A credit has paid this, and is used up');
+    insist(!invoice.credited?.sum, 'A credit has paid this, and is used up');
     insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
@@ -48,8 +50,9 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     return { stripeInvoice: billFor(session, ledger.change(stripeInvoiceId, fields, session)) };
   },
 
-  editInvoice: ({ stripeInvoiceId: named, amount, amountCash, notes }, session) => {
+  editInvoice: ({ stripeInvoiceId: named, ...typed }, session) => {
     const { ledger, invoice } = collected(named, session);
+    const { amount, amountCash, notes } = overOthers(typed, invoice);
     // Whoever asks for nothing by mistake can ask again.
     const isFree = isWaived(invoice) && !amountDue(invoice);
     if (!isFree) insistOwed(invoice);
@@ -71,9 +74,10 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
   },
 
   // Who joins pays before the club lets them in, and may think again.
-  deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId: named }, session) => {
+  deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId: named, before }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
     const invoice = bill(session, named, 'see');
+    insistShown(invoice, before);
     const { stripeInvoiceId } = invoice;
     if (mayCollect(session, invoice)) {
       if (invoice.creditedInvoiceId) takeBack(invoice, session);
@@ -126,6 +130,27 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 };
+
+/** Somebody else may have changed what it asks, or taken a part of it, since the person saw it. */
+function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
+  const isSame = !before || isDeepStrictEqual(shownSum(before), shownSum(invoice));
+  insist(isSame, 'Somebody has just changed this amount. Please look at it again.');
+}
+
+/** What somebody else has changed while the form was open stays, unless it was changed there as well. */
+function overOthers(
+  { before, ...typed }: Omit<Asked<'editInvoice'>, 'stripeInvoiceId'>,
+  invoice: KeptInvoice,
+) {
+  if (!before) return typed;
+  const { notes = '' } = invoice;
+  const isPriced = !isDeepStrictEqual(shownSum(typed), shownSum(before));
+  if (isPriced) insistShown(invoice, before);
+  const added = notes.startsWith(before.notes) ? notes.slice(before.notes.length) : '';
+  const isNoted = typed.notes !== before.notes;
+  const both = [typed.notes, added.trim()].filter(Boolean).join('\n');
+  return { ...shownSum(isPriced ? typed : invoice), notes: isNoted ? both : notes };
+}
 
 /** What becomes of an invoice when another one or a credit pays for it. */
 interface Credited {
@@ -233,8 +258,10 @@ function less(
 ) {
   const left = (asked: number) => fromMinor(Math.max(0, inMinor(asked) - minor));
   const amount = left(price.amount);
+  // Where cash is cheaper, nothing may be left of that price alone: the rest is asked in either way.
+  const amountCash = left(price.amountCash) || (price.amountCash && amount);
   return {
-    ...{ amount, amountCash: left(price.amountCash), amountVat: taxIn(amount, line?.vat) },
+    ...{ amount, amountCash, amountVat: taxIn(amount, line?.vat) },
     takenOff: minor ? { sum: fromMinor(minor), price } : undefined,
   };
 }
@@ -247,6 +274,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const { stripeInvoiceProductId, notifyUser } = wish;
   const ledger = ledgerOf(session.world)(session.club);
   const invoice = bill(session, wish.stripeInvoiceId, 'see');
+  insistShown(invoice, wish.before);
   const { userAccountId, eventFixtureId, description, clubSeasonId } = invoice;
   // Members choose another membership for themselves, but nothing cheaper for what they were charged.
   const isCollector = mayCollect(session, invoice);
@@ -307,6 +335,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
+  insistShown(invoice, wish.before);
   insist(isPaid(existing), 'The other invoice is not paid');
   insist(existing.userAccountId === invoice.userAccountId, 'The other invoice belongs to another member');
   // What paid a part of another invoice would be spent twice.
@@ -403,6 +432,7 @@ function giveCredit(wish: Asked<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
+  insistShown(invoice, wish.before);
   insist(isPrice(amount) && amount > 0, 'Please enter an amount');
   // What isn't let off was paid in cash, which may be another price.
   const isCash = clubIncome > 0;

@@ -24,6 +24,12 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   const { stripeProduct: sent, concessions, clubMediaIds } = request;
   const shop = shopOf(session.world)(session.club);
   const known = isNone(sent.stripeProductId) ? undefined : productDoor(session, sent.stripeProductId, 'see');
+  // Two may save another price in the same moment.
+  const isSeen =
+    !known ||
+    isNone(sent.currentStripeInvoiceProductId) ||
+    isIt(sent.currentStripeInvoiceProductId, known.currentStripeInvoiceProductId);
+  insist(isSeen, `“${known?.title}” has just been changed. Please look at it again.`);
   const before = known ?? blankProduct(shop);
   const product: Product = { ...before, ...changed(sent), title: (sent.title ?? before.title).trim() };
   product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);

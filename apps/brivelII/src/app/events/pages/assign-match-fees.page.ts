@@ -25,6 +25,7 @@ import { isAhead } from '@common/events';
 import { sumOf } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -155,8 +156,10 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
       ? await this.invoices.confirmMatchFees(request)
       : await this.invoices.confirmTickets(request);
     if (!isDone) return this.lookAgain();
+    const list = this.chargedBefore(rows, isDone.stripeInvoices).join('\n');
     const key = this.isMatch() ? 'confirmed' : 'feesConfirmed';
-    void this.toasts.presentToast(`events.assignMatchFees.${key}`);
+    if (list) await this.tell('events.assignMatchFees.chargedBefore', list);
+    else void this.toasts.presentToast(`events.assignMatchFees.${key}`);
     await this.events.mergeEvents([{ ...event, feesConfirmed: Date.now() }], { knownOnly: true });
     await this.close();
   });
@@ -308,6 +311,18 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     this.checkedMemberships.set(
       new Map(checked.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership])),
     );
+  }
+
+  /** Whom a colleague had charged another price: it stays, whatever was chosen here. */
+  private chargedBefore(rows: readonly FeeRow[], invoices: readonly Invoice[]): string[] {
+    return rows.flatMap(({ eventUser, matchFeeProduct }) => {
+      const own = invoices.filter(({ stripeInvoiceItems }) =>
+        stripeInvoiceItems.some(({ userAccountId }) => userAccountId === eventUser.userAccountId),
+      );
+      const charged = sumOf(own.flatMap(({ amount, partPaid = 0 }) => [amount, partPaid]));
+      if (!own.length || charged === matchFeeProduct?.cost) return [];
+      return `${this.nameOf(eventUser)}: ${this.money.format(charged, this.currency())}`;
+    });
   }
 
   /** The club may have changed a price since the page was opened. */

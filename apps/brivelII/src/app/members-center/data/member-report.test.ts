@@ -6,7 +6,14 @@ import type { RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
 import { appVersions } from './app-versions';
 import { fieldsOfTemplate, type OrderedField, profileFields, questionFields } from './report-columns';
-import { labelNames, membershipData, overdueAmount, printedAnswer, profileValue } from './report-values';
+import {
+  invoiceValue,
+  labelNames,
+  membershipData,
+  overdueAmount,
+  printedAnswer,
+  profileValue,
+} from './report-values';
 
 const day = (time: number) => `day ${time}`;
 
@@ -56,6 +63,16 @@ it('adds up a member’s memberships, and what is late', () => {
   expect(
     overdueAmount([pending, invoice({ paymentDueTimestamp: 1 }), invoice({ paymentDueTimestamp: 9 })], 5),
   ).toBe(40);
+});
+
+it('says what came of an invoice in all, and from whom', () => {
+  const people = { 7: 'Sami', 8: 'Noor' } as Record<number, string>;
+  const find = (id: number) => ({ firstName: people[id], lastName: 'Haddad' }) as Contact;
+  const invoice = { userAccountId: 7, amount: 20, amountCash: 18, paymentType: 'CASH', partPaid: 12 };
+  const value = (key: string, paidById?: number) =>
+    invoiceValue(key, { ...invoice, paidById } as Invoice, { find, day: String });
+  expect(value('amount')).toBe('30.00');
+  expect([value('paidBy'), value('paidBy', 8)]).toEqual(['Sami Haddad', 'Noor Haddad']);
 });
 
 it('names who declared something for a child', () => {

@@ -182,11 +182,11 @@ export function invoiceValue(
   { find, day }: Pick<AnswerTools, 'find' | 'day'>,
 ): string {
   if (!invoice) return '';
-  const { paidTimestamp, paymentType, amount, amountCash = amount, invoiceProducts, userAccountId } = invoice;
-  const payer = find(userAccountId);
+  const { paidTimestamp, paymentType, partPaid = 0, invoiceProducts, userAccountId, paidById = 0 } = invoice;
+  const payer = find(paidById > 1 ? paidById : userAccountId);
   const values: Record<string, () => string> = {
     paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
-    amount: () => (paymentType === 'CASH' ? amountCash : amount).toFixed(2),
+    amount: () => sumOf([amountAsked(invoice), partPaid]).toFixed(2),
     productTitle: () => invoiceProducts.map(({ title }) => title).join(', '),
     productDescription: () => invoiceProducts.flatMap(({ description }) => description || []).join(', '),
     paymentMethod: () => paymentType ?? '',

@@ -121,7 +121,7 @@ export class MakePaymentsService {
     const isOnItsWay = due.some(
       (now) => isCollected(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
     );
-    void this.toasts.presentToastWithOptions(isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
+    void this.toasts.presentRefusal(refusal, isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
     return false;
   }
 
@@ -129,7 +129,9 @@ export class MakePaymentsService {
     void this.toasts.dismiss(refusal);
     const { club } = this.session.clubService.getCurrentClub();
     const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    const request = { stripeInvoiceIds, livemode: this.stripeKeys.checkLiveMode(), ...way };
+    const amounts = invoices.map(({ amount }) => amount);
+    const livemode = this.stripeKeys.checkLiveMode();
+    const request = { stripeInvoiceIds, amounts, livemode, ...way };
     let outcome: PaymentOutcome | false;
     try {
       // Who changes to another club meanwhile has paid all the same.

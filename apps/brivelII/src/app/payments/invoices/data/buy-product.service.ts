@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCollected, isPaid } from '@common/invoices';
+import { isCollected, isPaid, shownSum } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -107,7 +107,7 @@ export class BuyProductService {
       if (open?.invoiceProducts[0]?.stripeInvoiceProductId === stripeInvoiceProductId) return [open];
       if (open) {
         return this.invoices.transferInvoicesProduct({
-          ...{ stripeInvoiceId: open.stripeInvoiceId, stripeInvoiceProductId },
+          ...{ stripeInvoiceId: open.stripeInvoiceId, stripeInvoiceProductId, before: shownSum(open) },
           ...{ targetUserAccountId: open.userAccountId, notifyUser: false, ...joined(option, userAccountId) },
         });
       }

@@ -4,7 +4,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isCalledOff, isCredit } from '@common/invoices';
+import { isCalledOff, isCredit, shownSum } from '@common/invoices';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
   CreateInvoicesRequest,
@@ -39,6 +39,7 @@ import {
 } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { MoneyRequestsService, noRequired, SHARED } from '../../products/data/money-requests.service';
+import { refused } from '../../products/data/told-as';
 import { mergedInvoices } from './merged-invoices';
 import { SettlementService } from './settlement.service';
 
@@ -170,8 +171,11 @@ export class ClubInvoicesService {
   }
 
   /** Answers with the id of the invoice that is gone. */
-  async deleteStripeInvoice(stripeInvoiceId: number): Promise<number | false> {
-    const answer = await this.write('deleteStripeInvoice', { stripeInvoiceId });
+  async deleteStripeInvoice(
+    invoice: Pick<Invoice, 'stripeInvoiceId' | 'amount' | 'amountCash'>,
+  ): Promise<number | false> {
+    const { stripeInvoiceId } = invoice;
+    const answer = await this.write('deleteStripeInvoice', { stripeInvoiceId, before: shownSum(invoice) });
     if (!answer) return false;
     for (const report of this.reports.value?.values() ?? []) {
       report.invoices = report.invoices.filter((invoice) => invoice.stripeInvoiceId !== stripeInvoiceId);
@@ -223,7 +227,8 @@ export class ClubInvoicesService {
     before?: Invoice,
   ): Promise<Reply<'recordPartPayment'> | false> {
     const asked = Date.now();
-    return this.write('recordPartPayment', request, undefined, {
+    const fields = { ...request, ...(before && { before: shownSum(before) }) };
+    return this.write('recordPartPayment', fields, undefined, {
       ask: () => this.askDueOf(before?.userAccountId ?? request.targetUserAccountId ?? 0),
       find: (due) => {
         const isSame = ({ stripeInvoiceId, amount, notes, createdTimestamp }: Invoice) =>
@@ -412,9 +417,11 @@ export class ClubInvoicesService {
     words?: (message: string) => string,
     traces?: Traces<M>,
   ): Promise<Reply<M> | false> {
-    // The same wish has another time when somebody tries again.
-    const what = method + JSON.stringify(fields, (name, value) => (name === 'paymentDueDate' ? 0 : value));
+    // The same wish has another time when somebody tries again, and the invoice may have another amount.
+    const isOther = (name: string) => name === 'paymentDueDate' || name === 'before';
+    const what = method + JSON.stringify(fields, (name, value) => (isOther(name) ? 0 : value));
     this.requests.triedAgain(what);
+    this.requests.triedAgain(refused);
     const request = this.wss.request(method, fields).catch(async (error: unknown) => {
       const isLost = error instanceof RequestError && error.reason === 'lost';
       const found = isLost && traces && (await this.lookUp(traces));

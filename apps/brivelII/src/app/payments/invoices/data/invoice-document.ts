@@ -4,7 +4,7 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { lineOption, lineTitle } from '../../accounts/data/statements';
 
-export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED';
+export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED' | 'MOVED';
 
 /** What an invoice says when it is printed. */
 export interface InvoiceDocument {
@@ -28,8 +28,9 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
   const { amount, amountCash = amount, amountVat = 0, invoiceProducts, stripeInvoiceItems } = invoice;
   const kind = invoiceProducts[0]?.stripeProductTypeId;
   const isCredit = kind === ProductType.Credit;
-  const status: InvoiceStatus =
-    invoice.refundedTimestamp > -1 ? 'REFUNDED' : invoice.paidTimestamp > -1 ? 'PAID' : 'DUE';
+  const isBack = invoice.refundedTimestamp > -1;
+  const back = invoice.isMoved ? 'MOVED' : 'REFUNDED';
+  const status: InvoiceStatus = isBack ? back : invoice.paidTimestamp > -1 ? 'PAID' : 'DUE';
   const isCash = status === 'PAID' && invoice.paymentType === 'CASH';
   const vatLine = invoiceProducts.find(({ vat = 0 }) => vat > 0);
   const isLater = (invoice.firstInstalmentInvoiceId ?? 0) > 0;
@@ -43,6 +44,7 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
       PAID: invoice.paidTimestamp,
       DUE: invoice.paymentDueTimestamp,
       REFUNDED: invoice.refundedTimestamp,
+      MOVED: invoice.refundedTimestamp,
     }[status],
     isCredit,
     lines: items.map((line) => {

@@ -16,9 +16,8 @@ import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { amountAsked, amountDue, instalmentNumber, isCredit } from '@common/invoices';
+import { amountAsked, amountDue, instalmentNumber, isCredit, shownSum } from '@common/invoices';
 import { fullName, guardiansOf } from '@common/members';
-import { isSame } from '@common/merge-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
@@ -130,12 +129,15 @@ export class InvoiceOptionsService {
         return answer ? { ...answer, contact: invoice.contact ?? contact } : [];
       });
       invoices.push(...noted);
-      const failed = chosen.filter((_, at) => !answers[at]).map(({ reference }) => reference);
-      if (failed.length) {
-        const refs = failed.join(', ');
-        void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
-      }
-      return noted;
+      const failed = chosen.filter((_, at) => !answers[at]);
+      if (!failed.length) return noted;
+      const refs = failed.map(({ reference }) => reference).join(', ');
+      void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
+      // A colleague may have taken one of them: it is paid, and can't be noted again.
+      const paid = await this.invoices.getPaymentsHistory(failed[0]!.userAccountId, []);
+      const isFailed = ({ stripeInvoiceId }: Invoice) =>
+        failed.some((one) => one.stripeInvoiceId === stripeInvoiceId);
+      return [...noted, ...((paid && paid.stripeInvoices.filter(isFailed)) || [])];
     };
     const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind, save };
     await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
@@ -200,7 +202,7 @@ export class InvoiceOptionsService {
       );
       const header = isCredit(invoice) ? undefined : 'Delete Invoice';
       const isSure = await this.ask(text, { header, yes: 'teamPayments.delete' });
-      const gone = isSure && (await this.held(this.invoices.deleteStripeInvoice(invoice.stripeInvoiceId)));
+      const gone = isSure && (await this.held(this.invoices.deleteStripeInvoice(invoice)));
       return gone ? { action: 'deleted' } : undefined;
     });
   }
@@ -214,10 +216,12 @@ export class InvoiceOptionsService {
       const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
       const sending = this.sending<Invoice | false>(invoice);
       const save = async (typed: ChangedAmounts) =>
-        !!(await sending.start(async () => {
-          const now = (await this.latest(invoice)) ?? invoice;
-          return this.invoices.editInvoice({ stripeInvoiceId, ...overOthers(typed, invoice, now) });
-        }));
+        !!(await sending.start(() =>
+          this.invoices.editInvoice({
+            ...{ stripeInvoiceId, amount: Number(typed.cardCost), amountCash: Number(typed.cashCost) },
+            ...{ notes: typed.notes, before: { ...shownSum(invoice), notes: (invoice.notes ?? '').trim() } },
+          }),
+        ));
       const inputs = { header: 'teamPayments.editInvoice', message, invoice, save };
       await this.modals.open(editInvoiceAmounts, inputs, sheet);
       const updated = await sending.end();
@@ -282,7 +286,9 @@ export class InvoiceOptionsService {
     const { stripeInvoiceId, userAccountId, eventFixtureId, contact } = invoice;
     const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
     const updated = await this.held(
-      this.invoices.transferInvoicesProduct({ ...request, notifyUser: false, eventFixtureId }),
+      this.invoices.transferInvoicesProduct({
+        ...{ ...request, notifyUser: false, eventFixtureId, before: shownSum(invoice) },
+      }),
       SHORT,
     );
     const changed = updated && (updated.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? updated[0]);
@@ -479,16 +485,6 @@ export class InvoiceOptionsService {
   private format({ currency }: Invoice, amount: number): string {
     return this.money.format(amount, currency);
   }
-}
-
-/** What somebody else has changed while the form was open stays, unless it was changed here as well. */
-function overOthers({ cardCost, cashCost, notes }: ChangedAmounts, opened: Invoice, now: Invoice) {
-  const priceOf = ({ amount, amountCash = amount }: Invoice) => ({ amount, amountCash });
-  const typed = { amount: Number(cardCost), amountCash: Number(cashCost) };
-  return {
-    ...(isSame(typed, priceOf(opened)) ? priceOf(now) : typed),
-    notes: notes === (opened.notes ?? '').trim() ? (now.notes ?? '') : notes,
-  };
 }
 
 const nameOf = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>

@@ -65,7 +65,7 @@ it('takes a payment once for two taps, and marks the invoice meanwhile', async (
 it('tells which of several instalments were noted when one can’t be', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const plan = await buy('Adult membership in instalments');
-  types(plan);
+  const answers = types(plan);
   // Somebody else took this one a moment ago.
   const [, second] = plan as [Invoice, Invoice];
   ledgerOf(world)('saltmarsh').change(second.stripeInvoiceId, { paidTimestamp: 5 }, { userId: 1 });
@@ -74,6 +74,8 @@ it('tells which of several instalments were noted when one can’t be', async ()
     plan.filter((one) => one !== second).map(({ stripeInvoiceId }) => stripeInvoiceId),
   );
   expect(toasts).toHaveBeenCalledWith(expect.stringContaining('instalmentsFailed'));
+  // It is ticked no more.
+  expect(answers[0]).toHaveLength(plan.length);
 });
 
 /** Whoever fills in a form, and sends it again when it stays. */

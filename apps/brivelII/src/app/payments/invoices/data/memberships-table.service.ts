@@ -363,12 +363,12 @@ export class MembershipsTableService {
 
   tick(ids: readonly number[]): void {
     this.ticked.set(new Set(ids));
-    this.cps.setSelectedUsers(this.tickedMembers());
+    this.cps.setSelectedUsers(this.tickedRows());
   }
 
-  private tickedMembers(): Contact[] {
+  private tickedRows(): MembershipRow[] {
     const ids = this.ticked();
-    return (this.rows() ?? []).map(({ contact }) => contact).filter((one) => ids.has(one.userAccountId));
+    return (this.rows() ?? []).filter(({ contact }) => ids.has(contact.userAccountId));
   }
 
   rowOf(userAccountId: number): MembershipRow | undefined {

@@ -46,9 +46,9 @@ export class OpenPlanService {
       return false;
     return this.loader.withLoader(async () => {
       let isChanged = false;
-      for (const { stripeInvoiceId } of toCome) {
+      for (const invoice of toCome) {
         // Why it was refused is told.
-        if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) break;
+        if ((await this.invoices.deleteStripeInvoice(invoice)) === false) break;
         isChanged = true;
       }
       return isChanged;

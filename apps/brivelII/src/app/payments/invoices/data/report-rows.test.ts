@@ -54,6 +54,21 @@ it('adds up what was asked, what came, what went back, and what that cost', () =
   });
 });
 
+it('counts money once that was moved to another invoice, and its fee', () => {
+  const moved = invoice({ ...paid, refundedTimestamp: 9, isMoved: true, clubIncome: 0, amountVat: 0 });
+  const part = invoice({ ...paid, stripeFee: 0, brivelFee: 0, clubIncome: 12 });
+  const all = [moved, part];
+  expect(reportTotals(all, () => false)).toMatchObject({
+    ...{ totalCount: 12, totalPaidCount: 12, refundedTotal: 0, transFee: 1, moneyReceived: 11 },
+  });
+  expect(all.map(spreadAmounts).map(({ amount, refunds }) => [amount, refunds])).toEqual([
+    [0, 0],
+    [12, 0],
+  ]);
+  const filter = { payment: 'refunded', products: [], productTypeIds: [] } as const;
+  expect(filteredInvoices(all, filter)).toEqual([]);
+});
+
 it('tells what each kind of product brought in, tickets by kind of event', () => {
   const ticket = { invoiceProducts: [{ stripeProductTypeId: 1020 }] as never, clubSeasonId: 7, ...paid };
   const of = (eventType: string) => ({ invoiceEvent: { eventType } as never });
@@ -67,7 +82,9 @@ it('tells what each kind of product brought in, tickets by kind of event', () =>
       ...{ ...paid, clubSeasonId: 6, creditedTypeId: 1000 },
       invoiceProducts: [{ stripeProductId: -1, stripeProductTypeId: 1060 }] as never,
     }),
-    ...[invoice(), invoice({ ...paid, refundedTimestamp: 9 }), invoice({ ...paid, ...both })],
+    // What went back, or to another invoice, cost its fee all the same.
+    invoice({ ...paid, refundedTimestamp: 9, clubSeasonId: 6 }),
+    ...[invoice(), invoice({ ...paid, ...both })],
   ]);
   const one = { items: 1, amount: 12, fee: 1, net: 11 };
   expect(totals).toEqual([
@@ -81,7 +98,7 @@ it('tells what each kind of product brought in, tickets by kind of event', () =>
       net: 22,
     },
     { stripeProductTypeId: 1020, clubSeasonId: 7, eventType: 'Training', ...one },
-    { stripeProductTypeId: 1000, clubSeasonId: 6, ...one },
+    { stripeProductTypeId: 1000, clubSeasonId: 6, ...one, fee: 2, net: 10 },
   ]);
 });
 

@@ -49,7 +49,7 @@ const passes: Record<PaymentFilter, (invoice: Invoice) => boolean> = {
   stripe: ({ paymentType }) => paymentType === 'STRIPE',
   goCardless: ({ paymentType }) => paymentType === 'GOCARDLESS',
   unpaid: ({ paidTimestamp }) => paidTimestamp < 1,
-  refunded: ({ refundedTimestamp }) => refundedTimestamp > 1,
+  refunded: (invoice) => isRefunded(invoice),
 };
 
 export interface ReportFilter {
@@ -101,16 +101,16 @@ export function reportTotals(
   invoices: readonly Invoice[],
   isDeferred: (invoice: Invoice) => boolean,
 ): ReportTotals {
-  const isCredit = ({ paymentType }: Invoice) => paymentType === 'CREDIT';
-  const asked = invoices.filter((invoice) => !isCredit(invoice));
+  // What was moved is counted where its money is.
+  const asked = invoices.filter((invoice) => invoice.paymentType !== 'CREDIT' && !invoice.isMoved);
   const paid = asked.filter((invoice) => isPaid(invoice) && invoice.paidTimestamp > 0);
-  const refunded = asked.filter(({ refundedTimestamp }) => refundedTimestamp > -1);
+  const refunded = asked.filter(isRefunded);
+  const back = invoices.filter(isBack);
   const sum = (some: readonly Invoice[], of: (invoice: Invoice) => number | undefined) =>
     sumOf(some.map((invoice) => of(invoice) ?? 0));
   // What went back cost its fees all the same.
-  const stripeFee = sum([...paid, ...refunded], (invoice) => invoice.stripeFee);
-  const brivelFee = sum([...paid, ...refunded], (invoice) => invoice.brivelFee);
-  const lost = sum(refunded, (invoice) => (invoice.stripeFee ?? 0) + (invoice.brivelFee ?? 0));
+  const stripeFee = sum([...paid, ...back], (invoice) => invoice.stripeFee);
+  const brivelFee = sum([...paid, ...back], (invoice) => invoice.brivelFee);
   const late = asked.filter(
     (invoice) => !['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && isDeferred(invoice),
   );
@@ -122,7 +122,7 @@ export function reportTotals(
     invoicePaidCount: paid.length,
     refundedTotal: sum(refunded, amountAsked),
     transFee: sumOf([stripeFee, brivelFee]),
-    moneyReceived: sumOf([sum(paid, ({ clubIncome }) => clubIncome), -lost]),
+    moneyReceived: sum([...paid, ...back], netOf),
     totalStripeFee: stripeFee,
     totalBrivelFees: brivelFee,
     totalVat: sumOf(invoices.map(taxOf)),
@@ -148,25 +148,27 @@ export interface KindTotals {
   net: number;
 }
 
-/** Of what was paid. An invoice for several kinds is counted with none. */
+/** Of what was paid, less the fees for what went back. An invoice for several kinds is counted with none. */
 export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
   const groups = new Map<string, Invoice[]>();
   for (const invoice of invoices) {
     const kinds = kindsOf(invoice);
-    if (kinds.length !== 1 || !isReceived(invoice) || invoice.paidTimestamp < 1) continue;
+    const isCounted = isReceived(invoice) || (isBack(invoice) && netOf(invoice) < 0);
+    if (kinds.length !== 1 || !isCounted || invoice.paidTimestamp < 1) continue;
     const key = [kinds[0], invoice.clubSeasonId, ticketFor(invoice)].join();
     groups.set(key, [...(groups.get(key) ?? []), invoice]);
   }
   const totals = [...groups.values()].map((some): KindTotals => {
     const [first] = some as [Invoice];
     const eventType = ticketFor(first);
+    const kept = some.filter(isReceived);
     return {
       ...{ stripeProductTypeId: kindsOf(first)[0] ?? 0, clubSeasonId: first.clubSeasonId },
       ...(eventType && { eventType }),
-      items: some.length,
-      amount: sumOf(some.map(amountAsked)),
+      items: kept.length,
+      amount: sumOf(kept.map(amountAsked)),
       fee: sumOf(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
-      net: sumOf(some.map(({ clubIncome = 0 }) => clubIncome)),
+      net: sumOf(some.map(netOf)),
     };
   });
   return totals.sort((one, other) => other.amount - one.amount);
@@ -226,20 +228,22 @@ export function accountsReferenceOf(
   return [...new Set(noted)].join(', ') || stripeTransactionId;
 }
 
-const isRefunded = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
+/** Its money isn't there any more: it went back to who paid, or to another invoice of theirs. */
+const isBack = ({ refundedTimestamp }: Invoice) => refundedTimestamp > -1;
+const isRefunded = (invoice: Invoice) => isBack(invoice) && !invoice.isMoved;
 const isCreditNote = (invoice: Invoice) => invoice.paymentType === 'CREDIT' && !isRefunded(invoice);
 const isByHand = (invoice: Invoice) =>
-  ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isRefunded(invoice);
+  ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && !isBack(invoice);
 
 /** What the club has of it in the end. What went back cost its fees all the same. */
 export const netOf = (invoice: Invoice): number =>
-  isRefunded(invoice) ? -sumOf([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
+  isBack(invoice) ? -sumOf([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
 
 /** What it adds to the tax that the club owes: what was credited or went back makes that less. */
 export function taxOf(invoice: Invoice): number {
   const { paymentType, invoiceProducts, amount, amountVat = 0 } = invoice;
   if (paymentType === 'CREDIT') return -fromMinor(inMinor((invoiceProducts[0]?.vat ?? 0) * amount));
-  if (isRefunded(invoice)) return -amountVat;
+  if (isBack(invoice)) return -amountVat;
   return isPaid(invoice) && invoice.paidTimestamp > 0 ? amountVat : 0;
 }
 
@@ -249,6 +253,7 @@ export function spreadAmounts(row: ReportRow): { amount: number; credits: number
     const { totalAmount, credits, refunds } = row;
     return { amount: sumOf([totalAmount, -credits]), credits: -credits, refunds: -refunds };
   }
+  if (row.isMoved) return { amount: 0, credits: 0, refunds: 0 };
   const amount = amountAsked(row);
   if (row.paymentType === 'CREDIT') return { amount: 0, credits: -amount, refunds: 0 };
   return { amount, credits: 0, refunds: isRefunded(row) ? -amount : 0 };
@@ -278,12 +283,12 @@ export function dailySubTotals(
         sumOf(some.map((invoice) => of(invoice) ?? 0));
       subTotals.push({
         paidTimestamp: end.toMillis() - 10_000,
-        totalAmount: sum(amountAsked),
+        totalAmount: sum((invoice) => (invoice.isMoved ? 0 : amountAsked(invoice))),
         totalClubIncome: sum(({ clubIncome }) => clubIncome),
         totalBrivelFees: sum(({ brivelFee }) => brivelFee),
         totalStripeFee: sum(({ stripeFee }) => stripeFee),
         totalVatAmount: sum(({ amountVat }) => amountVat),
-        invoicePaidCount: some.length,
+        invoicePaidCount: some.filter(({ isMoved }) => !isMoved).length,
         byHand: sumOf(some.filter(isByHand).map(amountAsked)),
         credits: sumOf(some.filter(isCreditNote).map(amountAsked)),
         refunds: sumOf(some.filter(isRefunded).map(amountAsked)),

@@ -6,7 +6,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { amountDue, isCollected, planTotal } from '@common/invoices';
+import { amountDue, isCollected, planTotal, shownSum } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -66,32 +66,40 @@ export class SetMembershipService {
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       targetUserAccountId: first.userAccountId,
       notifyUser: notify,
+      before: shownSum(first),
     });
     if (updated && updated.length) return updated;
     await this.alerts.tell(undefined, 'payments.memberships.conflict');
     return false;
   }
 
-  /** Many, one after another. Answers with the new invoices of those for whom that worked. */
+  /**
+   * Many, one after another. Answers with the new invoices of those for whom that worked. `shown` are the invoices that the
+   * person has seen in the list: any other membership is replaced only when they say so.
+   */
   async setForAll(
     option: MembershipOption,
     people: readonly Person[],
     clubSeasonId: number,
     notify: boolean,
+    shown: ReadonlySet<number> = new Set(),
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
     const failed: string[] = [];
     const others: string[] = [];
     const paid: Invoice[][] = [];
+    const unseen: Asked[] = [];
     const say = (key: string, values: Record<string, unknown>) =>
       this.language.text(`payments.memberships.${key}`, values);
     await this.progress.each('payments.memberships.setting', people, async (person) => {
       const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
       const name = fullName(person);
       const rate = asked && people.length > 1 && rateOf(option, asked);
+      const isUnseen = asked && isAnotherDue(option, asked) && !shown.has(asked[0]!.stripeInvoiceId);
       // Who ticks many wants to mend a price, and hardly to charge students in full.
-      const invoices = asked && !rate ? await this.turnInto(option, asked, notify) : asked;
-      if (!invoices) failed.push(name);
+      const invoices = asked && !rate && !isUnseen ? await this.turnInto(option, asked, notify) : asked;
+      if (isUnseen) unseen.push({ person, invoices: asked });
+      else if (!invoices) failed.push(name);
       else if (hadPaid(option, invoices)) {
         paid.push(invoices);
         others.push(say(paidKey(invoices), { name }));
@@ -99,6 +107,13 @@ export class SetMembershipService {
       else made.set(person.userAccountId, invoices);
       if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
     });
+    if (unseen.length && (await this.askInstead(option, unseen))) {
+      for (const { person, invoices } of unseen) {
+        const changed = await this.turnInto(option, invoices, notify);
+        if (changed) made.set(person.userAccountId, changed);
+        else failed.push(fullName(person));
+      }
+    }
     const [person] = people;
     if (person && people.length === 1 && paid[0]) {
       const invoices = await this.askAsWell(option, person, paid[0], notify);
@@ -142,12 +157,25 @@ export class SetMembershipService {
 
   private async give(
     option: MembershipOption,
-    { userAccountId }: Person,
+    person: Person,
     clubSeasonId: number,
     notify: boolean,
   ): Promise<Invoice[] | false> {
-    const asked = await this.confirm(option, userAccountId, clubSeasonId, notify);
-    return asked && this.turnInto(option, asked, notify);
+    const invoices = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+    if (!invoices) return false;
+    const isSure = !isAnotherDue(option, invoices) || (await this.askInstead(option, [{ person, invoices }]));
+    return isSure && this.turnInto(option, invoices, notify);
+  }
+
+  /** A colleague may have given them another one a moment ago. */
+  private askInstead(option: MembershipOption, asked: readonly Asked[]): Promise<boolean> {
+    const list = asked
+      .map(
+        ({ person, invoices: [first] }) => `${fullName(person)}: “${first?.invoiceProducts[0]?.title ?? ''}”`,
+      )
+      .join('\n');
+    const question = this.language.text('payments.memberships.asked', { list, title: titleOf(option) });
+    return this.alerts.confirm(undefined, question, 'Ok');
   }
 
   /** Who was asked for another membership or price before, and hasn't paid it, is asked for this one instead. */
@@ -161,7 +189,7 @@ export class SetMembershipService {
     return this.clubInvoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
-      ...{ targetUserAccountId: first.userAccountId, notifyUser },
+      ...{ targetUserAccountId: first.userAccountId, notifyUser, before: shownSum(first) },
     });
   }
 
@@ -230,6 +258,15 @@ export class SetMembershipService {
     return this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
   }
 }
+
+/** What somebody was asked for before. */
+interface Asked {
+  person: Person;
+  invoices: Invoice[];
+}
+
+const isAnotherDue = ({ title }: MembershipOption, [first]: Invoice[]) =>
+  !!first && !isSettled(first) && first.invoiceProducts.every((line) => line.title !== title);
 
 const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || isCollected(invoice);
 

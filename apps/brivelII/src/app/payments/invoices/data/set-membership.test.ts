@@ -53,12 +53,15 @@ it('gives many members another membership than the one that they haven’t paid'
   const { userAccountId } = junior!.stripeInvoiceItems[0]!;
   expect(memberships(userAccountId)).toEqual([['Junior membership', 95]]);
   const person = { userAccountId, firstName: 'Urszula', lastName: 'Sharma' };
-  const made = await TestBed.inject(SetMembershipService).setForAll(
-    option,
-    [person],
-    season.clubSeasonId,
-    false,
-  );
+  const set = (shown?: Set<number>) =>
+    TestBed.inject(SetMembershipService).setForAll(option, [person], season.clubSeasonId, false, shown);
+  // A colleague may have given it a moment ago: what the list didn't show stays, unless somebody says so.
+  const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  await set();
+  expect(asked).toHaveBeenCalledOnce();
+  expect(memberships(userAccountId)).toEqual([['Junior membership', 95]]);
+  const made = await set(new Set([junior!.stripeInvoiceId]));
+  expect(asked).toHaveBeenCalledOnce();
 
   expect(made.get(userAccountId)?.map(({ amount }) => amount)).toEqual([180]);
   expect(memberships(userAccountId)).toEqual([['Adult membership', 180]]);

@@ -43,8 +43,8 @@ export class UnpaidWishesService {
     );
     const known = left.find((invoice) => costsTheSame(invoice, request));
     if (known) return [known];
-    for (const { stripeInvoiceId } of left.filter((invoice) => !isGift(invoice))) {
-      if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) return false;
+    for (const wish of left.filter((invoice) => !isGift(invoice))) {
+      if ((await this.invoices.deleteStripeInvoice(wish)) === false) return false;
     }
     return this.invoices.createInvoices(request);
   }
@@ -71,8 +71,8 @@ export class UnpaidWishesService {
       'unpaidWish.keep',
     );
     if (!isTakenBack) return false;
-    for (const { stripeInvoiceId } of open) {
-      if ((await this.invoices.deleteStripeInvoice(stripeInvoiceId)) === false) return false;
+    for (const order of open) {
+      if ((await this.invoices.deleteStripeInvoice(order)) === false) return false;
     }
     return true;
   }

@@ -417,7 +417,9 @@ export class PaymentCentreReportsPage {
       case 'productDetail':
         return [
           (row.amendedAmountTimestamp ?? -1) > -1 ? this.say('amended') : '',
-          row.refundedTimestamp > -1 ? this.language.text('payments.status.refunded') : '',
+          row.refundedTimestamp > -1
+            ? this.language.text(`payments.status.${row.isMoved ? 'moved' : 'refunded'}`)
+            : '',
           [row.productTitle, this.instalment(row), row.invoiceEvent?.title].filter(Boolean).join(', '),
           row.collectedByContact
             ? this.say('takenBy', {

@@ -388,7 +388,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     this.inProgress.set(option.stripeProductId);
     try {
       if (this.multiSelect()) {
-        const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify);
+        const shown = this.cps.shownInvoices();
+        const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify, shown);
         // Who gave it to nobody can try again.
         return await (made.size ? this.finish({ byMember: made }) : this.lookAgain());
       }

@@ -6,6 +6,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { Known } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type {
   ClubSeason,
   ConcessionType,
@@ -31,7 +32,7 @@ export interface ProductNeed {
 }
 
 /** A member in a table, or something about one, such as an invoice. */
-export type SelectedRow = Contact | { contact: Contact };
+export type SelectedRow = Contact | { contact: Contact; invoices?: readonly Invoice[] };
 
 const SEASONS_HOLD = 10_000;
 /** Apps stay open for weeks, and the club may have gone on to its next season meanwhile. */
@@ -350,6 +351,14 @@ export class ClubProductsService {
   /** The rows that are ticked in a table, to write to their members. */
   setSelectedUsers(rows: readonly SelectedRow[]): void {
     this.selectedUsers.next(rows);
+  }
+
+  /** What the table says that the ticked members were asked to pay. */
+  shownInvoices(): ReadonlySet<number> {
+    const invoices = this.selectedUsers.value.flatMap((row) =>
+      'contact' in row ? (row.invoices ?? []) : [],
+    );
+    return new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   }
 
   /** The members of the ticked rows, each once, now and after every change. */

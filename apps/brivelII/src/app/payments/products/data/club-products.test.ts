@@ -230,7 +230,7 @@ it('reads a report of memberships once, and then what has changed', async () => 
   const times = () => sent('getMembershipInvoiceReport').map(({ syncTimestamp }) => syncTimestamp);
   expect(times()).toEqual([undefined, 30, 30]);
   answers['deleteStripeInvoice'] = { deletedStripeInvoiceId: 4 };
-  await invoices.deleteStripeInvoice(4);
+  await invoices.deleteStripeInvoice({ stripeInvoiceId: 4, amount: 9 });
   answers['getMembershipInvoiceReport'] = { stripeInvoices: [] };
   expect(await read()).toHaveLength(2);
   expect(times().at(-1)).toBe(40);

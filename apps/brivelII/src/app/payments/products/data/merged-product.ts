@@ -23,6 +23,17 @@ export function mergedProduct(edited: Product, opened: Product, latest: Product)
   return { ...mergedPrice(used(edited), used(opened), latest), concessionaryProducts };
 }
 
+/** The price that somebody else has changed meanwhile, and the person as well, each to another one. */
+export function overruledPrice(edited: Product, opened: Product, latest: Product): Price | undefined {
+  const rowOf = (product: Product, id: number) =>
+    [product, ...product.concessionaryProducts].find((row) => row.stripeProductId === id);
+  return [edited, ...edited.concessionaryProducts].flatMap((mine: Price) => {
+    const [before, now] = [opened, latest].map((product) => rowOf(product, mine.stripeProductId));
+    const isOther = (one: Price, other: Price) => changedNames(one, other).some((name) => price.test(name));
+    return before && now && isOther(mine, before) && isOther(now, before) && isOther(mine, now) ? now : [];
+  })[0];
+}
+
 function mergedPrice<Row extends Price>(mine: Row, before: Row, latest: Row): Row {
   const hasNewPrice = changedNames(mine, before).some((name) => price.test(name));
   const others = Object.entries(hasNewPrice ? mine : latest).filter(([name]) => price.test(name));

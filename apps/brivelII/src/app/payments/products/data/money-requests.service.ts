@@ -33,7 +33,7 @@ export class MoneyRequestsService {
     return toldAs(this.toasts, answer, words, what);
   }
 
-  /** Who tries `what` again needs no word any more of an answer that got lost. */
+  /** Who tries `what` again needs no word any more of how it went before. */
   triedAgain(what: string): void {
     void this.toasts.dismiss(what);
   }

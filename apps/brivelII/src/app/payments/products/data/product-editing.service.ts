@@ -3,6 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -13,12 +14,13 @@ import type {
   ClubSeason,
   Concession,
   ConcessionType,
+  Price,
   Product,
   ProductTypeRecord,
 } from '@common/wire/payments/products';
 import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
-import { mergedProduct } from './merged-product';
+import { mergedProduct, overruledPrice } from './merged-product';
 import { setupNewProduct } from './new-product';
 import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
@@ -50,6 +52,7 @@ export class ProductEditingService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly media = inject(ClubMediaService);
+  private readonly money = inject(MoneyService);
   private readonly rights = inject(RightsService);
   private readonly teams = inject(ProductTeamsService);
   private readonly toasts = inject(ToastService);
@@ -113,6 +116,8 @@ export class ProductEditingService {
     const found = stored ? await this.cps.getStripeProduct([stored.stripeProductId], true) : [];
     if (!found) return false;
     const [latest] = found;
+    const other = stored && latest && overruledPrice(edited, stored, latest);
+    if (other && !(await this.askToReplace(other, latest))) return false;
     const product = stored && latest ? mergedProduct(edited, stored, latest) : edited;
     const concessions = product.concessionaryProducts
       .filter(isAskedFor)
@@ -131,6 +136,12 @@ export class ProductEditingService {
     // Else the person reads why a concession is still there.
     if (isWhole) void this.toasts.presentToast('productEditor.saved');
     return answer.stripeProduct;
+  }
+
+  private askToReplace({ cost }: Price, { currency }: Product): Promise<boolean> {
+    const price = this.money.format(cost, currency);
+    const text = this.language.text('productEditor.priceChanged', { price });
+    return this.alerts.confirm(undefined, text, 'productEditor.replacePrice');
   }
 
   /** Who pays less joins the same teams. Only in some clubs a concession can lead to others. */

@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import type { Product } from '@common/wire/payments/products';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
@@ -41,7 +42,15 @@ it('leaves what another administrator has changed of a product meanwhile', async
   if (!setup) throw new Error('It is not there');
   products.set(id, { ...hoodie, description: 'Softer', instalmentCount: 2, instalmentCost: 16 });
   const displayOptions = setup.product.displayOptions ?? {};
-  const saved = editing.save({ ...setup.product, displayOptions, cost: 35, costCash: 35 }, setup.stored);
+  const save = () => editing.save({ ...setup.product, displayOptions, cost: 35, costCash: 35 }, setup.stored);
+  // Both have changed what it costs.
+  const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  const left = save();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await left).toBe(false);
+  expect(products.get(id)).toMatchObject({ cost: hoodie.cost, instalmentCount: 2 });
+  asked.mockResolvedValue(true);
+  const saved = save();
   await vi.advanceTimersByTimeAsync(1000);
   expect(await saved).toMatchObject({ description: 'Softer', cost: 35, instalmentCount: 1 });
   expect(products.get(id)).toMatchObject({ description: 'Softer', cost: 35, title: 'Club hoodie' });
