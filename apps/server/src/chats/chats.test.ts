@@ -13,7 +13,7 @@ import { chatsOf } from './state';
 
 function server() {
   const world = new World();
-  const pushed: { userIds?: number[]; method: string }[] = [];
+  const pushed: { userIds?: number[]; method: string; data?: unknown }[] = [];
   world.deliver = (push) => pushed.push(push);
   const answering = new Answering(world);
   const ask = async (name: string, method: string, fields: object = {}) => {
@@ -265,6 +265,58 @@ it('leaves unread what waits for somebody who writes to many, and read what they
   await ask('Gwenllian Prys-Abercrombie', 'viewedMessage', seen);
   await ask('Gwenllian Prys-Abercrombie', 'sendMessage', { ...said, conversationId, sentLocal: 7 });
   expect(await state()).toEqual([0, true]);
+});
+
+it('tells each device of a person what they have read, and what is left after a receipt that waited', async () => {
+  const { world, pushed, ask, chat } = server();
+  const noor = 'Noor Haddad';
+  const { key, messages } = chat('Women’s 2nds');
+  const { conversationMessageId } = messages.at(-1)!;
+  const count = async () => (await ask(noor, 'getConversation', key)).newMessages;
+  const news = async (syncTimestamp: number) => {
+    const asked = { syncTimestamp, timezoneOffset: 0, clubs: ['saltmarsh'] };
+    const { conversations } = await ask(noor, 'syncConversations', asked);
+    return conversations.map(({ title }: { title: string }) => title);
+  };
+  const sees = (waited = 0) => {
+    const fields = { ...key, conversationMessageId, metadata: { uuid: crypto.randomUUID(), waited } };
+    return ask(noor, 'viewedMessage', fields);
+  };
+  const start = Date.now();
+  expect(await news(start)).toEqual([]);
+  await ask('Maëlle Kowalczyk', 'sendMessage', { ...said, ...key });
+  chatsOf(world).all.get(key.conversationId)!.edited = 0;
+  pushed.length = 0;
+  await sees();
+  expect(await news(start)).toEqual(['Women’s 2nds']);
+  expect(await count()).toBe(1);
+  const told = pushed.filter(({ userIds }) => userIds?.includes(world.personNamed(noor).userAccountId));
+  expect(told.at(-1)).toMatchObject({ data: { counted: { newMessages: 1 } } });
+
+  const { latestMessageId } = await ask(noor, 'getConversation', key);
+  await ask(noor, 'viewedMessage', { ...key, conversationMessageId: latestMessageId });
+  await ask(noor, 'markUnread', key);
+  await sees(3_600_000);
+  expect(await count()).toBe(1);
+  await sees();
+  expect(await count()).toBe(0);
+});
+
+it('writes to all others when somebody among them has left or still waits to be let in', async () => {
+  const { world, ask } = server();
+  const admin = 'Gwenllian Prys-Abercrombie';
+  const [own, noor, wren] = [admin, 'Noor Haddad', 'Wren Ito'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const send = (name: string, ...userAccountIds: (number | undefined)[]) =>
+    ask(name, 'sendMessageMkII', { ...said, conversationHash: 'broadcast', broadcast: true, userAccountIds });
+  const stranger = 999_999;
+  world.membership('saltmarsh', wren!)!.waiting = { since: 0, teamId: 0, message: '' };
+  expect(await send(admin, noor, wren, stranger)).toMatchObject({ sentTo: 2, missed: 1 });
+  // Nobody else is told who waits.
+  expect(await send('Jó Baptista', wren)).toBe('None of them is in the club any more');
+  // That is no test of how it looks.
+  expect(await send(admin, own, stranger)).toBe('None of them is in the club any more');
 });
 
 it('writes once to a parent who gets it for a child who can’t sign in, too', async () => {

@@ -35,8 +35,10 @@ export interface Chat {
   edited: number;
   /** When messages were changed after they came, by their id. */
   changed: Map<number, number>;
-  /** Who has put it back to the unread ones. */
-  markedUnread: Set<number>;
+  /** Who has put it back to the unread ones, and when. */
+  markedUnread: Map<number, number>;
+  /** When each last said what they have read: their other devices learn it at their next start. */
+  read: Map<number, number>;
   /** Title and people as they were when somebody left, who hears of no later ones. */
   leftAt: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
@@ -81,7 +83,8 @@ export class Chats {
       messages: [],
       edited: time,
       changed: new Map(),
-      markedUnread: new Set(),
+      markedUnread: new Map(),
+      read: new Map(),
       leftAt: new Map(),
     };
     for (const id of this.withGuardians(club, userIds)) this.enter(chat, id, time);
@@ -337,7 +340,6 @@ export class Chats {
   viewed(chat: Chat, member: KeptMember, named: number, time = Date.now()): void {
     const id = Math.min(named, chat.messages.at(-1)?.conversationMessageId ?? 0);
     this.delivered(chat, member, id, time);
-    chat.markedUnread.delete(member.userAccountId);
     if (id > member.viewedId) Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
   }
 

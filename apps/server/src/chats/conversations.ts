@@ -25,7 +25,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     return {
       conversations: chats
         .of(userId)
-        .filter((chat) => chat.edited >= syncTimestamp && clubs.includes(chats.clubFor(chat, userId)))
+        .filter((chat) => Math.max(chat.edited, chat.read.get(userId) ?? 0) >= syncTimestamp)
+        .filter((chat) => clubs.includes(chats.clubFor(chat, userId)))
         .map((chat) => chats.show(chat, userId)),
     };
   }),
@@ -135,7 +136,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   ),
   markUnread: allow('account', ({ conversationId }, session) => {
     const access = reading({ conversationId }, session);
-    access.chat.markedUnread.add(session.userId);
+    access.chat.markedUnread.set(session.userId, session.saidAt);
     return mark(access, session, {});
   }),
 };

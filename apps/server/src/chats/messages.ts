@@ -9,7 +9,8 @@ import {
   type OutgoingMessage,
   type SentMessage,
 } from '@common/wire/chats';
-import { acceptedAmong } from '../contacts/doors';
+import { cameHere } from '../check-in/rights';
+import { reachableAmong } from '../contacts/doors';
 import { anyOf, isAfter, isIt, isNone } from '../doors';
 import { wantsMessages } from '../events/tell';
 import { allow, type Fields, type Handlers, insist, type Named, Session } from '../handlers';
@@ -130,9 +131,17 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const access = reading(key, session);
     const { conversationMessageId: id } = seenMessage(session, access, conversationMessageId);
     const viewedTimestamp = Date.now();
-    access.chats.viewed(access.chat, access.own, id, viewedTimestamp);
+    const { chats, chat, own } = access;
+    const { world, club, userId } = session;
+    chats.viewed(chat, own, id, viewedTimestamp);
+    if (!session.isOlderThan(chat.markedUnread.get(userId))) chat.markedUnread.delete(userId);
+    chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
+    // It may have waited for a network: what came meanwhile is new on all devices of the person, the asking one included.
+    const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
+    const counted = { newMessages, countedId: latestMessageId ?? 0 };
+    world.push('viewedMessage', club, { ...receipt, counted }, [userId]);
     return {};
   }),
   openedConversation: allow('account', (key, session) => {
@@ -285,16 +294,18 @@ function postToEach(
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
-  const members = acceptedAmong(session, userAccountIds);
+  const members = reachableAmong(session, userAccountIds);
   // The support's people are in other clubs.
   const asked = isSupport(session)
     ? writersToSupport(chats, userAccountIds)
     : members.map((one) => one.userAccountId);
   // Who writes to nobody but themself tries out how it looks.
-  const isTest = asked.length > 0 && asked.every((id) => id === userId);
+  const isTest = userAccountIds.length > 0 && userAccountIds.every((named) => isIt(named, userId));
   const people = isTest ? asked : asked.filter((id) => id !== userId);
-  const isWhole = asked.length === new Set(userAccountIds).size;
-  insist(people.length && isWhole, 'Choose who should get this message');
+  insist(userAccountIds.length, 'Choose who should get this message');
+  // Who has left since the list was made keeps it from nobody else.
+  insist(people.length, 'None of them is in the club any more');
+  const missed = new Set(userAccountIds).size - asked.length;
   // Who shared one in a season that is over may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(
@@ -305,7 +316,11 @@ function postToEach(
       one.roles.some(({ teamId }) => teams.has(teamId)),
   );
   insist(
-    session.plansEvents || near || people.length === 1 || people.every((id) => mayAsk(session, id)),
+    session.plansEvents ||
+      near ||
+      people.length === 1 ||
+      people.every((id) => mayAsk(session, id)) ||
+      cameHere(session, people),
     'Only managers may write to many people outside their teams',
   );
 
@@ -343,10 +358,11 @@ function postToEach(
   const places = reached.map((id) => oneToOne(chats, session, id));
   const sent = places.map((chat) => deliver({ chats, chat }, session, { ...written, ...marks }));
   if (copyViaEmail) mailCopies(session, willing, written, places);
-  if (!record) return sent[0] as SentMessage;
+  const reach = { sentTo: people.length, missed };
+  if (!record) return { ...(sent[0] as SentMessage), ...reach };
   const own = chats.showMessage(access.chat as Chat, record, userId);
   session.push('sendMessage', own, [userId]);
-  return { ...(sent[0] as SentMessage), ...own };
+  return { ...(sent[0] as SentMessage), ...own, ...reach };
 }
 
 function mailCopies(

@@ -62,6 +62,18 @@ export function acceptedAmong(
   return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
 }
 
+/** Those of many to whom somebody may write: also who waits to be let in, if that is theirs to know. */
+export function reachableAmong(session: Session, named: readonly (Named | number)[]): Member[] {
+  const { world, club } = session;
+  const isAsked = anyOf(named);
+  const view = new View(session);
+  return world
+    .members(club)
+    .filter(
+      (found) => isAsked(found.userAccountId) && (!found.waiting || view.knows(view.contacts.contact(found))),
+    );
+}
+
 /** Who has one is for those who set up the club. */
 export function hasOffice({ world, club }: Session, found: Member): boolean {
   const { access = {} } = new Contacts(world, club).contact(found).address.clubAccesses ?? {};

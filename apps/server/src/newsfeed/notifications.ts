@@ -184,23 +184,27 @@ class Notifications {
     for (const [userId, list] of this.byPerson) {
       const over = new Set(list.filter((one) => isOver(one, userId)));
       if (!over.size) continue;
-      this.byPerson.set(
-        userId,
-        list.filter((one) => !over.has(one)),
-      );
-      const ids = [...over].map(({ interactionNotificationId }) => interactionNotificationId);
-      this.takenBack.set(userId, [...this.takenBackFrom(userId), ...ids].slice(-100));
+      this.drop(userId, over);
     }
+  }
+
+  /** Devices that still show them hear of it with the next list. */
+  private drop(userId: number, gone: ReadonlySet<Notification>): void {
+    const rest = this.listOf(userId).filter((one) => !gone.has(one));
+    this.byPerson.set(userId, rest);
+    const ids = [...gone].map(({ interactionNotificationId }) => interactionNotificationId);
+    this.takenBack.set(userId, [...this.takenBackFrom(userId), ...ids].slice(-100));
   }
 
   takenBackFrom(userId: number): number[] {
     return this.takenBack.get(userId) ?? [];
   }
 
-  remove(userId: number, named: Named): void {
-    const list = this.all(userId);
-    const index = list.findIndex(({ interactionNotificationId }) => isIt(named, interactionNotificationId));
-    if (index >= 0) list.splice(index, 1);
+  remove(userId: number, named: Named): Pick<Notification, 'interactionNotificationId'> | undefined {
+    const found = this.all(userId).find((one) => isIt(named, one.interactionNotificationId));
+    if (!found) return undefined;
+    this.drop(userId, new Set([found]));
+    return { interactionNotificationId: found.interactionNotificationId };
   }
 
   private person(userAccountId: number): NotificationPerson {

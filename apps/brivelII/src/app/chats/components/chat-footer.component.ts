@@ -20,7 +20,13 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
-import { type Attachment, type BotOptions, ChatType, type Conversation } from '@common/wire/chats';
+import {
+  type Attachment,
+  type BotOptions,
+  ChatType,
+  type Conversation,
+  type Draft,
+} from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -102,10 +108,7 @@ export class ChatFooterComponent {
   constructor() {
     effect(() => {
       this.conversationId();
-      untracked(() => {
-        this.takeDraft(this.chat().pendingMessageText);
-        this.pendingAttachments.set(this.chat().pendingDocuments ?? []);
-      });
+      untracked(() => this.takeDraft(this.chat()));
     });
     this.chats.prepared
       .pipe(
@@ -130,10 +133,11 @@ export class ChatFooterComponent {
     });
   }
 
-  private takeDraft(draft?: string): void {
-    const { prepared, typed } = partsOfDraft(draft);
+  private takeDraft({ pendingMessageText, pendingMarkup, pendingDocuments }: Draft): void {
+    const { prepared, typed } = partsOfDraft(pendingMessageText);
     this.text.set(typed);
-    this.preText.set(prepared + (this.chat().pendingMarkup ?? ''));
+    this.preText.set(prepared + (pendingMarkup ?? ''));
+    this.pendingAttachments.set(pendingDocuments ?? []);
   }
 
   protected changeInput(text: string): void {

@@ -76,12 +76,12 @@ export class BroadcastService {
     return only([this.user.getCurrentUser().userAccountId]);
   }
 
-  /** One to one to the people, and into each chat. Answers with where the sender finds it. */
+  /** One to one to the people, and into each chat. Answers with where the sender finds it, and how many got it. */
   async sendBroadcast(
     message: ConversationMessage,
     { userAccountIds, chats, linkedTeamIds }: Reached,
     list: Omit<BroadcastList, 'linkedTeamIds'>,
-  ): Promise<number | undefined> {
+  ): Promise<Partial<Pick<SentMessage, 'conversationId' | 'sentTo' | 'missed'>>> {
     let sent: SentMessage | undefined;
     if (userAccountIds.length) {
       sent = await this.chats.sendMessageMkII(message, undefined, true, true, userAccountIds, undefined, {
@@ -100,7 +100,7 @@ export class BroadcastService {
     });
     if (refused?.byAll && !userAccountIds.length) throw new RequestError(refused.text);
     if (refused) void this.toasts.presentToastWithOptions(refused.text);
-    return sent?.conversationId ?? chats.filter(isChat)[0]?.conversationId;
+    return sent ?? { conversationId: chats.filter(isChat)[0]?.conversationId };
   }
 
   async sendNotification(

@@ -58,7 +58,7 @@ it('sends a test to the sender alone', async () => {
   const { broadcasts, chats, world, userAccountId } = await open();
   const sent = broadcasts.sendBroadcast(chats.newMessage('Does it look right?'), broadcasts.oneself(), {});
   await vi.advanceTimersByTimeAsync(3000);
-  const { members, messages } = chatsOf(world).all.get((await sent) ?? 0) ?? {};
+  const { members, messages } = chatsOf(world).all.get((await sent).conversationId ?? 0) ?? {};
   expect(members?.map((member) => member.userAccountId)).toEqual([userAccountId]);
   expect(messages?.at(-1)?.message).toBe('Does it look right?');
 });

@@ -111,7 +111,9 @@ export class ChatUtilsService {
       case ChatType.SUPPORT: {
         // Right after the start nobody knows yet who runs the club.
         const isAdministrator = await this.access.may('clubAdmin');
-        const wantsSupport = isAdministrator || (await this.supportQuestion.ask(this.supportContact));
+        // Who waits to be let in sees nobody who runs it.
+        const isDecided = isAdministrator || isWaiting(user);
+        const wantsSupport = isDecided || (await this.supportQuestion.ask(this.supportContact));
         return wantsSupport ? this.clubs.SUPPORT_USER.userAccountId : undefined;
       }
       default:

@@ -479,7 +479,7 @@ it('prepares a text before what the person has begun to write, also in an open c
   const { chats, list } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
   const drafts: string[] = [];
-  chats.prepared.subscribe(({ draft }) => drafts.push(draft));
+  chats.prepared.subscribe(({ draft }) => drafts.push(draft.pendingMessageText ?? ''));
   chats.keepDraft(conversationId, { pendingMessageText: 'About the bus' });
   for (const text of ['Can you play?', 'Can you train?']) {
     void chats.prepareMessage(conversationId, text);

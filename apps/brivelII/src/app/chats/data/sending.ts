@@ -1,4 +1,4 @@
-import { inject, Injector } from '@angular/core';
+import { DestroyRef, inject, Injector } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
@@ -15,12 +15,14 @@ import {
   type Conversation,
   type ConversationMessage,
   type ConversationUser,
+  type Draft,
   type OutgoingMessage,
   POLL_TIME_MESSAGE,
   type Receipt,
   type SentMessage,
 } from '@common/wire/chats';
 import { signedOutWords } from '@common/wire/connection';
+import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, filter, firstValueFrom, map, merge, race, Subject, timer } from 'rxjs';
 import { joinedLater } from './chat-list';
 import { keyOf } from './conversations';
@@ -29,6 +31,7 @@ import { isSent } from './message-merge';
 import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
 import { addressee, personalised } from './message-view';
 import { Messages, withLatest } from './messages';
+import { draftOf } from './stored-conversations.service';
 
 const VIEWED_PAUSE = 2000;
 const TYPING_PAUSE = 3000;
@@ -42,8 +45,12 @@ const CLUB_PAUSE = 10_000;
 /** How long it shows that a message to many has gone out. */
 const SENT_SHOWS = 2000;
 
-/** What waits in a conversation to be sent. */
-export type Draft = Pick<Conversation, 'pendingMessageText' | 'pendingMarkup' | 'pendingDocuments'>;
+/** What somebody is writing in one tab, for the others. */
+interface DraftNews {
+  userAccountId: number;
+  conversationId: number;
+  draft: Draft;
+}
 
 /** The person's messages on their way out, those of others coming in, and who has seen what. */
 export abstract class Sending extends Messages {
@@ -58,8 +65,8 @@ export abstract class Sending extends Messages {
 
   /** Each conversation's messages leave one after another, in the order in which they were written. */
   private readonly leaving = new Map<number, Promise<unknown>>();
-  /** Another page has prepared a text for a conversation, which may be open. */
-  readonly prepared = new Subject<{ conversationId: number; draft: string }>();
+  /** Another page or tab has written something for a conversation, which may be open. */
+  readonly prepared = new Subject<{ conversationId: number; draft: Draft }>();
   private readonly preparedTexts = new Map<number, string>();
   /** When each message was reported as seen. */
   protected readonly viewedAt = new Map<number, number>();
@@ -71,12 +78,18 @@ export abstract class Sending extends Messages {
   private messageQueuedThisSession = false;
   private readonly drafted = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
+  /** The app's other tabs, in which the same chat may be open. */
+  private readonly tabs?: BroadcastChannel;
 
   constructor() {
     super();
     this.newMessageSubscribe();
     this.statusSubscribes();
     this.messageStatusSubscribes();
+    if (!('BroadcastChannel' in globalThis)) return;
+    this.tabs = new BroadcastChannel('drafts');
+    this.tabs.onmessage = ({ data }: MessageEvent<DraftNews>) => this.heardOf(data);
+    inject(DestroyRef).onDestroy(() => this.tabs?.close());
   }
 
   /** A message of the signed-in person, ready to be sent. */
@@ -106,15 +119,17 @@ export abstract class Sending extends Messages {
   /** Has the next message answer this one, or none. */
   async quote(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
     await this.stored.change(conversationId, (chat) => ({ ...chat, pendingQuotedMessage: message }));
+    this.tellTabs(conversationId);
   }
 
   /** Keeps what is being written; it is stored once the person pauses. */
   keepDraft(conversationId: number, draft: Draft): void {
     this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
+    this.tellTabs(conversationId);
     this.drafted.add(conversationId);
     clearTimeout(this.draftTimer);
     this.draftTimer = setTimeout(() => {
-      for (const id of this.drafted) this.quietly(this.stored.change(id, (chat) => ({ ...chat })));
+      for (const id of this.drafted) this.quietly(this.stored.keepDraft(id));
       this.drafted.clear();
     }, DRAFT_PAUSE);
   }
@@ -127,7 +142,20 @@ export abstract class Sending extends Messages {
       pendingMessageText: withDraft(message, chat.pendingMessageText, before),
     }));
     this.preparedTexts.set(conversationId, message);
-    this.prepared.next({ conversationId, draft: changed?.pendingMessageText ?? message });
+    this.prepared.next({ conversationId, draft: changed ?? { pendingMessageText: message } });
+    this.tellTabs(conversationId);
+  }
+
+  private tellTabs(conversationId: number): void {
+    const { userAccountId } = this.user.getCurrentUser();
+    const draft = draftOf(this.stored.get(conversationId));
+    this.tabs?.postMessage({ userAccountId, conversationId, draft } satisfies DraftNews);
+  }
+
+  private heardOf({ userAccountId, conversationId, draft }: DraftNews): void {
+    if (userAccountId !== this.user.getCurrentUser().userAccountId) return;
+    this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
+    this.prepared.next({ conversationId, draft });
   }
 
   /** Shows a message in its conversation at once, while its files still go up. */
@@ -405,10 +433,10 @@ export abstract class Sending extends Messages {
   }
 
   /** A conversation that support staff work through keeps its count when they only look at it. */
-  private leftToResolve({ messages, userConversationData: own }: Conversation): number {
+  private leftToResolve({ messages, userConversationData: own }: Conversation, unread = 0): number {
     const isWorkedThrough =
       this.user.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
-    if (!isWorkedThrough || !own) return 0;
+    if (!isWorkedThrough || !own) return unread;
     const others = messages.filter(
       ({ conversationMessageId, userAccountId }) =>
         conversationMessageId > own.viewedId && userAccountId !== own.userAccountId,
@@ -693,10 +721,10 @@ export abstract class Sending extends Messages {
   }
 
   private async mark(
-    receipt: Receipt & { deliveredTimestamp?: number; viewedTimestamp?: number },
+    receipt: Receipt & { deliveredTimestamp?: number } & Partial<Push<'viewedMessage'>>,
   ): Promise<void> {
     const { conversationId, userAccountId, conversationMessageId: id } = receipt;
-    const { deliveredTimestamp, viewedTimestamp } = receipt;
+    const { deliveredTimestamp, viewedTimestamp, counted } = receipt;
     const isOwn = userAccountId === this.user.getCurrentUser().userAccountId;
     const marks = viewedTimestamp
       ? { viewedId: id, viewedDateTimestamp: viewedTimestamp }
@@ -706,8 +734,12 @@ export abstract class Sending extends Messages {
       (viewedTimestamp ? user.viewedId : user.deliveredId) > id ? user : { ...user, ...marks };
     await this.stored.change(conversationId, (chat) => ({
       ...chat,
-      // Seen on another device.
-      ...(isOwn && viewedTimestamp && { newMessages: this.leftToResolve(chat) }),
+      // Who has seen more here by now has told the server, which counts anew.
+      ...(counted &&
+        id >= (chat.userConversationData?.viewedId ?? 0) && {
+          newMessages: this.leftToResolve(chat, counted.newMessages),
+          countedId: Math.max(counted.countedId, chat.countedId ?? 0),
+        }),
       ...(isOwn && chat.userConversationData && { userConversationData: marked(chat.userConversationData) }),
       conversationUsers: chat.conversationUsers.map((user) =>
         user.userAccountId === userAccountId ? marked(user) : user,

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { StoreCollection, type StoreRows } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, Draft } from '@common/wire/chats';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { isNews } from './chat-list';
 import { ChatMergeWorkerService } from './chat-merge-worker.service';
@@ -59,10 +59,12 @@ export class StoredConversationsService {
   }
 
   async load(): Promise<void> {
-    const [rows, unsent] = await Promise.all([
+    const [rows, unsent, drafts] = await Promise.all([
       this.store.getCollectionData(StoreCollection.CONVERSATIONS),
       this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES),
+      this.store.getCollectionData(StoreCollection.DRAFTS),
     ]);
+    await this.moveDrafts(rows.filter(hasDraft));
     await this.rename(unsent.filter(({ uuid, message }) => uuid !== keyOf(message)));
     for (const row of rows) {
       const { pages, ...conversation } = row;
@@ -71,7 +73,11 @@ export class StoredConversationsService {
         .filter(({ conversationId }) => conversationId === conversation.conversationId);
       this.held.set(conversation.conversationId, {
         // Until it is opened, the last message stands for all.
-        conversation: { ...conversation, messages: withWaiting(latestOf(conversation), waiting) },
+        conversation: {
+          ...conversation,
+          ...draftOf(drafts.find(({ conversationId: id }) => id === conversation.conversationId) ?? row),
+          messages: withWaiting(latestOf(conversation), waiting),
+        },
         pages: pages.map((from) => ({ from })),
       });
     }
@@ -88,6 +94,15 @@ export class StoredConversationsService {
       collectionName,
       rows.map(({ uuid }) => uuid),
     );
+  }
+
+  /** They were kept in the rows of their conversations. */
+  private async moveDrafts(rows: Row[]): Promise<void> {
+    if (!rows.length) return;
+    const drafts = rows.map((row) => ({ conversationId: row.conversationId, ...draftOf(row) }));
+    await this.store.updateStore({ collectionName: StoreCollection.DRAFTS, row: drafts });
+    const row = rows.map((old) => ({ ...old, ...draftOf() }));
+    await this.store.updateStore({ collectionName: StoreCollection.CONVERSATIONS, row });
   }
 
   /** Answers the changed record, or the present one when nothing changed. */
@@ -124,6 +139,7 @@ export class StoredConversationsService {
     this.publishSoon();
     await this.store.dropRows(StoreCollection.CONVERSATIONS, conversationIds);
     await this.store.dropRows(StoreCollection.CONVERSATION_MESSAGES, names);
+    await this.store.dropRows(StoreCollection.DRAFTS, conversationIds);
   }
 
   /** Shows a change that is not worth writing. */
@@ -133,6 +149,15 @@ export class StoredConversationsService {
     if (!held || !shown) return;
     held.conversation = { ...shown, messages: held.conversation.messages };
     this.publishSoon();
+  }
+
+  /** Writes what is being written in a conversation, as it is shown. */
+  async keepDraft(conversationId: number): Promise<void> {
+    const conversation = this.get(conversationId);
+    if (!conversation) return;
+    const collectionName = StoreCollection.DRAFTS;
+    if (!hasDraft(conversation)) await this.store.dropRows(collectionName, [conversationId]);
+    else await this.store.updateStore({ collectionName, row: { conversationId, ...draftOf(conversation) } });
   }
 
   /** Writes a message to the device at once; its place in the conversation may take a moment. */
@@ -323,6 +348,8 @@ export class StoredConversationsService {
     await Promise.all([
       this.writePages(conversation.conversationId, pages),
       this.writeUnsent(before, held.conversation),
+      draftFields.some((field) => before[field] !== conversation[field]) &&
+        this.keepDraft(conversation.conversationId),
       this.store.updateStore({
         collectionName: StoreCollection.CONVERSATIONS,
         row: [toRow(held)],
@@ -374,6 +401,20 @@ const nameOf = (conversationId: number, from: number) => `${conversationId}.${fr
 const keyOf = ({ conversationId, sentLocal, sendUuid = '' }: ConversationMessage) =>
   `${conversationId}.${sentLocal}${sendUuid && `.${sendUuid}`}`;
 
+const draftFields = [
+  'pendingMessageText',
+  'pendingMarkup',
+  'pendingDocuments',
+  'pendingQuotedMessage',
+] as const satisfies (keyof Draft)[];
+
+const hasDraft = ({ pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage }: Draft) =>
+  !!(pendingMessageText || pendingMarkup || pendingDocuments?.length || pendingQuotedMessage);
+
+/** Of nothing it is one that takes the place of any other. */
+export const draftOf = (chat: Draft = {}): Draft =>
+  Object.fromEntries(draftFields.map((field) => [field, chat[field]]));
+
 function latestOf({ latestMessage }: Pick<Conversation, 'latestMessage'>): ConversationMessage[] {
   return latestMessage ? [latestMessage] : [];
 }
@@ -388,7 +429,11 @@ function withCurrentLatest(conversation: Conversation): Conversation {
 }
 
 function toRow({ conversation, pages }: Held): Row {
-  const row: Partial<Conversation> & Row = { ...conversation, pages: pages.map(({ from }) => from) };
+  const row: Partial<Conversation> & Row = {
+    ...conversation,
+    ...draftOf(),
+    pages: pages.map(({ from }) => from),
+  };
   delete row.messages;
   return row;
 }

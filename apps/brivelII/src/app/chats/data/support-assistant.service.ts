@@ -86,8 +86,10 @@ export class SupportAssistantService {
       await this.book.getMissingSupportContact(userAccountId, true);
       await wait(PAUSE);
     }
+    // The next chat is open by now.
+    if (this.others()[0]?.userAccountId !== userAccountId) return;
     const [voucher] = find()?.dravoVouchers ?? [];
-    if (voucher) this.admin.setVoucherCode(voucher.club);
+    this.admin.setVoucherCode(voucher?.club ?? 'none');
     await this.book.updateUserActivity(others.map((user) => user.userAccountId));
   }
 

@@ -540,14 +540,18 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       preUploadedAttachments: [...this.sharedFiles(), ...this.attachments()],
     };
     this.step.set('sending');
-    const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
+    const { conversationId, sentTo, missed } = await this.broadcasts.sendBroadcast(message, reached, {
       listName: this.savesList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
       eventFixtureId: this.event()?.eventFixtureId,
     });
     this.hasSent ||= !isTest;
     this.step.set('');
-    const isRead = await this.alerts.ask('sendNotifications.sent', undefined, { cancel: '', ok: 'Ok' });
+    const left = missed && this.language.text('sendNotifications.missed', { sentTo, missed });
+    const isRead = await this.alerts.ask('sendNotifications.sent', left || undefined, {
+      cancel: '',
+      ok: 'Ok',
+    });
     if (!isTest) this.startAfresh(!!isRead);
     if (!conversationId) return;
     await wait(BEFORE_CHAT);

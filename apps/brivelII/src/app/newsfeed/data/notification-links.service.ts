@@ -18,6 +18,7 @@ import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { teamPage } from '@app/team/team.screens';
+import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -114,7 +115,12 @@ export class NotificationLinksService {
   async linkToTeamPage(contactLabelId: number): Promise<void> {
     if (!teamPage) return;
     await this.cls.getLatestContactLabels();
-    await this.go(`/app/notifications/s/club/team/${contactLabelId}`);
+    const labels = await firstKnown(this.cls.currentContactLabels);
+    const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);
+    if (this.resolution.isMobileResolution || !contactLabel)
+      return this.go(`/app/notifications/s/club/team/${contactLabelId}`);
+    const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
+    await this.modals.open(teamPage as never, inputs, { ...panel, stack: true });
   }
 
   /** A link to a team was opened outside the app. */

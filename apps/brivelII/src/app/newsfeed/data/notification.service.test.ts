@@ -69,6 +69,11 @@ it('counts what is new in each club, and follows what is read here and elsewhere
   const again = await open(await signIn('Noor Haddad', { world, store }));
   expect(again.rows()).toHaveLength(own.length - 1);
   expect(again.unread()).toBe(before - 2);
+  // The next one is deleted on another device.
+  const [next] = again.rows();
+  notificationsOf(world).remove(device.userAccountId, next!.interactionNotificationId as never);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(again.rows()).toHaveLength(own.length - 2);
 });
 
 it('asks for them once there is a club, though its members can’t be had', async () => {

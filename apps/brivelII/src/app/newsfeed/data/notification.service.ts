@@ -327,6 +327,9 @@ export class NotificationService {
       .subscribe(({ interactionNotificationIds: ids }) =>
         this.quietly(this.stored.change(ids, { viewedMillis: String(Date.now()) })),
       );
+    this.wss
+      .pushes('deleteInteractionNotification', { everyClub: true })
+      .subscribe(({ interactionNotificationId: id }) => this.quietly(this.stored.remove(id)));
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) this.quietly(this.welcome(userAccountId, players));
     });

@@ -1,7 +1,7 @@
 import { StoreCollection, type Stored, type StoreRows } from './store/schema';
 import type { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
-const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
+const { CONVERSATIONS, DRAFTS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
 
 /** The folder of photos and other files whose messages are on their way. */
 export const unsentFiles = 'unsent';
@@ -12,6 +12,7 @@ export const unsentPosts = 'posts';
 /** What somebody wrote and only the device has. All else comes from the server. */
 export interface Written {
   unsent: Stored<StoreRows[StoreCollection.UNSENT_MESSAGES]>[];
+  drafts: Stored<StoreRows[StoreCollection.DRAFTS]>[];
   /** In which messages wait, or are being written. */
   chats: Stored<StoreRows[StoreCollection.CONVERSATIONS]>[];
   /** For the website of this club. */
@@ -20,26 +21,27 @@ export interface Written {
 }
 
 export async function takeWritten(store: StoreWorkerAdapterService, club: string): Promise<Written> {
-  const [unsent, all, pages] = await Promise.all([
+  const [unsent, drafts, all, pages] = await Promise.all([
     store.getCollectionData(UNSENT_MESSAGES),
+    store.getCollectionData(DRAFTS),
     store.getCollectionData(CONVERSATIONS),
     // A club that is just being changed has none to give.
     store.getCollectionData(UNSAVED_PAGES).catch(() => []),
   ]);
-  const waiting = new Set(unsent.map(({ message }) => message.conversationId));
+  const waiting = new Set(
+    [...unsent.map(({ message }) => message), ...drafts].map(({ conversationId }) => conversationId),
+  );
   const chats = all
-    .filter(
-      ({ conversationId, pendingMessageText, pendingMarkup, pendingDocuments }) =>
-        waiting.has(conversationId) || pendingMessageText || pendingMarkup || pendingDocuments?.length,
-    )
+    .filter(({ conversationId }) => waiting.has(conversationId))
     .map((chat) => ({ ...chat, latestMessage: null, latestMessageId: null, pages: [] }));
-  return { unsent, chats, pages, club };
+  return { unsent, drafts, chats, pages, club };
 }
 
 /** Into the database that follows, before anybody reads the chats there. */
-export function keepMessages(store: StoreWorkerAdapterService, { unsent, chats }: Written): void {
+export function keepMessages(store: StoreWorkerAdapterService, { unsent, drafts, chats }: Written): void {
   if (!chats.length) return;
   void store.updateStore({ collectionName: UNSENT_MESSAGES, row: unsent });
+  void store.updateStore({ collectionName: DRAFTS, row: drafts });
   void store.updateStore({ collectionName: CONVERSATIONS, row: chats });
 }
 

@@ -14,6 +14,7 @@ const onlyHere: string[] = [
   StoreCollection.POST_UPLOADS,
   StoreCollection.CLUB_MEDIA_UPLOADS,
   StoreCollection.UNSENT_MESSAGES,
+  StoreCollection.DRAFTS,
   StoreCollection.UNSAVED_PAGES,
   StoreCollection.HELD_PAGES,
 ];

@@ -1,4 +1,4 @@
-import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, Draft } from '@common/wire/chats';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { NewsfeedPost, Notification } from '@common/wire/newsfeed';
@@ -12,6 +12,7 @@ export enum StoreCollection {
   CONVERSATIONS = 'conversations',
   CONVERSATION_MESSAGES = 'conversationMessages',
   UNSENT_MESSAGES = 'unsentMessages',
+  DRAFTS = 'drafts',
   NOTIFICATIONS = 'notifications',
   PERSISTED_WEB_SOCKETS = 'persistedWs',
   CONTACTS = 'contacts',
@@ -60,6 +61,8 @@ export interface StoreRows {
   /** Some messages of a conversation, so that a new one doesn't rewrite all. */
   [StoreCollection.CONVERSATION_MESSAGES]: { name: string; messages: ConversationMessage[] };
   [StoreCollection.UNSENT_MESSAGES]: { uuid: string; message: ConversationMessage };
+  /** Apart from their conversations, which each tab writes whole as it knows them. */
+  [StoreCollection.DRAFTS]: { conversationId: number } & Draft;
   [StoreCollection.NOTIFICATIONS]: Notification;
   [StoreCollection.PERSISTED_WEB_SOCKETS]: PersistedRequest;
   [StoreCollection.CONTACTS]: Contact;
@@ -100,6 +103,7 @@ export const collections = {
   [StoreCollection.CONVERSATIONS]: { masterDb: true, key: UniqueKey.conversationId },
   [StoreCollection.CONVERSATION_MESSAGES]: { masterDb: true, key: UniqueKey.NAME },
   [StoreCollection.UNSENT_MESSAGES]: { masterDb: true, key: UniqueKey.UUID },
+  [StoreCollection.DRAFTS]: { masterDb: true, key: UniqueKey.conversationId },
   [StoreCollection.NOTIFICATIONS]: { masterDb: true, key: UniqueKey.interactionNotificationId },
   [StoreCollection.PERSISTED_WEB_SOCKETS]: { masterDb: true, key: UniqueKey.UUID },
   [StoreCollection.CONTACTS]: { masterDb: false, key: UniqueKey.userAccountId },
