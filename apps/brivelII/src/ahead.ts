@@ -6,6 +6,7 @@ import type { SocketRequest } from './app/session/data/request-queue';
 import { CLUB_DB } from './app/session/data/store/club-database';
 import { type Collection, StoreCollection, SyncTimeKey } from './app/session/data/store/schema';
 import type { Needs, Operation } from './app/session/data/store/store-messages';
+import { clubOfTab } from './app/session/data/tab-club';
 import type { SocketEvent, SocketOrder } from './app/session/data/worker-socket';
 import { bring } from './bring';
 
@@ -59,7 +60,8 @@ function connect(): Ahead {
     new Worker(policy?.createScriptURL(file) ?? file, { type: 'module', name });
   const worker = start(socketWorker, 'socket-worker');
   const uuid = crypto.randomUUID();
-  const [userId, userHash, club] = [kept('userAccountId'), kept('userHash'), kept('lastClubCode')];
+  const [userId, userHash] = [kept('userAccountId'), kept('userHash')];
+  const club = clubOfTab(userId) ?? kept('lastClubCode');
   const order = { id: 0, ...socketAddress(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
   const events: SocketEvent[] = [];
   const questions: SocketRequest[] = [];

@@ -533,7 +533,7 @@ it('shows support staff the administrators of all clubs, and nobody else', async
   await expect(ask(administrator, 'allClubAdministrators', all)).rejects.toThrow('support staff');
   const { clubAdministators } = await ask('Brivel Support', 'allClubAdministrators', all);
   const wren = clubAdministators.find(({ firstName }) => firstName === 'Wren');
-  expect(wren?.dravoVouchers?.map(({ club }) => club)).toEqual(['saltmarsh', 'tern']);
+  expect(wren?.dravoVouchers?.map(({ club }) => club)).toEqual(['tern', 'saltmarsh']);
   expect(firstNames(clubAdministators)).not.toContain('Noor');
 
   const noor = { targetUserAccountId: id('Noor Haddad') };

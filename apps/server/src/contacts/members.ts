@@ -31,7 +31,7 @@ import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
 import { checkPassword, plain } from '../sign-up/accounts';
-import type { Account, Member, Purpose, World } from '../world';
+import type { Account, KeptClub, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
@@ -287,11 +287,20 @@ function welcome(world: World, member: Member): void {
   if (group && player) putOn(world, member, group.contactLabelId, player);
 }
 
-/** Somebody of any club, with all clubs that they are in. */
+const withoutClub = ({ userAccountId, registered, edited }: Account): Member => ({
+  ...{ userAccountId, addressId: -1, club: '', joined: registered, edited },
+  ...{ administrator: false, treasurer: false, roles: [], guardianIds: [] },
+});
+
+/** Somebody of any club, or of none yet, with all clubs that they are in: first those that they run. */
 function forSupport(world: World, userAccountId: number): Contact | undefined {
-  const clubs = world.clubsOf(userAccountId);
+  const runs = ({ club }: KeptClub) => Number(!!world.membership(club, userAccountId)?.administrator);
+  const clubs = world.clubsOf(userAccountId).sort((one, other) => runs(other) - runs(one));
   const [first] = clubs;
-  const contact = first && new Contacts(world, first.club).find(userAccountId);
+  const account = world.accounts.get(userAccountId);
+  if (!account) return undefined;
+  const contacts = new Contacts(world, first?.club ?? '');
+  const contact = first ? contacts.find(userAccountId) : contacts.contact(withoutClub(account));
   if (!contact) return undefined;
   const dravoVouchers = clubs.map(({ club, title, createdDateTimestamp }) => ({
     club,

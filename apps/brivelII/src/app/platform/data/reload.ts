@@ -1,6 +1,12 @@
 import { DestroyRef, inject } from '@angular/core';
+import { wait } from '@common/wait';
+
+/** By then the other tabs have said whether somebody is writing there. */
+const TABS_ANSWER = 300;
 
 let isUrgent = false;
+const guards = new Set<() => boolean>();
+let tabs: BroadcastChannel | undefined;
 
 /** Starts the app anew though somebody may have typed something: what the page shows may not stay. */
 export function reloadAtOnce(): void {
@@ -17,7 +23,30 @@ export function guardPage(hasUnsaved: () => boolean): () => void {
     if (!isUrgent && hasUnsaved()) event.preventDefault();
   };
   addEventListener('beforeunload', ask);
-  return () => removeEventListener('beforeunload', ask);
+  guards.add(hasUnsaved);
+  answerTabs();
+  return () => {
+    removeEventListener('beforeunload', ask);
+    guards.delete(hasUnsaved);
+  };
+}
+
+function answerTabs(): void {
+  if (tabs || !('BroadcastChannel' in globalThis)) return;
+  tabs = new BroadcastChannel('unsaved');
+  tabs.addEventListener('message', ({ data }) => {
+    if (data === 'ask' && [...guards].some((hasUnsaved) => hasUnsaved())) tabs?.postMessage('yes');
+  });
+}
+
+/** Whether something is being written in another tab, which ends with the session. */
+export async function isWritingElsewhere(): Promise<boolean> {
+  answerTabs();
+  const said = new Promise<boolean>((resolve) => {
+    tabs?.addEventListener('message', ({ data }) => data === 'yes' && resolve(true));
+  });
+  tabs?.postMessage('ask');
+  return Promise.race([said, wait(TABS_ANSWER).then(() => false)]);
 }
 
 /** The same for a screen while it is made. A listener of its own would ask for every `false` that it answers. */

@@ -8,6 +8,11 @@ import type { SocketEvent, SocketOrder } from './worker-socket';
 /** Where the first page is opened. It stands on little, which is asked for ahead. */
 export const homePath = /^\/(app(\/dashboard.*)?)?\/?$/;
 
+let tellStanding = () => {};
+/** Resolves once the first page shows what it is about, which takes a cheap phone long. */
+export const firstPageStands = new Promise<void>((resolve) => (tellStanding = resolve));
+export const firstPageShown = (): void => tellStanding();
+
 /** A connection that was opened while the app's own code was still on its way, and what was asked on it. */
 export interface Ahead {
   worker: Worker;

@@ -30,6 +30,13 @@ export class ClubRecordsService {
   private lastChange: Promise<unknown> = Promise.resolve();
   private readonly latest = new Map<string, { since: number; record: Promise<ClubRecord | false> }>();
 
+  constructor() {
+    this.socket.pushes('clubChanged').subscribe(() => {
+      const { club } = this.clubs.getCurrentClub();
+      if (club) void this.getLatestDravoVoucher(club, { anew: true, quietly: true });
+    });
+  }
+
   /** Who knows that it was changed elsewhere just now asks for it `anew`, and what nobody waits for fails `quietly`. */
   getLatestDravoVoucher(club: string, { anew = false, quietly = false } = {}): Promise<ClubRecord | false> {
     const known = this.latest.get(club);

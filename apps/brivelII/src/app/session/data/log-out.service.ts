@@ -4,7 +4,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { reloadAtOnce } from '@app/platform/data/reload';
+import { isWritingElsewhere, reloadAtOnce } from '@app/platform/data/reload';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
@@ -37,7 +37,7 @@ export class LogOutService {
     const text = this.language.text('session.notSent.text', { count });
     const isSure =
       !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
-    if (!isSure) return;
+    if (!isSure || !(await this.mayEndTabs())) return;
     await this.leave(true);
     // A fresh start leaves nothing of the person in memory.
     setTimeout(reloadAtOnce, 1000);
@@ -47,6 +47,12 @@ export class LogOutService {
     await this.account.logout(true, toast);
     await this.navigation.navigateRoot(signedOutPage(this.platform), next);
     this.branding.setBrandingDirectly({}, '');
+  }
+
+  private async mayEndTabs(): Promise<boolean> {
+    const words = 'session.notSent.elsewhere';
+    if (!(await isWritingElsewhere())) return true;
+    return this.alerts.confirm(`${words}.title`, `${words}.text`, 'session.notSent.leave');
   }
 
   /** How much of what the person wrote or did would go with what the device keeps of them. */

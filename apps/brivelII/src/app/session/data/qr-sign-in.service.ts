@@ -74,7 +74,10 @@ export class QrSignInService {
     void this.toast.presentToast(adminLogin ? 'Welcome Orrick' : 'session.qr.passed');
     await this.store.closeDatabases();
     const goal = inAppPath(this.targetUrl);
-    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    const details = {
+      ...{ userAccountId, userHash, lastClubCode: '' },
+      ...{ noPushTokens: false, isAdminTest: adminLogin },
+    };
     await this.session.login(details, this.qrRememberMe, !goal);
     if (!goal) return;
     // Until then the page would take them for a visitor.

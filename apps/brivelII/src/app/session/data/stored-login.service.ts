@@ -6,6 +6,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
 import type { PersistedRequest } from './request-queue';
+import { clubOfTab, forgetClubOfTab, keepClubOfTab } from './tab-club';
 import { unsentFiles, type Written } from './written-here';
 
 /** What somebody wrote, and who. */
@@ -15,7 +16,10 @@ export interface Unsent {
   written?: Written;
 }
 
-const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
+const nobody: LoginDetails = {
+  ...{ userAccountId: 0, userHash: '', lastClubCode: '' },
+  ...{ noPushTokens: true, isAdminTest: false },
+};
 /** The native shell reads them as one record. */
 const record = 'userDetails';
 /** What the frame around the pages showed the last time. */
@@ -41,7 +45,7 @@ export const begun = {
 } as const;
 /** Who began the posts that wait on a device where nobody is signed in. */
 const begunBy = 'begunBy';
-const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
+const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens', 'isAdminTest'] as const;
 
 /** Of who stays signed in as long as the tab. */
 const ofTab = 'joined';
@@ -79,7 +83,9 @@ export class StoredLoginService {
   async load(): Promise<LoginDetails | undefined> {
     if (isPreview) this.known.next(this.current ?? null);
     else if (!this.known.value) {
-      const details = await this.read();
+      const stored = await this.read();
+      const lastClubCode = clubOfTab(stored.userAccountId) ?? stored.lastClubCode;
+      const details = { ...stored, lastClubCode };
       const isKept = !!details.userAccountId && !!details.userHash;
       // Somebody may have signed in while the device was looking.
       if (!this.known.value) {
@@ -102,11 +108,14 @@ export class StoredLoginService {
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
     this.known.next(kept);
+    keepClubOfTab(kept.userAccountId, kept.lastClubCode);
     return this.write(kept, keys);
   }
 
   async setLastClub(lastClubCode: string): Promise<void> {
-    if (!this.current || this.isOfTab || this.current.lastClubCode === lastClubCode) return;
+    if (!this.current || this.isOfTab) return;
+    keepClubOfTab(this.current.userAccountId, lastClubCode);
+    if (this.current.lastClubCode === lastClubCode) return;
     const kept = { ...this.current, lastClubCode };
     this.known.next(kept);
     await this.write(kept, ['lastClubCode']);
@@ -164,6 +173,7 @@ export class StoredLoginService {
   async empty(): Promise<void> {
     this.known.next(null);
     if (isPreview) return;
+    forgetClubOfTab();
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
     const { newClub, newClubStep, phoneLogin, news, requests } = begun;
@@ -184,12 +194,13 @@ export class StoredLoginService {
       this.isNative && (await attempt(this.storage.get(record).then((text) => text && JSON.parse(text))));
     if (whole?.userAccountId && whole.userHash) return { ...nobody, ...whole };
     const read = await attempt(Promise.all(keys.map((key) => this.storage.get(key))));
-    const [userAccountId, userHash = '', lastClubCode = '', noPushTokens] = read ?? [];
+    const [userAccountId, userHash = '', lastClubCode = '', noPushTokens, isAdminTest] = read ?? [];
     return {
       userAccountId: Number(userAccountId) || 0,
       userHash,
       lastClubCode,
       noPushTokens: noPushTokens === 'true',
+      isAdminTest: isAdminTest === 'true',
     };
   }
 }

@@ -125,9 +125,21 @@ it('starts in a club that is newer than what the device has kept', async () => {
   const { account } = await start('/welcome', before);
   await account.login(login(7), true);
   await wait(3000);
-  localStorage.setItem('brivel.lastClubCode', 'tern');
+  account.setLastClub('tern');
   const next = await start();
   expect(next.account.clubService.getCurrentClub().club).toBe('tern');
+});
+
+it('stays in the club of its tab when another one has turned to another', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7, 'tern'), true);
+  await wait(3000);
+  localStorage.setItem('brivel.lastClubCode', 'saltmarsh');
+  expect((await start()).account.clubService.getCurrentClub().club).toBe('tern');
+  // A new tab begins where the person was last.
+  localStorage.setItem('brivel.lastClubCode', 'saltmarsh');
+  sessionStorage.clear();
+  expect((await start()).account.clubService.getCurrentClub().club).toBe('saltmarsh');
 });
 
 it('goes on in another club as soon as the server says that somebody was taken out of the open one', async () => {
@@ -382,17 +394,16 @@ it('carries what must arrive over a refresh', async () => {
 it('carries what was written in chats and for the website over a refresh', async () => {
   const { account } = await start('/welcome');
   const store = TestBed.inject(StoreWorkerAdapterService);
-  const { CONVERSATIONS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
+  const { CONVERSATIONS, DRAFTS, UNSENT_MESSAGES, UNSAVED_PAGES } = StoreCollection;
   await account.login(login(7, 'tern'), true);
   await wait(100);
   const message = { conversationId: 3, message: 'Refused' } as ConversationMessage;
   void store.updateStore({ collectionName: UNSENT_MESSAGES, row: { uuid: '3.1', message } });
-  const chats = [
-    { conversationId: 3 },
-    { conversationId: 4, pendingMessageText: 'Dear' },
-    { conversationId: 5 },
-  ];
-  const row = chats.map((chat) => ({ ...chat, latestMessageId: 9, pages: [1] }) as never);
+  const draft = { conversationId: 4, pendingMessageText: 'Dear' };
+  void store.updateStore({ collectionName: DRAFTS, row: draft });
+  const row = [3, 4, 5].map(
+    (conversationId) => ({ conversationId, latestMessageId: 9, pages: [1] }) as never,
+  );
   void store.updateStore({ collectionName: CONVERSATIONS, row });
   void store.updateStore({ collectionName: UNSAVED_PAGES, row: { uuid: 'about', before: '[]' } as never });
   await wait(100);
@@ -402,6 +413,7 @@ it('carries what was written in chats and for the website over a refresh', async
   const kept = Promise.all([
     store.getCollectionData(UNSENT_MESSAGES),
     store.getCollectionData(CONVERSATIONS),
+    store.getCollectionData(DRAFTS),
     store.getCollectionData(UNSAVED_PAGES),
   ]);
   await wait(100);
@@ -409,8 +421,9 @@ it('carries what was written in chats and for the website over a refresh', async
     [{ message }],
     [
       { conversationId: 3, latestMessageId: null, pages: [] },
-      { conversationId: 4, pendingMessageText: 'Dear' },
+      { conversationId: 4, latestMessageId: null, pages: [] },
     ],
+    [draft],
     [{ uuid: 'about' }],
   ]);
 });
@@ -420,10 +433,11 @@ it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere,
   const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
   await account.login(login(7, 'tern'), true);
   await wait(3000);
-  const { CONVERSATIONS, UNSAVED_PAGES } = StoreCollection;
+  const { CONVERSATIONS, DRAFTS, UNSAVED_PAGES } = StoreCollection;
   const store = TestBed.inject(StoreWorkerAdapterService);
-  const chat = { conversationId: 3, pendingMessageText: 'Dear' } as never;
-  void store.updateStore({ collectionName: CONVERSATIONS, row: chat });
+  void store.updateStore({ collectionName: CONVERSATIONS, row: { conversationId: 3 } as never });
+  const draft = { conversationId: 3, pendingMessageText: 'Dear' };
+  void store.updateStore({ collectionName: DRAFTS, row: draft });
   void store.updateStore({ collectionName: UNSAVED_PAGES, row: { uuid: 'about', before: '[]' } as never });
   await wait(100);
   isOut = true;
@@ -439,9 +453,13 @@ it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere,
   void next.setCurrentClubByCode('tern');
   await wait(3000);
   const after = TestBed.inject(StoreWorkerAdapterService);
-  const kept = Promise.all([after.getCollectionData(CONVERSATIONS), after.getCollectionData(UNSAVED_PAGES)]);
+  const kept = Promise.all([
+    after.getCollectionData(CONVERSATIONS),
+    after.getCollectionData(DRAFTS),
+    after.getCollectionData(UNSAVED_PAGES),
+  ]);
   await wait(100);
-  expect(await kept).toMatchObject([[{ pendingMessageText: 'Dear' }], [{ uuid: 'about' }]]);
+  expect(await kept).toMatchObject([[{ conversationId: 3 }], [draft], [{ uuid: 'about' }]]);
 });
 
 it.each([

@@ -597,7 +597,10 @@ export class UserAccountService {
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens } = this.details;
     const { club } = this.clubService.getCurrentClub();
-    if (this.keepsLogin) void this.keepLogin({ userAccountId, userHash, noPushTokens, lastClubCode: club });
+    if (this.keepsLogin) {
+      const isAdminTest = this.adminQr;
+      void this.keepLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode: club });
+    }
     if (this.rememberMe && !this.adminQr && !noPushTokens) this.pushRegistration.next(true);
     const hasNone = !this.clubService.getClubs().length && !this.justRegistered;
     if (hasNone && !firstClubPages.test(location.pathname)) {

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
-import { homePath } from '@app/session/data/ahead';
+import { firstPageShown, homePath } from '@app/session/data/ahead';
 
 /** However slow the first page is, the rest doesn't wait for longer. */
 const LATEST = 5000;
@@ -28,7 +28,7 @@ export class FirstViewService {
 
   show(): void {
     // It is drawn first. What follows may need any word.
-    setTimeout(() => void this.language.whole().then(() => this.tell()));
+    setTimeout(() => void this.language.whole().then(() => (this.tell(), firstPageShown())));
   }
 
   /** Puts off what loads more of the app. */
