@@ -1,8 +1,10 @@
 import { Component, inject } from '@angular/core';
+import { NavigationEnd, NavigationError, Router } from '@angular/router';
 import { BrowserBackService } from '@app/browser-back.service';
 import { KeptPlace } from '@app/platform/data/kept-place';
 import { ionic } from '@app/shared/ionic';
 import { IonApp } from '@ionic/angular/ion-app';
+import { first } from 'rxjs';
 
 @Component({
   selector: 'app-root',
@@ -13,6 +15,9 @@ export class CheckInAppComponent {
   constructor() {
     inject(BrowserBackService);
     new KeptPlace();
-    document.getElementById('splash-screen')?.remove();
+    // On a slow line the first page takes a while after the app itself.
+    inject(Router)
+      .events.pipe(first((event) => event instanceof NavigationEnd || event instanceof NavigationError))
+      .subscribe(() => document.getElementById('splash-screen')?.remove());
   }
 }

@@ -26,6 +26,12 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   checkInAt(world, data, 0);
   checkInAt(world, data, 0);
   expect(rows.length - before).toBe(1);
+  // Who heard nothing mends what was typed, and tries again.
+  checkInAt(world, { ...data, number: '2' }, 0);
+  checkInAt(world, { ...data, number: '2', name: 'Tom Bo' }, 0);
+  expect(rows.slice(before).map(({ name, number }) => [name, number])).toEqual([['Tom Bo', '2']]);
+  checkInAt(world, { ...data, number: '3' }, 0);
+  expect(rows.length - before).toBe(2);
   expect(() => checkInAt(world, { ...data, userAccountId: sami }, 0)).toThrow();
   expect(checkInAt(world, { ...data, name: 'Sami', userAccountId: sami }, noor).userAccountId).toBe(sami);
   expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();

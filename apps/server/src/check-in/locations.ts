@@ -78,12 +78,6 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   insist(event || isNone(data.eventFixtureId), 'This event isn’t here today');
   const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
-  // A father and his son may have the same name.
-  const known = rows.find(
-    (row) =>
-      row.userAccountId === userAccountId && row.name === name.trim() && checkIn > 0 && row.begun === checkIn,
-  );
-  if (known) return shownRow(calendar, known);
   const row: KeptRow = {
     userAccountId,
     name: textOf(name, 200).trim(),
@@ -100,8 +94,20 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     checkInType: userId ? 'APP' : 'WEB',
     begun: checkIn,
   };
-  rows.push(row);
-  if (event) tellOfArrival(calendar, event);
+  // A second try says what holds by now: the person may have mended it before. A father and his son may have the same name.
+  const known = rows.find(
+    (one) =>
+      checkIn > 0 &&
+      one.begun === checkIn &&
+      one.userAccountId === userAccountId &&
+      (one.name === row.name ||
+        (!!row.number && one.number === row.number) ||
+        (!!row.email && one.email === row.email)),
+  );
+  const wasThere = !!known && known.eventFixtureId === eventFixtureId;
+  if (known) Object.assign(known, { ...row, checkInTime: known.checkInTime });
+  else rows.push(row);
+  if (event && !wasThere) tellOfArrival(calendar, event);
   return shownRow(calendar, row);
 }
 

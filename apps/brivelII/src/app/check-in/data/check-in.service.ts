@@ -70,8 +70,15 @@ export class CheckInService {
     const path = `/brivel/Kestro/CheckIn.do?dec=none&checkInData=${encodeURIComponent(JSON.stringify(checkInData))}`;
     const reply = await firstValueFrom(this.http.absoluteGetText(path)).catch(() => undefined);
     const isDone = reply !== undefined && (!!parse(reply) || !reply.includes('error'));
-    if (!isDone) void this.toasts.presentToast(`kestro.${reply === undefined ? 'notSent' : 'refused'}`);
+    if (!isDone)
+      void this.toasts.presentToast(`kestro.${reply === undefined ? 'notSent' : await this.why(data)}`);
     return isDone;
+  }
+
+  /** The club may have closed the location since the person came to its page. */
+  private async why({ kestroUrl = '' }: CheckInData): Promise<'refused' | 'closed'> {
+    const location = await this.getCheckInData(kestroUrl, undefined).catch(() => undefined);
+    return location === false ? 'closed' : 'refused';
   }
 
   /** Dresses the app in the colours of the venue's club. */

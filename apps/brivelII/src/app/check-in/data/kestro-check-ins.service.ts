@@ -3,12 +3,13 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { told } from '@app/session/data/told';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** Screens that ask for the same event within this time share an answer. */
 const SHARED = 7000;
+const PATIENCE = 20_000;
 
 /** Who checked in at the club's venues. */
 @Injectable({ providedIn: 'root' })
@@ -35,6 +36,22 @@ export class KestroCheckInsService {
       : this.wss.request('kestroCheckIns', fields);
     const answer = await told(this.toasts, request);
     return answer && answer.checkIns;
+  }
+
+  /** The same for a list that is on the screen, which stays as it is when nothing comes. */
+  async lookAgain(
+    kestroUrl: string,
+    startDate: number,
+    endDate: number,
+    eventFixtureId?: number,
+  ): Promise<CheckInReportRow[] | undefined> {
+    const fields = { kestroUrl, startDate, endDate, eventFixtureId };
+    try {
+      return (await this.wss.request('kestroCheckIns', fields, { timeLimit: PATIENCE })).checkIns;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return undefined;
+    }
   }
 
   /** The next question is asked afresh. */

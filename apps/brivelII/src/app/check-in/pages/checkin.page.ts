@@ -270,11 +270,11 @@ export class CheckinPage implements OnInit {
     return !this.hasEvents || !!this.currentRecord()?.hereTo;
   }
 
-  /** The time tells the server a second try of the same person from another visit. */
+  /** The time tells the server a second try from another visit, also when the person has mended something in between. */
   private setContact(contact: CheckInContact): void {
     this.currentRecord.update((record) => {
       const known = record?.contact;
-      const checkIn = known?.name === contact.name ? known.checkIn : contact.checkIn;
+      const checkIn = known?.userAccountId === contact.userAccountId ? known.checkIn : contact.checkIn;
       return record && { ...record, contact: { ...contact, checkIn } };
     });
   }

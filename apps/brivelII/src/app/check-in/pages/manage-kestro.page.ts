@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -37,7 +37,7 @@ import type { EventVenue } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
+import { filter, firstValueFrom, interval, map, merge, timer } from 'rxjs';
 import {
   checkInSigns,
   checkInSummary,
@@ -60,6 +60,7 @@ import { VenuePosterService } from '../data/venue-poster.service';
 const BLOCK = 60;
 /** A large club's members take their time. */
 const PATIENCE = 20_000;
+const BETWEEN_LOOKS = 60_000;
 
 /** The club's side of the check-in: its posters, and who came. With an event's id it is about that one. */
 @Component({
@@ -191,17 +192,15 @@ export class ManageKestroPage {
     () => this.applied().start !== this.startDate() || this.applied().end !== this.endDate(),
   );
 
+  private readonly asked = stable((): Parameters<KestroCheckInsService['getCheckInData']> | undefined => {
+    const [location, eventId] = [this.currentLocation(), this.eventId()];
+    if (eventId) return ['', -1, -1, eventId];
+    const { start, end } = this.applied();
+    return location && [location.kestroUrl ?? '', start, this.endOf(end)];
+  });
   private readonly loaded = resource({
-    params: stable(() => {
-      const [location, eventId] = [this.currentLocation(), this.eventId()];
-      if (!eventId && !location) return undefined;
-      const { start, end } = this.applied();
-      return { kestroUrl: location?.kestroUrl ?? '', eventId, start, end };
-    }),
-    loader: ({ params: { kestroUrl, eventId, start, end } }) =>
-      eventId
-        ? this.kcs.getCheckInData('', -1, -1, eventId)
-        : this.kcs.getCheckInData(kestroUrl, start, this.endOf(end)),
+    params: this.asked,
+    loader: ({ params }) => this.kcs.getCheckInData(...params),
   });
   protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
   /** The latest first. In an event who was invited is marked. */
@@ -220,7 +219,7 @@ export class ManageKestroPage {
     const isKnown = !!this.event.value() && this.invited.hasUsers(this.eventId());
     return isKnown ? rows.filter(({ checked }) => !checked) : [];
   });
-  protected readonly limit = linkedSignal({ source: this.loaded.value, computation: () => BLOCK });
+  protected readonly limit = linkedSignal({ source: this.asked, computation: () => BLOCK });
 
   protected readonly qrdata = computed(() => {
     const venue = this.venue();
@@ -232,6 +231,13 @@ export class ManageKestroPage {
   });
 
   private wasOpen = false;
+  private isShown = false;
+
+  constructor() {
+    interval(BETWEEN_LOOKS)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.lookAgain());
+  }
 
   protected readonly printing = new Task(async (what: 'poster' | 'code') => {
     try {
@@ -247,7 +253,19 @@ export class ManageKestroPage {
     this.actions.record('viewedKestro');
     // Others have come meanwhile.
     if (this.wasOpen) this.refresh();
-    this.wasOpen = true;
+    this.wasOpen = this.isShown = true;
+  }
+
+  ionViewWillLeave(): void {
+    this.isShown = false;
+  }
+
+  /** At the gate people go on coming. */
+  private async lookAgain(): Promise<void> {
+    const asked = this.asked();
+    if (!asked || !this.isShown || document.hidden || !this.checkInData()) return;
+    const rows = await this.kcs.lookAgain(...asked);
+    if (rows && asked === this.asked()) this.loaded.set(rows);
   }
 
   protected async back(): Promise<void> {
