@@ -49,7 +49,13 @@ it('lets members change and delete their own uploads, and those in charge all of
   expect(await ask('Bo Li', 'editClubMedia', caption)).toMatch(/no such/);
   expect(await ask('Bo Li', 'getClubMedia', all)).toMatch(/Only those/);
   expect((await ask('Maëlle Kowalczyk', 'editClubMedia', caption)).clubMedia.caption).toBe('Ours');
-  expect((await ask('Maëlle Kowalczyk', 'getClubMedia', all)).clubMedia.length).toBeGreaterThan(20);
+  const { name, clubMedia: whole } = await ask('Maëlle Kowalczyk', 'getClubMedia', all);
+  expect(whole.length).toBeGreaterThan(20);
+  // A device that has the list isn't sent it again.
+  const again = () => ask('Maëlle Kowalczyk', 'getClubMedia', { ...all, known: name });
+  expect(await again()).toEqual({ name });
+  await ask('Maëlle Kowalczyk', 'editClubMedia', { clubMediaId, caption: 'Theirs' });
+  expect((await again()).clubMedia).toHaveLength(whole.length);
   expect(await ask('Bo Li', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toMatch(/no such/);
   expect(await ask('Noor Haddad', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toEqual({
     removedAssets: true,

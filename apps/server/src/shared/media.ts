@@ -4,7 +4,7 @@ import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind 
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { later } from '../aside';
 import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
@@ -76,9 +76,11 @@ function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMe
 const workTakes = 1500;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
-  getClubMedia: (_, session) => {
+  getClubMedia: ({ known }, session) => {
     insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
-    return { clubMedia: libraryOf(session) };
+    const clubMedia = libraryOf(session);
+    const name = createHash('sha256').update(JSON.stringify(clubMedia)).digest('hex');
+    return name === known ? { name } : { name, clubMedia };
   },
   getUserClubMedia: ({ userAccountId: named }, session) => {
     const { userAccountId } = member(session, named, 'see');

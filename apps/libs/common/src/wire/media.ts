@@ -97,7 +97,15 @@ type Item = { clubMediaId: number };
 
 export interface MediaMethods {
   /** For administrators, and for members who look after the club's social media. */
-  getClubMedia: { request: { excludeCreatomate: true }; reply: { clubMedia: ClubMedia[] } };
+  getClubMedia: {
+    request: {
+      excludeCreatomate: true;
+      /** The name of the list that the device has. */
+      known?: string;
+    };
+    /** Without the list when it is still the same. */
+    reply: { clubMedia?: ClubMedia[]; name: string };
+  };
   /** What one member uploaded. */
   getUserClubMedia: {
     request: { userAccountId: number; excludeCreatomate: true };

@@ -37,6 +37,8 @@ export class ClubMediaService extends MediaUploads {
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
   private readonly media = this.clubs.hold<ClubMedia[]>();
+  /** As the server gave it last: of a large club it is some megabytes. */
+  private readonly library = this.clubs.hold<{ name: string; clubMedia: ClubMedia[] }>();
   private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
   private readonly search = signal('club');
   /** The ids of what was just deleted here. */
@@ -101,9 +103,17 @@ export class ClubMediaService extends MediaUploads {
 
   async getClubMedia(): Promise<{ clubMedia: ClubMedia[] }> {
     const { round } = this;
-    const { clubMedia } = await this.wss.request('getClubMedia', { excludeCreatomate: true });
+    const clubMedia = await this.wholeLibrary();
     if (round === this.round) this.loaded(clubMedia);
     return { clubMedia };
+  }
+
+  private async wholeLibrary(): Promise<ClubMedia[]> {
+    const before = this.library.value;
+    const asked = { excludeCreatomate: true, ...(before && { known: before.name }) } as const;
+    const { name, clubMedia = before?.clubMedia ?? [] } = await this.wss.request('getClubMedia', asked);
+    this.library.next({ name, clubMedia });
+    return clubMedia;
   }
 
   async getUserClubMedia(userAccountId: number): Promise<{ clubMedia: ClubMedia[] }> {
@@ -324,12 +334,9 @@ export class ClubMediaService extends MediaUploads {
 
   /** All that the person may see, as it is now: whichever list is shown, and whatever a colleague deleted since. */
   async latest(): Promise<readonly ClubMedia[]> {
-    const excludeCreatomate = true;
-    if (this.hasClubMediaOption) {
-      return (await this.wss.request('getClubMedia', { excludeCreatomate })).clubMedia;
-    }
-    const { userAccountId } = this.user();
-    return (await this.wss.request('getUserClubMedia', { userAccountId, excludeCreatomate })).userClubMedia;
+    if (this.hasClubMediaOption) return this.wholeLibrary();
+    const asked = { userAccountId: this.user().userAccountId, excludeCreatomate: true } as const;
+    return (await this.wss.request('getUserClubMedia', asked)).userClubMedia;
   }
 
   private async done(clubMediaId: number): Promise<ClubMedia> {
