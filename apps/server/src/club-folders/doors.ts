@@ -43,7 +43,9 @@ export class FolderDesk {
 
   open(named: Id): KeptFolder {
     const folder = this.find(named);
-    insist(folder && this.opens(folder), 'You can’t open this folder');
+    // Whoever may not see a folder isn't told which of the two it is.
+    insist(folder, 'It was deleted, or you can’t open it');
+    insist(this.opens(folder), 'You can’t open this folder');
     return folder;
   }
 

@@ -107,11 +107,17 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   });
 
   /** A list that took a while to write isn't lost by a slip of the thumb. */
-  protected readonly hasChanges = () => this.count() > 0;
+  protected readonly hasChanges = () => this.count() > 0 || this.isTyped();
+
+  private isTyped(): boolean {
+    const { phone, ...texts } = this.form.getRawValue();
+    return !!phone || Object.values(texts).some((text) => text.trim());
+  }
 
   protected override mayLose(): Promise<boolean> {
     this.addTyped();
     const count = this.chosen().length;
+    if (!count) return super.mayLose();
     const text = (key: string) => this.language.text(`addMember.leave.${key}`, { count });
     return this.alerts.confirm(text('header'), text('message'), text('yes'));
   }

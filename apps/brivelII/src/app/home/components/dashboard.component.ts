@@ -25,7 +25,6 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { coverOf } from '@common/branding';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
@@ -95,7 +94,7 @@ export class DashboardComponent {
 
   private readonly isMobile = inject(TabShellService).isMobile;
   /** On a phone the club's band has it. */
-  protected readonly hasCover = computed(() => !this.isMobile && !!coverOf(this.currentClub()));
+  protected readonly hasCover = !this.isMobile;
   protected readonly search = viewChild(MobileHeaderSearchComponent);
   protected readonly isDrawn = drawn();
   /** Who is yet to be let in sees nothing of the club but that. */

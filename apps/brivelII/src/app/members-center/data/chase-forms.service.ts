@@ -1,7 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { isWaiting } from '@common/members';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { inCareOf, isWaiting } from '@common/members';
+import { questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { MembersTableService } from './members-table.service';
 import { RegistrationLinksService } from './registration-links.service';
@@ -14,6 +16,7 @@ const LATELY = 31;
 export class ChaseFormsService {
   private readonly alerts = inject(AlertsService);
   private readonly links = inject(RegistrationLinksService);
+  private readonly registration = inject(ClubRegistrationOptionsService);
 
   async chaseRegForms(table: MembersTableService): Promise<void> {
     if (table.currentClub().editedRegistrationOptions === 0) {
@@ -30,7 +33,14 @@ export class ChaseFormsService {
     } else if (!(await table.checkRegDetails())) return;
     const [members, signed] = [table.members(), table.signed()];
     if (!members || !signed) return this.say('membersCenter.chase.notReady');
-    await this.links.chase(unsigned(members, signed));
+    const club = table.currentClub();
+    const questions = await this.registration.getClubRegistrationOptions(club);
+    if (!questions) return;
+    const labels = table.contactLabels();
+    const filter = { labels, club, live: true, noStatements: true };
+    const isAsked = (member: Contact) =>
+      questionsFor(member, questions, { ...filter, answering: member }).questions.length > 0;
+    await this.links.chase(unsigned(members, signed, isAsked));
   }
 
   private async say(header: string, message?: string): Promise<void> {
@@ -38,15 +48,25 @@ export class ChaseFormsService {
   }
 }
 
-/** Who was here in the last 30 days and hasn't signed. Who waits to be let in has a list of their own. */
-export const unsigned = (
+/**
+ * Who was here in the last 30 days and has a form left to sign, their own or that of a child. Who waits to be let in has
+ * a list of their own.
+ */
+export function unsigned(
   members: readonly Contact[],
   signed: ReadonlySet<number>,
+  isAsked: (member: Contact) => boolean,
   now = Date.now(),
-): Contact[] =>
-  members.filter(
+): Contact[] {
+  const left = new Set(
+    members
+      .filter((member) => !signed.has(member.userAccountId) && isAsked(member))
+      .map(({ userAccountId }) => userAccountId),
+  );
+  return members.filter(
     (member) =>
       !isWaiting(member) &&
-      !signed.has(member.userAccountId) &&
+      [member.userAccountId, ...inCareOf(member, member.addressBookId)].some((id) => left.has(id)) &&
       daysSince(member.lastActiveTimestamp, now) < LATELY,
   );
+}

@@ -39,5 +39,11 @@ it('chases who was here lately and hasn’t signed', () => {
     ...active([2, 30.4, 31][at] ?? 0),
     userAccountId,
   }));
-  expect(unsigned(members, signed, now).map(({ userAccountId }) => userAccountId)).toEqual([2]);
+  const chased = (isAsked: (member: Contact) => boolean) =>
+    unsigned(members, signed, isAsked, now).map(({ userAccountId }) => userAccountId);
+  expect(chased(() => true)).toEqual([2]);
+  // A parent of whom the club asks nothing signs for the child.
+  Object.assign(members[0]!, { addressBookId: 5, dependants: { 5: { 3: { guardian: true } } } });
+  expect(chased(({ userAccountId }) => userAccountId === 3)).toEqual([1]);
+  expect(chased(() => false)).toEqual([]);
 });

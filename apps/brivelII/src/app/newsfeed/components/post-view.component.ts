@@ -63,7 +63,11 @@ export class PostViewComponent {
   );
   protected readonly text = computed(() => textOf(this.post()));
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
-  protected readonly comments = computed(() => countComments(this.post().comments, this.rights().clubAdmin));
+  /** Also those on one of several pictures. */
+  protected readonly comments = computed(() => {
+    const ofItems = this.postItems().flatMap(({ comments = [] }) => comments);
+    return countComments([...(this.post().comments ?? []), ...ofItems], this.rights().clubAdmin);
+  });
   /** Photos and films, of the club's library or uploaded with the post. */
   protected readonly tiles = computed(() =>
     this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),

@@ -149,6 +149,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   });
   protected readonly count = computed(() => countComments(this.post().comments, this.rights().clubAdmin));
   private readonly items = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
+  private readonly ofItems = viewChildren<string, ElementRef<HTMLElement>>('ofItem', { read: ElementRef });
   protected readonly selectedIndex = signal(0);
   protected readonly showsReactions = signal(false);
   protected readonly reactions = computed(() => {
@@ -242,8 +243,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     );
     if (answer) {
       this.said.set(withAnswer(this.post(), answer, about));
-      // A comment on one of many pictures stands with it, further up.
-      if (postItemId < 1 && !answered) setTimeout(() => this.showLast());
+      if (!answered) setTimeout(() => this.showLast(postItemId));
       return;
     }
     // It can be sent once more.
@@ -270,8 +270,11 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     return this.namesOf(found?.people ?? []);
   }
 
-  private showLast(): void {
-    const rows = this.section()?.nativeElement.querySelectorAll('.comment');
+  /** A comment on one of many pictures stands with it, further up. */
+  private showLast(postItemId: number): void {
+    const place = this.post().postItems.findIndex((item) => item.postItemId === postItemId);
+    const list = this.ofItems()[place] ?? this.section();
+    const rows = list?.nativeElement.querySelectorAll('.comment');
     rows?.item(rows.length - 1)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
   }
 

@@ -28,6 +28,10 @@ it('counts days and weeks in the zone of the club', () => {
   expect(dates.fromFormat('31/02/2023', 'dd/MM/yyyy').isValid).toBe(false);
 });
 
+it('puts what has just happened under today, also on a device whose clock is behind', () => {
+  expect(dates.dayDivider(noonInLondon + 86_400_000)).toBe('Today');
+});
+
 it('speaks Spanish from the moment the person does', async () => {
   const words = () => [
     dates.toFormat(noonInLondon, 'cccc dd LLLL yyyy'),

@@ -131,8 +131,9 @@ export class DateTimeService {
 
   /** The heading above what happened on a day: "Today", "Yesterday", "Tuesday 6 August". */
   dayDivider(time: number): string {
-    const ahead = this.daysAhead(time);
-    if (Math.abs(ahead) < 2) return capitalised(this.relative(ahead, 'day'));
+    // The clock of a device may be behind.
+    const ahead = Math.min(0, this.daysAhead(time));
+    if (ahead > -2) return capitalised(this.relative(ahead, 'day'));
     const isThisYear = this.fromMillis(time).hasSame(this.getLocal(), 'year');
     return capitalised(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
   }

@@ -121,8 +121,10 @@ export function below(toast: HTMLIonToastElement): void {
 function barAt(position: Position): HTMLElement | undefined {
   if (position === 'middle') return undefined;
   const isTop = position === 'top';
-  const edge = document.elementFromPoint?.(innerWidth / 2, isTop ? 24 : innerHeight - 24);
-  const bar = edge?.closest(isTop ? 'ion-header' : 'ion-footer, ion-tab-bar');
+  // A loader may lie over the page.
+  const atEdge = document.elementsFromPoint?.(innerWidth / 2, isTop ? 24 : innerHeight - 24) ?? [];
+  const bars = atEdge.map((element) => element.closest(isTop ? 'ion-header' : 'ion-footer, ion-tab-bar'));
+  const bar = bars.find((found) => found !== null);
   if (!bar) return undefined;
   const space = document.createElement('div');
   const { top, bottom } = bar.getBoundingClientRect();

@@ -364,7 +364,9 @@ export class ClubCreation {
 
   private newClubObj(): NewClub {
     const type = this.selectedGroupType();
-    const sportCodeId = this.selectedSports()?.sportCodeId ?? schoolCode;
+    // A sport that was chosen before is no school's.
+    const sport = type === 'School' ? undefined : this.selectedSports();
+    const sportCodeId = sport?.sportCodeId ?? schoolCode;
     const { branding, ...look } = doMissingSlideStuff(sportCodeId);
     const title = this.clubName().trim();
     return {
