@@ -14,6 +14,8 @@ interface Held {
   conversation: Conversation;
   /** What the device has of its messages, the oldest first. The last ones are loaded. */
   pages: Page[];
+  /** What the device has of what is being written. */
+  draft: Draft;
 }
 
 /** Makes a change of what it gets; nothing when there is none to make. */
@@ -71,11 +73,14 @@ export class StoredConversationsService {
       const waiting = unsent
         .map(({ message }) => message)
         .filter(({ conversationId }) => conversationId === conversation.conversationId);
+      const draft = draftOf(
+        drafts.find(({ conversationId: id }) => id === conversation.conversationId) ?? row,
+      );
       this.held.set(conversation.conversationId, {
+        draft,
         // Until it is opened, the last message stands for all.
         conversation: {
-          ...conversation,
-          ...draftOf(drafts.find(({ conversationId: id }) => id === conversation.conversationId) ?? row),
+          ...{ ...conversation, ...draft },
           messages: withWaiting(latestOf(conversation), waiting),
         },
         pages: pages.map((from) => ({ from })),
@@ -120,7 +125,7 @@ export class StoredConversationsService {
     return this.inTurn(conversationId, async () => {
       const known = this.held.get(conversationId);
       const made = make(known?.conversation);
-      const held = known ?? { conversation: { ...made, messages: [] }, pages: [] };
+      const held = known ?? { conversation: { ...made, messages: [] }, pages: [], draft: {} };
       this.held.set(conversationId, held);
       const { messages } = held.conversation;
       const fresh = made.messages.filter((message) => !messages.includes(message));
@@ -153,11 +158,13 @@ export class StoredConversationsService {
 
   /** Writes what is being written in a conversation, as it is shown. */
   async keepDraft(conversationId: number): Promise<void> {
-    const conversation = this.get(conversationId);
-    if (!conversation) return;
+    const held = this.held.get(conversationId);
+    if (!held) return;
+    const draft = draftOf(held.conversation);
+    held.draft = draft;
     const collectionName = StoreCollection.DRAFTS;
-    if (!hasDraft(conversation)) await this.store.dropRows(collectionName, [conversationId]);
-    else await this.store.updateStore({ collectionName, row: { conversationId, ...draftOf(conversation) } });
+    if (!hasDraft(draft)) await this.store.dropRows(collectionName, [conversationId]);
+    else await this.store.updateStore({ collectionName, row: { conversationId, ...draft } });
   }
 
   /** Writes a message to the device at once; its place in the conversation may take a moment. */
@@ -348,7 +355,8 @@ export class StoredConversationsService {
     await Promise.all([
       this.writePages(conversation.conversationId, pages),
       this.writeUnsent(before, held.conversation),
-      draftFields.some((field) => before[field] !== conversation[field]) &&
+      // Of a message that has just left, nothing may wait there at the next start.
+      draftFields.some((field) => held.draft[field] !== conversation[field]) &&
         this.keepDraft(conversation.conversationId),
       this.store.updateStore({
         collectionName: StoreCollection.CONVERSATIONS,

@@ -1,0 +1,68 @@
+import type { BrowserContext, Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+/** The first sync of a device leaves after five seconds. */
+const synced = { timeout: 30_000 };
+const team = 'Women’s 2nds';
+const row = (page: Page) => page.locator('app-chat-row', { hasText: team });
+const field = (page: Page) => page.getByPlaceholder('Message');
+
+async function openChat(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto('/app/chats');
+  await row(page).click(synced);
+  await expect(field(page)).toBeVisible();
+  return page;
+}
+
+test('what somebody writes is in all their tabs, until they send it in one', async ({ contextOf }) => {
+  const context = await contextOf('Noor Haddad', 'saltmarsh');
+  const one = await openChat(context);
+  const two = await openChat(context);
+  await field(one).fill('I can bring the cones');
+  await expect(field(two)).toHaveValue('I can bring the cones');
+  await field(two).fill('I can bring the cones and bibs');
+  await two.getByRole('button', { name: 'Send' }).click();
+  await expect(one.locator('app-chat-message').last()).toContainText('cones and bibs');
+  await expect(field(one)).toHaveValue('');
+  await one.reload();
+  await expect(one.locator('app-chat-message').last()).toContainText('cones and bibs');
+  await expect(field(one)).toHaveValue('');
+});
+
+test('what came while the phone had no network stays new on the computer', async ({
+  contextOf,
+  server,
+  announced,
+  colleague,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|Failed to load/);
+  const phone = await contextOf('Noor Haddad', 'saltmarsh');
+  const computer = await (await contextOf('Noor Haddad', 'saltmarsh')).newPage();
+  await computer.goto('/app/chats');
+  await expect(row(computer).locator('ion-badge')).toBeVisible(synced);
+  const small = await phone.newPage();
+  await small.goto('/app/chats');
+  // The page of a chat has to be there before the network goes.
+  await small.locator('app-chat-row', { hasText: 'Bo Li' }).click(synced);
+  await expect(field(small)).toBeVisible();
+  await small.getByRole('button', { name: 'Back' }).click();
+  await expect(row(small).locator('ion-badge')).toBeVisible(synced);
+  await phone.setOffline(true);
+  await row(small).click();
+  await expect(small.locator('app-chat-message').last()).toBeVisible();
+  await small.getByRole('button', { name: 'Back' }).click();
+  await expect(row(small).locator('ion-badge')).toBeHidden();
+
+  await colleague.goto('/app/chats');
+  await row(colleague).click(synced);
+  await field(colleague).fill('Kick-off is an hour earlier');
+  await colleague.getByRole('button', { name: 'Send' }).click();
+  await expect(row(computer)).toContainText('Kick-off is an hour earlier');
+  const reported = server.received('viewedMessage').length;
+  await phone.setOffline(false);
+  await expect.poll(() => server.received('viewedMessage').length, synced).toBeGreaterThan(reported);
+  for (const page of [small, computer]) {
+    await expect(row(page).locator('ion-badge')).toContainText('1', synced);
+  }
+});
