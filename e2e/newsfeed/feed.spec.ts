@@ -227,6 +227,25 @@ test('a member answers a comment under a post, and complains about another', asy
   await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
 });
 
+test('a comment on one of several pictures is seen there, and counted on the card', async ({
+  page,
+  server,
+}) => {
+  const posts = [...feedOf(server.world).values()].map(({ post }) => post);
+  const several = posts.find(({ posted, postItems }) => posted > 0 && postItems.length > 1)!;
+  Object.assign(several, { posted: Date.now(), comments: [] });
+  await page.goto('/app/dashboard');
+  const card = page.locator('app-newsfeed-card-new', { hasText: several.postItems[0]!.caption.slice(0, 20) });
+  await card.getByRole('button', { name: 'Comment', exact: true }).click({ timeout: 60_000 });
+  const detail = page.locator('app-feed-post-detail');
+  await detail.locator('.chip', { hasText: 'Comment' }).first().click();
+  await detail.getByPlaceholder('Write a comment').fill('Great catch');
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await expect(detail.locator('.comment', { hasText: 'Great catch' })).toBeInViewport();
+  await detail.getByRole('button', { name: 'Close' }).click();
+  await expect(card.getByRole('button', { name: '1 comment' })).toBeVisible();
+});
+
 test('a comment that is refused while its writer goes on comes back', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
