@@ -303,6 +303,27 @@ test('what could not be saved is there again when the page is opened the next ti
   expect(textOf(server.world)).toContain('Written in the rain');
 });
 
+test('what was still on its way when the app ended is there again', async ({ page, server, announced }) => {
+  announced.push(/not saved|Failed to load resource|ERR_/);
+  const editor = await openAbout(page);
+  const title = editor.getByRole('textbox', { name: 'Heading', exact: true });
+  await title.waitFor(late);
+  const address = '**/WriteWebsiteJSON.do*';
+  let isPoor = true;
+  await page.route(address, (route) => (isPoor ? undefined : route.continue()));
+  const sent = page.waitForRequest(address, late);
+  await title.fill('Written in the rain');
+  await sent;
+  isPoor = false;
+  expect(textOf(server.world)).not.toContain('rain');
+
+  const again = await openAbout(page);
+  await expect(again.getByRole('textbox', { name: 'Heading', exact: true })).toHaveText(
+    'Written in the rain',
+    late,
+  );
+});
+
 test('who leaves a page that could not be saved keeps nobody from it', async ({
   page,
   server,

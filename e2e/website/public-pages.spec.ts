@@ -1,3 +1,4 @@
+import type { ContactAddress } from '../../apps/libs/common/src/wire/contacts';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
@@ -8,23 +9,26 @@ const late = { timeout: 60_000 };
 
 type World = Parameters<typeof directoryOf>[0];
 
-function consent(world: World, name: string, publicationConsent: boolean): void {
+function says(world: World, name: string, said: Partial<ContactAddress>): void {
   const { addressId } = world.membership('saltmarsh', world.personNamed(name).userAccountId)!;
   const { addresses } = directoryOf(world);
-  addresses.set(addressId, { ...addresses.get(addressId), publicationConsent });
+  addresses.set(addressId, { ...addresses.get(addressId), ...said });
 }
 
-test('a visitor finds the squad of a team, without the player who doesn’t want to be named', async ({
+test('a visitor finds the squad of a team, without the player who doesn’t want to be named, and no photo of who said no to that', async ({
   page,
   server,
 }) => {
   test.slow();
   const { teamId } = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
-  consent(server.world, 'Noor Haddad', true);
-  consent(server.world, 'Wren Ito', false);
+  says(server.world, 'Noor Haddad', { photoPermission: false, publicationConsent: undefined });
+  says(server.world, 'Wren Ito', { publicationConsent: false });
   await page.goto(`/sites/saltmarsh/teams/team/${teamId}`, late);
   await page.locator('.team-nav').getByRole('link', { name: 'Squad' }).first().click(late);
-  await expect(page.getByText('Noor Haddad')).toBeVisible(late);
+  const squad = page.locator('.emailWrap');
+  await expect(squad.filter({ hasText: 'Noor Haddad' })).toBeVisible(late);
+  await expect(squad.filter({ hasText: 'Noor Haddad' }).locator('img')).toHaveCount(0);
+  await expect(squad.locator('img')).not.toHaveCount(0);
   await expect(page.getByText('Wren Ito')).toHaveCount(0);
 });
 

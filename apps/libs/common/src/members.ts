@@ -148,6 +148,13 @@ export const refusedToBeNamed = ({
   address?: Pick<ContactAddress, 'publicationConsent'> | null;
 }): boolean => address?.publicationConsent !== undefined && !address.publicationConsent;
 
+/** Whether a member isn't to be seen in public. Who agreed to be published may be, whatever they said of photos. */
+export const refusedPhotos = ({
+  address,
+}: {
+  address?: Pick<ContactAddress, 'photoPermission' | 'publicationConsent'> | null;
+}): boolean => address?.photoPermission === false && !address.publicationConsent;
+
 /** "Ana Li", also of somebody who gave only one name. */
 export const fullName = ({ firstName, lastName }: { firstName?: string; lastName?: string }) =>
   [firstName?.trim(), lastName?.trim()].filter(Boolean).join(' ');

@@ -1,5 +1,13 @@
 import { countries, countryOf } from '@common/countries';
-import { isCurrent, isLive, isWaiting, readPosition, refusedToBeNamed, relativeIds } from '@common/members';
+import {
+  isCurrent,
+  isLive,
+  isWaiting,
+  readPosition,
+  refusedPhotos,
+  refusedToBeNamed,
+  relativeIds,
+} from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import { isPrice } from '@common/money';
 import { type Rights, setsUpClub } from '@common/rights';
@@ -366,9 +374,12 @@ const administratorsOf = ({ world, club }: Session): number[] =>
 function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
   const { addresses } = directoryOf(world);
   const before = addresses.get(member.addressId);
-  addresses.set(member.addressId, { ...before, ...fields });
+  const address = { ...before, ...fields };
+  addresses.set(member.addressId, address);
   member.edited = Date.now();
-  const refuses = refusedToBeNamed({ address: fields }) && !refusedToBeNamed({ address: before });
+  const refuses = [refusedToBeNamed, refusedPhotos].some(
+    (refused) => refused({ address }) && !refused({ address: before }),
+  );
   if (refuses) hide(world, member.club, member.userAccountId);
 }
 

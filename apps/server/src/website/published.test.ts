@@ -1,5 +1,6 @@
 import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
+import { directoryOf } from '../contacts/state';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 import { PublishedSite, publishedSite } from './published';
@@ -110,12 +111,14 @@ it('gives nobody a page that names who refused or left, before it is drawn again
   const world = new World();
   const ask = asking(world);
   const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
-  const agrees = (publicationConsent: boolean) => {
-    const { addressId } = world.membership('saltmarsh', wren!)!;
-    const updateFields = { address: { publicationConsent } };
-    const fields = { addressId, addressBookId: 101, targetUserAccountId: wren!, updateFields };
-    return ask('Wren Ito', 'updateProfile', fields);
+  const says = (name: string, address: { publicationConsent?: boolean; photoPermission?: boolean }) => {
+    const { userAccountId } = world.personNamed(name);
+    const { addressId } = world.membership('saltmarsh', userAccountId)!;
+    const updateFields = { address };
+    const fields = { addressId, addressBookId: 101, targetUserAccountId: userAccountId, updateFields };
+    return ask(name, 'updateProfile', fields);
   };
+  const agrees = (publicationConsent: boolean) => says('Wren Ito', { publicationConsent });
   const site = publishedSite(world, 'saltmarsh');
   const put = (url: string, people: number[], since = Date.now() + 1) =>
     site.put([{ outputFilename: `${url}.ejs`, content: url }], { since, people: new Set(people) });
@@ -133,6 +136,17 @@ it('gives nobody a page that names who refused or left, before it is drawn again
   expect(online()).toEqual(['squad', 'rules']);
   put('about', [wren!]);
   expect(online()).toEqual(['about', 'squad', 'rules']);
+  // A photo may be shown of who agreed to be published.
+  await says('Noor Haddad', { publicationConsent: true, photoPermission: true });
+  await says('Noor Haddad', { photoPermission: false });
+  expect(online()).toEqual(['about', 'squad', 'rules']);
+  const { addresses } = directoryOf(world);
+  const { addressId } = world.membership('saltmarsh', noor!)!;
+  addresses.set(addressId, { ...addresses.get(addressId), publicationConsent: undefined });
+  await says('Noor Haddad', { photoPermission: true });
+  await says('Noor Haddad', { photoPermission: false });
+  expect(online()).toEqual(['about', 'rules']);
+  put('squad', [noor!]);
   world.leave('saltmarsh', noor!);
   expect(online()).toEqual(['about', 'rules']);
 });

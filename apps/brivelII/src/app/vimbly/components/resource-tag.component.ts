@@ -22,7 +22,7 @@ import { UnpublishedComponent } from './unpublished.component';
           <ion-icon [name]="shown.icon" aria-hidden="true" />
         }
         <span class="clip">{{ shown.name | translate }}</span>
-        <app-unpublished [contact]="member()" />
+        <app-unpublished photo [contact]="member()" />
         @if (!fixed()) {
           <button
             type="button"

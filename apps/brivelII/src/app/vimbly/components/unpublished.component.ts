@@ -1,7 +1,7 @@
 import { booleanAttribute, Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isDeletedMember } from '@common/members';
+import { isDeletedMember, refusedPhotos } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { refuses } from '../data/published-people.service';
@@ -57,11 +57,14 @@ import { refuses } from '../data/published-people.service';
 export class UnpublishedComponent {
   /** Says it in words, too. */
   readonly worded = input(false, { transform: booleanAttribute });
+  /** It is about a photo, not a name. */
+  readonly photo = input(false, { transform: booleanAttribute });
   readonly contact = input<Pick<Contact, 'address'> & { deleted?: number }>();
 
   protected readonly reason = computed(() => {
     const contact = this.contact();
     if (contact && isDeletedMember(contact)) return 'mediaTags.gone';
-    return refuses(contact) ? 'mediaTags.unpublished' : '';
+    if (refuses(contact)) return 'mediaTags.unpublished';
+    return this.photo() && contact && refusedPhotos(contact) ? 'mediaTags.noPhotos' : '';
   });
 }

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { fullName, isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember, refusedPhotos } from '@common/members';
 import { isGoal } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { VimblyPost } from '@common/wire/vimbly';
@@ -18,22 +18,36 @@ export const refuses = (contact?: Pick<Contact, 'address'>): boolean =>
 
 /** The members whose names or faces a post shows. */
 export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {
-  const players = sectionOf(post, 'Players')?.data;
-  const profile = sectionOf(post, 'Profile')?.data.modifications;
   const goals = sectionOf(post, 'EventInfo')?.data.modifications?.statistics?.filter(isGoal) ?? [];
+  const named = [...playersOn(post), ...goals].map(({ userAccountId }) => userAccountId);
+  const profile = sectionOf(post, 'Profile')?.data.modifications;
+  return distinct([profile?.baseUserAccountId, ...named, ...photographedOn(post)]);
+}
+
+/** Those of them whom its photos and films show. */
+export function photographedOn(post: Pick<VimblyPost, 'sections'>): number[] {
+  const profile = sectionOf(post, 'Profile')?.data.modifications;
   const media = sectionOf(post, 'Media')?.data;
-  const named = [players?.teamsheet ?? [], players?.subStaff ?? []].flat();
-  const shown = [
-    ...[profile, ...named, ...(media?.mediaList ?? [])].map((place) => place?.clubMedia),
+  const players = playersOn(post);
+  const tags = [
+    ...[profile, ...players, ...(media?.mediaList ?? [])].map((place) => place?.clubMedia),
     media?.mediaPlacement === 'None' ? undefined : media?.clubMedia,
   ].flatMap((item) => item?.resourceTags ?? []);
-  const ids = [
-    profile?.baseUserAccountId,
-    ...[...named, ...goals].map(({ userAccountId }) => userAccountId),
-    ...shown.map(({ targetType, targetId }) => targetType === 'USER_ACCOUNT' && Number(targetId)),
-  ];
-  return [...new Set(ids.flatMap((id) => id || []))];
+  return distinct([
+    profile?.clubMedia && profile.baseUserAccountId,
+    ...players.map(({ clubMedia, userAccountId }) => clubMedia && userAccountId),
+    ...tags.map(({ targetType, targetId }) => targetType === 'USER_ACCOUNT' && Number(targetId)),
+  ]);
 }
+
+function playersOn(post: Pick<VimblyPost, 'sections'>) {
+  const players = sectionOf(post, 'Players')?.data;
+  return [...(players?.teamsheet ?? []), ...(players?.subStaff ?? [])];
+}
+
+const distinct = (ids: readonly (number | false | undefined)[]) => [
+  ...new Set(ids.flatMap((id) => id || [])),
+];
 
 /** Sees to it that nobody gets onto a picture or film who doesn't want to be published. */
 @Injectable({ providedIn: 'root' })
@@ -48,11 +62,15 @@ export class PublishedPeopleService {
 
   /**
    * Who runs a team, the club or its website may have asked the family: they decide, once for each post. Others choose
-   * somebody else.
+   * somebody else. Who only doesn't want to be in photos may be named.
    */
   async mayShow(
     ids: readonly number[],
-    { vimblyPostId = -1, isMade = false }: { vimblyPostId?: number; isMade?: boolean } = {},
+    {
+      vimblyPostId = -1,
+      isMade = false,
+      photographed = [],
+    }: { vimblyPostId?: number; isMade?: boolean; photographed?: readonly number[] } = {},
   ): Promise<boolean> {
     const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
@@ -65,13 +83,20 @@ export class PublishedPeopleService {
     };
     const gone = people.filter(isDeletedMember);
     const refused = people.filter((contact) => refuses(contact) && !gone.includes(contact));
-    const [header, more = ''] = [
+    const unseen = people.filter(
+      (contact) =>
+        photographed.includes(contact.userAccountId) &&
+        refusedPhotos(contact) &&
+        ![...refused, ...gone].includes(contact),
+    );
+    const [header, ...others] = [
       ...(refused.length ? [text('header', refused)] : []),
+      ...(unseen.length ? [text('noPhotos', unseen)] : []),
       ...(gone.length ? [text('gone', gone)] : []),
     ];
     if (!header) return true;
     const { isManager, isWebmaster } = this.rights.rights();
-    const words = (key: string) => [more, text(key)].filter(Boolean).join('. ');
+    const words = (key: string) => [...others, text(key)].join('. ');
     if (!isManager && !isWebmaster) {
       await this.alerts.tell(header, words('refuse'));
       return false;
@@ -83,7 +108,7 @@ export class PublishedPeopleService {
       isMade ? 'Cancel' : text('change'),
     );
     // Of all others nothing was asked: they may still change their mind.
-    const asked = [...refused, ...gone].map(({ userAccountId }) => userAccountId);
+    const asked = [...refused, ...unseen, ...gone].map(({ userAccountId }) => userAccountId);
     if (isFine && vimblyPostId > 0) this.agreed.set(vimblyPostId, new Set([...agreed, ...asked]));
     return isFine;
   }

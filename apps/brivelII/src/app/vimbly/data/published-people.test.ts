@@ -1,6 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { isDeletedMember } from '@common/members';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -43,4 +45,25 @@ it('asks once for each post about who doesn’t want to be published or has left
   });
   expect(await people.mayShow(ids, { vimblyPostId: 7, isMade: true })).toBe(true);
   expect(confirm).toHaveBeenCalledTimes(3);
+});
+
+it('asks about who said no to photos only where one shows them', async () => {
+  const said = { photoPermission: false } as { photoPermission: boolean; publicationConsent?: boolean };
+  const confirm = vi.fn(async () => false);
+  const contact = { userAccountId: 3, firstName: 'Ana', lastName: 'Li', deleted: -1, address: said };
+  const provide = (service: unknown, useValue: object) => ({ provide: service, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      provide(AddressBookService, { whole: async () => undefined, getContactSync: () => contact }),
+      provide(AlertsService, { confirm }),
+      provide(LanguageService, { locale: () => 'en', text: (key: string) => key }),
+      provide(RightsService, { rights: () => ({ isManager: true }) }),
+    ],
+  });
+  const people = TestBed.inject(PublishedPeopleService);
+  expect(await people.mayShow([3])).toBe(true);
+  expect(await people.mayShow([3], { photographed: [3] })).toBe(false);
+  expect(confirm.mock.calls[0]).toContainEqual(expect.stringMatching(/noPhotos$/));
+  said.publicationConsent = true;
+  expect(await people.mayShow([3], { photographed: [3] })).toBe(true);
 });

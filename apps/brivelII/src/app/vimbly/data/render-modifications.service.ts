@@ -5,6 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
+import { refusedPhotos } from '@common/members';
 import { cricketScore, isGoal, isPlayed, scoreText } from '@common/scores';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
@@ -165,7 +166,7 @@ export class RenderModificationsService {
   ): Changes | undefined {
     if (clubMedia) return this.medium('', clubMedia, mediaSettings, forPreview);
     const known = contact ?? (userAccountId ? this.book.getContactSync(userAccountId, true) : undefined);
-    const { hasProfileImage, portraitSource } = known ?? {};
+    const { hasProfileImage, portraitSource } = known && !refusedPhotos(known) ? known : {};
     return hasProfileImage && portraitSource ? { source: this.absolute(portraitSource) } : undefined;
   }
 

@@ -44,7 +44,7 @@ import { drillText } from '../data/drill-text';
 import { LatestMatchesService } from '../data/latest-matches.service';
 import { PostMatchService } from '../data/post-match.service';
 import { PostSaver } from '../data/post-saver';
-import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
+import { peopleOn, photographedOn, PublishedPeopleService } from '../data/published-people.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { RenderingService, templateOf } from '../data/rendering.service';
 import { missingIn, type PostUpdater, sectionOf } from '../data/sections';
@@ -312,7 +312,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         this.fail(this.saver().problem());
         return;
       }
-      if (!(await this.people.mayShow(peopleOn(this.post()), this.post()))) {
+      const { vimblyPostId } = this.post();
+      const about = { vimblyPostId, photographed: photographedOn(this.post()) };
+      if (!(await this.people.mayShow(peopleOn(this.post()), about))) {
         this.processing.set(false);
         return;
       }

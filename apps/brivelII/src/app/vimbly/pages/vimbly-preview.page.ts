@@ -38,7 +38,7 @@ import { tallSheet } from '../data/looks';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { PostListService } from '../data/post-list.service';
 import { PostMatchService } from '../data/post-match.service';
-import { peopleOn, PublishedPeopleService } from '../data/published-people.service';
+import { peopleOn, photographedOn, PublishedPeopleService } from '../data/published-people.service';
 import { PostUpdater, sectionOf } from '../data/sections';
 import { findRecentSocial, handlesOf, type ShareTarget, socialOptions } from '../data/share-targets';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
@@ -211,8 +211,11 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected readonly share = new Task(async () => {
     const post = this.vimblyPost();
     // Somebody may have left the club, or changed their mind, since it was made.
-    const { vimblyPostId } = post ?? {};
-    if (post && !(await this.people.mayShow(peopleOn(post), { vimblyPostId, isMade: true }))) return;
+    if (post) {
+      const { vimblyPostId } = post;
+      const about = { vimblyPostId, isMade: true, photographed: photographedOn(post) };
+      if (!(await this.people.mayShow(peopleOn(post), about))) return;
+    }
     const text = this.sharingText();
     this.downloaded = 'downloaded';
     if (this.showText() && this.doCopyToClipboard()) {

@@ -251,17 +251,15 @@ export class PageDraft {
 
   /** What couldn't be saved waits on the device until the page is opened again. */
   async leaveHere(): Promise<void> {
-    const [page, layout] = [this.page(), this.layout()];
-    if (page && layout && this.isUnsaved) {
-      const subPages = layout.subPages.map((one) => this.marked(one));
-      await this.keepHere({ page, layout: { ...layout, subPages } });
-    }
+    if (this.isUnsaved) await this.keepWords();
     this.isOver = true;
     this.saver.stop();
   }
 
   /** False when somebody else holds the page now. */
   store(clearLock = false): Promise<SitePage | false> {
+    // A poor line may take longer than a phone lets the app live.
+    if (this.isUnsaved && !this.isOver) void this.keepWords();
     return this.turns.run(async () => {
       const [page, layout] = [this.page(), this.layout()];
       if (!page || !layout || this.isOver) return false;
@@ -288,8 +286,10 @@ export class PageDraft {
       }
       if (clearLock) void this.held.forget(this.place?.name ?? '');
       this.known = textOf(templateData);
-      this.forget();
       this.before = saved;
+      // What was typed meanwhile has its own turn.
+      if (this.page() === page && this.layout() === layout) this.forget();
+      else if (this.isKept) void this.keepWords();
       // What was typed meanwhile stays, as does what others changed of the page.
       this.page.update((now) => now && mergeChanges({ ...page, title }, now, saved));
       return saved;
@@ -308,6 +308,13 @@ export class PageDraft {
   private async letGo(): Promise<void> {
     await this.place?.end();
     await this.held.letGo();
+  }
+
+  private async keepWords(): Promise<void> {
+    const [page, layout] = [this.page(), this.layout()];
+    if (!page || !layout) return;
+    const subPages = layout.subPages.map((one) => this.marked(one));
+    await this.keepHere({ page, layout: { ...layout, subPages } });
   }
 
   private async keepHere(written: { page: SitePage; layout: PageLayout }): Promise<void> {

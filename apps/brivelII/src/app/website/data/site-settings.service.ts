@@ -52,10 +52,11 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   change(edit: (latest?: SiteSettings) => SiteSettings): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
-      const latest = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
-      if (latest === false) return this.notSaved();
+      const file = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
+      if (file === false) return this.notSaved();
+      const latest = file && whole(club, file);
       const saved = { ...edit(latest), edited: Date.now() };
-      if (!(await this.writer.write(club, 'site-settings.json', saved, latest))) return this.notSaved();
+      if (!(await this.writer.write(club, 'site-settings.json', saved, file))) return this.notSaved();
       if (!this.isCurrent(club)) return true;
       this.known = saved;
       this.held.next(saved);
@@ -165,10 +166,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   protected async read(club: ClubRecord): Promise<boolean> {
     const settings = await this.readFile<SiteSettings>(club, 'site-settings.json');
     if (!this.isCurrent(club) || settings === false) return false;
-    this.known = settings;
-    if (settings) {
-      const whole = { ...plainSettings(club), ...settings };
-      this.held.next(whole);
+    this.known = settings && whole(club, settings);
+    if (this.known) {
+      this.held.next(this.known);
       void this.siteSettingsExistTime();
       return true;
     }
@@ -219,6 +219,9 @@ function isOtherLook(before: SiteSettings | undefined, now: SiteSettings): boole
     JSON.stringify({ ...settings, edited: 0, redirectMap: 0, siteURL: 0, stagingURL: 0 });
   return look(before) !== look(now);
 }
+
+/** A new site's file holds nothing yet, where its form shows what a site begins with. */
+const whole = (club: ClubRecord, file: SiteSettings): SiteSettings => ({ ...plainSettings(club), ...file });
 
 export function plainSettings({ club }: Pick<ClubRecord, 'club'>): SiteSettings {
   return {

@@ -154,7 +154,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly isFixed = computed(() => this.isPreview() || !!this.draft.holder());
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly addingAt = signal(-1);
-  protected readonly hasBot = computed(() => Environment.websiteClubs.assistant.includes(this.club().club));
+  /** The assistant's questions are for the whole site, so only a webmaster may write them. */
+  protected readonly hasBot = computed(
+    () => this.mayShow && Environment.websiteClubs.assistant.includes(this.club().club),
+  );
   protected readonly beginnings = blockTypes.filter(
     (type) => type !== 'TEXT' && (type !== 'FAQs' || this.hasBot()),
   );

@@ -3,7 +3,7 @@ import { smallPicture } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { EmailService } from '@app/shared/data/email.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { fullName, refusedToBeNamed } from '@common/members';
+import { fullName, refusedPhotos, refusedToBeNamed } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteLanguageService } from './site-language.service';
@@ -48,7 +48,7 @@ export class SquadHtmlService {
     const { userAccountId, firstName, lastName, portraitSource, hasProfileImage } = contact;
     const name = fullName({ firstName, lastName });
     const photo =
-      useProfileImage && hasProfileImage && portraitSource
+      useProfileImage && hasProfileImage && portraitSource && !refusedPhotos(contact)
         ? markup`<img src="${smallPicture(portraitSource, 240)}" alt="" loading="lazy">`
         : markup`<span class="circle">${this.utils.getInitials(name)}</span>`;
     const text = markup`<div class="des"><strong>${name}</strong><span>${title}</span></div>`;

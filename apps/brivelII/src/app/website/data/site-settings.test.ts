@@ -1,0 +1,49 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { RightsService } from '@app/session/data/rights.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { enterClub } from '@app/session/testing';
+import { firstKnown } from '@common/first-known';
+import type { SiteSettings } from '@common/wire/website';
+import { expect, it, vi } from 'vitest';
+import { SiteFilesReader } from './site-files';
+import { SiteSettingsService } from './site-settings.service';
+import { SiteWriter } from './site-writer';
+import { WebMenuService } from './web-menu.service';
+
+it('tells of somebody else only who overrules them, also on a site whose file is still empty', async () => {
+  let file = '{}';
+  const presentToast = vi.fn();
+  const write = async (_club: object, _name: string, settings: SiteSettings) => {
+    file = JSON.stringify(settings);
+    return true;
+  };
+  const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      provide(AlertsService),
+      provide(RightsService),
+      provide(UserAccountService),
+      provide(ToastService, { presentToast }),
+      provide(SiteFilesReader, { readText: async () => file }),
+      provide(SiteWriter, { mayEdit: () => false, write }),
+      provide(WebMenuService, { menuChangesSubject: { next: vi.fn() }, lookChanged: vi.fn() }),
+    ],
+  });
+  enterClub('tern');
+  const settings = TestBed.inject(SiteSettingsService);
+  const before = (await firstKnown(settings.getViewSiteSettings()))!;
+  const accounts = { facebook: '', twitter: '', youtube: '', Instagram: '' };
+  const named = (facebook: string) => ({
+    ...before,
+    socialAccounts: { ...accounts, facebook },
+  });
+  expect(await settings.save(named('tern'), before)).toBe(true);
+  expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: 'tern' } });
+  expect(presentToast).not.toHaveBeenCalled();
+
+  file = JSON.stringify(named('theirs'));
+  expect(await settings.save(named('mine'), named('tern'))).toBe(true);
+  expect(presentToast).toHaveBeenCalledTimes(1);
+});
