@@ -34,6 +34,12 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
   await expect(editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true })).toBeFocused();
   await page.keyboard.type('Who');
   await editor.getByRole('textbox', { name: 'Row 2, column 2', exact: true }).fill('Tuesday');
+  // The table grows with what is typed on, and is left from an empty row.
+  await page.keyboard.press('Tab');
+  await expect(editor.getByRole('textbox', { name: 'Row 3, column 1', exact: true })).toBeFocused();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await expect(editor.getByRole('textbox', { name: 'Row 4, column 1', exact: true })).toHaveCount(0);
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
 
@@ -50,6 +56,7 @@ test('a webmaster writes on the page itself, and lets go of it when done', async
         data: [
           ['Who', ''],
           ['', 'Tuesday'],
+          ['', ''],
         ],
       },
     },
@@ -401,6 +408,10 @@ test.describe('who manages a team', () => {
     await open();
     await page.getByRole('button', { name: 'Write report', exact: true }).click(late);
     await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    // Only a webmaster may write what the site's assistant answers, or show the report to everybody.
+    await expect(editor.getByRole('button', { name: 'Table', exact: true })).toBeVisible();
+    await expect(editor.getByRole('button', { name: 'Questions', exact: true })).toHaveCount(0);
+    await expect(editor.getByText('A webmaster can show it on the club’s website')).toBeVisible();
     await page.keyboard.type('Wren took off her gloves.');
     await editor.getByRole('button', { name: 'Done', exact: true }).click();
     await expect(

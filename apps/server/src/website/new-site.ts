@@ -4,14 +4,32 @@ type Language = 'en' | 'es';
 
 const words = {
   en: {
-    home: ['Home', 'Who we are, when we play, and how to join in.'],
-    news: ['News', 'What happens at the club.'],
-    contact: ['Contact', 'Where to find us and whom to ask.'],
+    home: [
+      'Home',
+      'Who we are, when and where we train and play, and how to join in. Players, parents and volunteers of every age are welcome.',
+    ],
+    news: [
+      'News',
+      'What happens at the club: match reports, results, changes to training and events, and stories of our players and volunteers.',
+    ],
+    contact: [
+      'Contact',
+      'Where to find us, whom to ask about joining, training and matches, and how to write to the club with anything else on your mind.',
+    ],
   },
   es: {
-    home: ['Inicio', 'Quiénes somos, cuándo jugamos y cómo participar.'],
-    news: ['Noticias', 'Lo que pasa en el club.'],
-    contact: ['Contacto', 'Dónde estamos y a quién preguntar.'],
+    home: [
+      'Inicio',
+      'Quiénes somos, cuándo y dónde entrenamos y jugamos, y cómo participar. Jugadores, familias y voluntarios son bienvenidos.',
+    ],
+    news: [
+      'Noticias',
+      'Lo que pasa en el club: crónicas y resultados, cambios en los entrenamientos, actividades e historias de quienes lo forman.',
+    ],
+    contact: [
+      'Contacto',
+      'Dónde estamos, a quién preguntar por inscripciones, entrenamientos y partidos, y cómo escribir al club para todo lo demás.',
+    ],
   },
 } satisfies Record<Language, Record<string, [name: string, description: string]>>;
 
@@ -38,7 +56,8 @@ export function newMenu(language: Language) {
 
 const page = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
   ...{ template, url, pageName, title: pageName, description, editedTimestamp: -1, bannerImageUrl: '' },
-  data: template === 'News index' ? { newsSectionIds: [], incTeamsNewsSection: true } : {},
+  data:
+    template === 'News index' ? { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true } : {},
 });
 
 export function newPages(language: Language) {

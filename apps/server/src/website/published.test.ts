@@ -97,6 +97,24 @@ it('lists the news with one tag, page by page, and offers only tags that tell th
   expect(site.serve('news', { isGone: (url) => url !== 'n0' })).toBe('||1|1');
 });
 
+it('knows when a page announces what is over', () => {
+  const site = new PublishedSite('/sites/tern');
+  const list = (time: string, more = '') =>
+    `<ul class="list${more} upcoming" aria-label="Men"><li><time datetime="${time}">Sat</time></li></ul>`;
+  const noon = Date.parse('2027-03-06T12:00Z');
+  const matches = { timed: '2027-03-06T15:00+00:00', untimed: '2027-03-06' };
+  for (const [name, time] of Object.entries(matches)) {
+    site.put([{ outputFilename: `partials/${name}.ejs`, content: list(time, ' list-7') }]);
+    site.put([{ outputFilename: `${name}.ejs`, content: include(name) }]);
+  }
+  site.put([{ outputFilename: 'calendar.ejs', content: list(matches.timed, ' list-default') }]);
+  const past = (now: number) =>
+    ['timed', 'untimed', 'calendar'].filter((url) => site.announcesPast(url, now));
+  expect(past(noon)).toEqual([]);
+  expect(past(noon + 5 * hour)).toEqual(['timed']);
+  expect(past(noon + 48 * hour)).toEqual(['timed', 'untimed']);
+});
+
 it('lists an article that is back, also when another one went meanwhile', () => {
   const site = new PublishedSite('/sites/tern');
   site.put([

@@ -23,6 +23,8 @@ const onePage = 12;
 const minute = 60_000;
 const hour = 60 * minute;
 const menuPath = 'partials/menu.ejs';
+/** Calendars are brought up to date by their script. */
+const upcomingLists = /<ul class="list(?![^"]*list-default)[^"]* upcoming"[^>]*>.*?<\/ul>/gs;
 
 /** What a club has published: templates, with the data of their lists and their pictures. */
 export class PublishedSite {
@@ -215,6 +217,17 @@ export class PublishedSite {
     );
     for (const path of old) this.tried.set(path, now);
     return old.map((path) => (path === page ? `page=${url}&np=true` : `partial=${path}`));
+  }
+
+  /** Whether visitors would read of something as to come that was over when the page's lists were last drawn anew. */
+  announcesPast(url: string, now = Date.now()): boolean {
+    return [templateOf(url), ...this.partsOf(url)].some((path) => {
+      const lists = this.files.get(path)?.match(upcomingLists) ?? [];
+      return Array.from(lists.join('').matchAll(/datetime="([^"]+)"/g), ([, time = '']) => time).some(
+        // Without an hour it is to come until its day is over, wherever the club is.
+        (time) => Date.parse(time) + (time.includes('T') ? 1 : 36) * hour < now,
+      );
+    });
   }
 
   private listsEvents(path: string): boolean {

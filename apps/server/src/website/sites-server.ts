@@ -17,6 +17,8 @@ import { sitePolicy, staticPaths } from './static';
 
 /** In bytes. */
 const LONGEST_ORDER = 1_000_000;
+/** Milliseconds that a visitor waits for lists that are out of date; then the old ones have to do. */
+const PATIENCE = 5000;
 
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
 
@@ -121,6 +123,13 @@ export const sitesServerPaths = (world: World): Paths => ({
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
     await bring(world, club, site, url);
+    // On a Monday nobody reads Saturday's matches as those to come.
+    if (published.announcesPast(url)) {
+      await new Promise<void>((done) => {
+        aside(() => refresh(world, club, url).finally(done));
+        later(PATIENCE, done);
+      });
+    }
     const target = movedTo(world, club, site, url) ?? published.redirects?.get(`/${url}`);
     const isHere =
       !isGone(world, club, site, url) && (recordsAt(site, url).length > 0 || target === undefined);

@@ -23,8 +23,13 @@ export function looksLike(one: VimblyPost, other: VimblyPost): boolean {
   return JSON.stringify(drawn(one), inOrder) === JSON.stringify(drawn(other), inOrder);
 }
 
-const inOrder = (_: string, value: unknown) =>
-  isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value;
+/** What only the form of a photo or film needs isn't compared. */
+const inOrder = (name: string, value: unknown) =>
+  name === 'mediaOptionsOpen' || name === 'isVideo'
+    ? undefined
+    : isRecord(value)
+      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : value;
 
 /**
  * Two people, or one on two devices, changed a post since it was `base`. Each change stays, down to the single field;

@@ -194,6 +194,8 @@ grid.addEventListener('click', (event) => {
   event.preventDefault();
   chosenDay = cell.dataset.day === chosenDay ? '' : cell.dataset.day;
   draw();
+  // The list stands below the month.
+  if (chosenDay) list.scrollIntoView({ block: 'nearest' });
 });
 
 /** A preview brings its events along. */

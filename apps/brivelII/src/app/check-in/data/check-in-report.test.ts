@@ -2,7 +2,6 @@ import type { CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { peopleOf, reportName, trackTraceTable } from './check-in-report';
-import { printable } from './venue-poster.service';
 
 const zone = 'Europe/London';
 const at = (text: string) => DateTime.fromISO(text, { zone }).toMillis();
@@ -91,9 +90,4 @@ it('names a file after the venue and its days', () => {
   expect(reportName('trackTrace', 'Main Pitch', '1 May 21', '31 May 21')).toBe(
     'trackTrace-Main_Pitch-1_May_21-31_May_21',
   );
-});
-
-it('writes names on a poster whose letters its font lacks', () => {
-  const font = { getCharacterSet: () => [...'AZKSodzeé ?-'].map((letter) => letter.charCodeAt(0)) };
-  expect(printable('Łódź é 漢', { getCharacterSet: () => [...font.getCharacterSet(), 76] })).toBe('Lodz é ?');
 });

@@ -1,16 +1,18 @@
 import { inject, Injectable } from '@angular/core';
 import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
 import { FilesService } from '@app/platform/data/files.service';
+import { fittingSize, printable } from '@app/shared/data/printed-text';
 import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import type { PDFFont, PDFPage } from 'pdf-lib';
+import type { PDFPage } from 'pdf-lib';
 import { toDataURL } from 'qrcode';
 
 /** As the poster's artwork leaves room for it, in points from its foot. */
 const LOGO = { x: 446, y: 700, width: 100 };
 const CODE = { x: 234, y: 324, width: 128 };
+const MARGIN = 40;
 const INK = [0.2, 0.2, 0.2] as const;
 /** Sharp on paper also where the logo is a drawing. */
 const LOGO_PIXELS = 600;
@@ -40,8 +42,11 @@ export class VenuePosterService {
     const poster = await PDFDocument.load(await artwork.arrayBuffer());
     const page = poster.getPage(0);
     const font = await poster.embedFont(StandardFonts.Helvetica);
-    const write = (text: string, x: number, y: number, size: number) =>
-      page.drawText(printable(text, font), { x, y, size, font, color: rgb(...INK) });
+    const write = (text: string, x: number, y: number, wished: number) => {
+      const own = printable(text, font);
+      const size = fittingSize(own, font, { size: wished, maxWidth: page.getWidth() - x - MARGIN });
+      page.drawText(own, { x, y, size, font, color: rgb(...INK) });
+    };
     const draw = async (address: string, place: typeof LOGO) => {
       const picture = await poster.embedPng(address);
       drawAt(page, picture, place);
@@ -69,25 +74,6 @@ function drawAt(
 ): void {
   page.drawImage(picture, { x, y, width, height: (width * picture.height) / picture.width });
 }
-
-/** The standard fonts know the letters of Western Europe; others lose their marks. */
-export function printable(text: string, font: Pick<PDFFont, 'getCharacterSet'>): string {
-  const known = new Set(font.getCharacterSet());
-  const isKnown = (letter: string) => known.has(letter.codePointAt(0) ?? 0);
-  return [...text]
-    .map((letter) => {
-      if (isKnown(letter)) return letter;
-      const plain = plainLetters[letter] ?? letter.normalize('NFD').replace(/\p{M}/gu, '');
-      return [...plain].every(isKnown) ? plain : '?';
-    })
-    .join('');
-}
-
-/** Those that no mark can be taken from. */
-const plainLetters: Record<string, string> = {
-  ...{ Ł: 'L', ł: 'l', Đ: 'D', đ: 'd', Ħ: 'H', ħ: 'h', ı: 'i', Ŧ: 'T', ŧ: 't' },
-  ...{ '‐': '-', '‑': '-', '′': "'", '\u202f': ' ', '\u00a0': ' ' },
-};
 
 /** Any picture that the browser can show. */
 async function pngOf(address: string): Promise<string> {

@@ -1,5 +1,5 @@
 import { markupNodes } from '@app/platform/data/markup';
-import { initials } from '@app/shared/data/person';
+import { teamInitials } from '@app/shared/data/person';
 import { answerNow } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventType, EventUser, EventVenue } from '@common/wire/events';
@@ -49,7 +49,7 @@ export function eventTable(
   events: readonly EventFixture[],
   { labels, competitions, format, score }: EventTableNeeds,
 ): Table {
-  const short = (id: number) => initials(labels.get(id)?.name ?? '');
+  const short = (id: number) => teamInitials(labels.get(id) ?? { name: '' });
   return {
     header: [
       ...['Date:', 'Time:', 'Title:', 'H/A:', 'Score:', 'Type:', 'Competition:', 'Venue:'],

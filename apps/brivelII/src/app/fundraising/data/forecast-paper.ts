@@ -1,4 +1,4 @@
-import { writable } from './lottery-papers';
+import { fittingSize, printable } from '@app/shared/data/printed-text';
 
 export interface ForecastOnPaper {
   title: string;
@@ -32,7 +32,7 @@ export async function makeForecast({ title, club, total, channels, note }: Forec
     x = EDGE,
     maxWidth = WIDTH - 2 * EDGE,
   ) => {
-    const own = writable(text, font);
+    const own = printable(text, font);
     page.drawText(own, { x, y, size, font, color, maxWidth, lineHeight: size * 1.35 });
     const lines = Math.ceil(font.widthOfTextAtSize(own, size) / (maxWidth * 0.96));
     y -= Math.max(1, lines) * size * 1.35;
@@ -40,7 +40,12 @@ export async function makeForecast({ title, club, total, channels, note }: Forec
   const white = rgb(1, 1, 1);
   write(title, 16, plain, white);
   y -= 12;
-  write(club, 24, bold, white);
+  write(
+    club,
+    fittingSize(printable(club, bold), bold, { size: 24, maxWidth: WIDTH - 2 * EDGE }),
+    bold,
+    white,
+  );
   y -= 10;
   write(total, 40, bold, white);
   y = HEIGHT - 240;

@@ -1,6 +1,7 @@
 import { outsideAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { toHex } from '@common/colours';
+import { markupToText } from '@common/markup-text';
 import { ageOf, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
@@ -67,9 +68,5 @@ export function bodyOf(page: string): string {
 
 /** The same for who reads no markup. */
 export function prepText(page: string): string {
-  return page
-    .replace(/<(style|script|title)\b[^>]*>[^]*?<\/\1\s*>/gi, '')
-    .replace(/<[^>]*>/g, '')
-    .replace(/[\r\t]/g, '')
-    .trim();
+  return markupToText(page.replace(/<(style|script|title)\b[^>]*>[^]*?<\/\1\s*>/gi, ''));
 }

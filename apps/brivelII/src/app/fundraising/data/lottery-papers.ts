@@ -1,5 +1,6 @@
+import { fittingSize, printable } from '@app/shared/data/printed-text';
 import { lightOrDark, parseColour } from '@common/colours';
-import type { PDFDocument, PDFFont, PDFImage, PDFPage } from 'pdf-lib';
+import type { PDFDocument, PDFImage, PDFPage } from 'pdf-lib';
 
 /** What a club adds to a paper. Pictures are PNG files. */
 export interface ClubOnPaper {
@@ -48,8 +49,10 @@ export async function makeDirectDebitForm(
   const { paper, page, font } = await open(template);
   const image = await embed(paper, crest, 'embedPng');
   if (image) draw(page, image, 72, 1856, 131);
-  const place = { x: 233, y: 1920, size: 52, maxWidth: 474, lineHeight: 58 };
-  page.drawText(writable(title, font), { ...place, font });
+  // Two lines stand beside the crest.
+  const [name, maxWidth] = [printable(title, font), 474];
+  const size = fittingSize(name, font, { size: 52, maxWidth, lines: 2 });
+  page.drawText(name, { x: 233, y: 1920, size, maxWidth, lineHeight: size * 1.12, font });
   return paper.save();
 }
 
@@ -76,13 +79,4 @@ async function embed(
 
 function draw(page: PDFPage, image: PDFImage, x: number, y: number, width: number): void {
   page.drawImage(image, { x, y, width, height: (width * image.height) / image.width });
-}
-
-/** The standard fonts know Western signs only: of others stays what is below their accents. */
-export function writable(text: string, font: PDFFont): string {
-  const known = new Set(font.getCharacterSet());
-  const isKnown = (sign: string) => known.has(sign.codePointAt(0) ?? 0);
-  return [...text.normalize('NFC')]
-    .map((sign) => (isKnown(sign) ? sign : [...sign.normalize('NFD')].filter(isKnown).join('')))
-    .join('');
 }

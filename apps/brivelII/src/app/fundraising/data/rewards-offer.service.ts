@@ -15,19 +15,23 @@ export class RewardsOfferService {
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
-  /** Android phones show them for some clubs only. */
-  readonly inMenu: Observable<boolean> = this.account.clubService.currentClub.pipe(
-    map(
-      (club) =>
-        hasBegun(rewardsOf(club)) &&
-        (!this.platform.is('android') || Environment.rewards.androidClubs.includes(club.club)),
-    ),
-    distinctUntilChanged(),
-  );
-
   /** Nobody asks children to shop, or to play in a lottery. */
   readonly mayAsk: Observable<boolean> = this.account.member.pipe(
     map((member) => !!member && isOfAge(member)),
+    distinctUntilChanged(),
+  );
+
+  /** Android phones show them for some clubs only. */
+  readonly inMenu: Observable<boolean> = combineLatest([
+    this.account.clubService.currentClub,
+    this.mayAsk,
+  ]).pipe(
+    map(
+      ([club, mayAsk]) =>
+        mayAsk &&
+        hasBegun(rewardsOf(club)) &&
+        (!this.platform.is('android') || Environment.rewards.androidClubs.includes(club.club)),
+    ),
     distinctUntilChanged(),
   );
 
@@ -35,9 +39,7 @@ export class RewardsOfferService {
   readonly onHome: Observable<boolean> = combineLatest([
     this.inMenu,
     this.account.clubService.currentClub.pipe(map(({ club }) => club)),
-    combineLatest([this.mayAsk, this.account.member]).pipe(
-      map(([mayAsk, member]) => (mayAsk && member?.userAccountId) || 0),
-    ),
+    this.account.member.pipe(map((member) => member?.userAccountId ?? 0)),
     this.actions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
   ]).pipe(
     distinctUntilChanged((one, other) => String(one) === String(other)),

@@ -57,9 +57,9 @@ export class FundraisingPage {
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
   protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
-  private readonly mayPlay = toSignal(inject(RewardsOfferService).mayAsk);
+  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   protected readonly ticketPage = computed(
-    () => this.mayPlay() && playPage(this.currentClub(), this.currentUser()),
+    () => this.mayAsk() && playPage(this.currentClub(), this.currentUser()),
   );
   protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
   /** Elsewhere there is no tax to claim. */

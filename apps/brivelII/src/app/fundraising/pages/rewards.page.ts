@@ -25,6 +25,7 @@ import { RewardCardComponent } from '../components/reward-card.component';
 import { RewardTransactionsComponent } from '../components/reward-transactions.component';
 import { RewardsInstallPopoverComponent } from '../components/rewards-install-popover.component';
 import { type RewardAmount, rewardAmount, rewardPercentage } from '../data/reward-amount';
+import { RewardsOfferService } from '../data/rewards-offer.service';
 import { RewardsUserIdService } from '../data/rewards-user-id.service';
 import { rewardsOf, RewardsService } from '../data/rewards.service';
 import { androidRewards, popularRetailers } from '../fundraising.screens';
@@ -66,6 +67,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
 
+  protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   private readonly member = signal<RewardsUser | undefined>(undefined);
   protected readonly rewardAmount = signal<RewardAmount | undefined>(undefined);
   protected readonly rewardPercentage = computed(() => {

@@ -2,8 +2,7 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { mediaAddress } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import { initials } from '../data/person';
-import { GetInitialsPipe } from '../pipes/get-initials.pipe';
+import { teamInitials } from '../data/person';
 
 /** A team's or group's picture, or its initials on a colour of its own. What stands inside lies over its corner. */
 @Component({
@@ -17,11 +16,9 @@ import { GetInitialsPipe } from '../pipes/get-initials.pipe';
     <ng-content />
   `,
   host: { class: 'avatar', '[style.--hue]': 'hue()' },
-  providers: [GetInitialsPipe],
 })
 export class ContactLabelIconComponent {
   private readonly network = inject(NetworkService);
-  private readonly pipe = inject(GetInitialsPipe);
 
   readonly contactLabel =
     input.required<Pick<ContactLabel, 'contactLabelId' | 'name' | 'initials' | 'imageUrl'>>();
@@ -32,10 +29,7 @@ export class ContactLabelIconComponent {
     const { imageUrl } = this.contactLabel();
     return typeof imageUrl === 'string' && imageUrl ? mediaAddress(imageUrl) : '';
   });
-  protected readonly initials = computed(() => {
-    const signs = this.pipe.transform(this.contactLabel()).match(/[\p{L}\p{N}]/gu);
-    return signs?.slice(0, 3).join('') ?? initials(this.contactLabel().name);
-  });
+  protected readonly initials = computed(() => teamInitials(this.contactLabel()));
   /** Neighbours in a list lie far apart on the wheel of colours. */
   protected readonly hue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);
 }

@@ -52,3 +52,9 @@ function firstFraction(seed: string): number {
   mixed = Math.imul(mixed ^ (mixed >>> 13), 3_266_489_909);
   return ((mixed ^ (mixed >>> 16)) >>> 0) / 2 ** 32;
 }
+
+/** "U12" for "Under 12" as for "U12": a team's own short name, or the capitals and numbers of its name. */
+export function teamInitials({ initials: own, name }: { initials?: string; name: string }): string {
+  const signs = (own || name.replace(/\p{Ll}\p{M}*/gu, '')).match(/[\p{L}\p{N}]/gu);
+  return signs?.slice(0, 3).join('') ?? initials(name);
+}

@@ -368,14 +368,21 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.desktopSection.next('');
     this.view.detectChanges();
     const saver = this.saver();
-    if (saver.isSaved) return true;
+    // Where the posts are listed, it looks as it was left.
+    if (saver.isSaved) {
+      saver.refreshThumbnail();
+      return true;
+    }
     const isDone = await this.loader
       .withLoader(() => saver.saveAll())
       .catch((error: unknown) => {
         if (error instanceof TimeOutError) return false;
         throw error;
       });
-    if (isDone) return true;
+    if (isDone) {
+      saver.refreshThumbnail();
+      return true;
+    }
     const leaves = await this.alerts.confirm(
       'Vimbly.builder.notSaved.header',
       saver.problem() || 'Vimbly.builder.notSaved.message',

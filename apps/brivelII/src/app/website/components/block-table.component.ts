@@ -19,6 +19,7 @@ import { RichWrittenDirective } from './rich-written.directive';
 @Component({
   selector: 'app-block-table',
   imports: [ionic, RichWrittenDirective, TranslatePipe],
+  host: { '(keydown.tab)': 'goOn($event)' },
   template: `
     <div [class.grow]="isWriting()">
       <div class="scrolls">
@@ -110,6 +111,16 @@ export class BlockTableComponent {
 
   protected fill(row: number, column: number, cells: string[][]): void {
     this.changed.emit(withCells(this.table(), row, column, cells));
+  }
+
+  /** Behind the last cell there is another row, until one stays empty. */
+  protected goOn(event: Event): void {
+    const { data, cols } = this.table();
+    const isCell = event.target instanceof Element && event.target.matches('td, th');
+    const isLast = isCell && this.place.is(data.length - 1, cols.length - 1);
+    if (!this.isWriting() || !isLast || data.length >= MOST_ROWS || !data.at(-1)?.some(Boolean)) return;
+    event.preventDefault();
+    this.addRow();
   }
 
   protected addRow(): void {

@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { venueLabel } from '../data/home-page';
+import { liveSections, venueLabel } from '../data/home-page';
 import { WebPagesService } from '../data/web-pages.service';
 
 /** What a calendar, a contact page or an index of news needs to know. */
@@ -61,12 +61,14 @@ export class ConfigureTemplateComponent {
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];
     const isCalendar = this.name() === 'calendar';
+    const sections = new Set(liveSections(labels).map(({ contactLabelId }) => contactLabelId));
     const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
     const shown = this.labelService
       .flattenLabelTree(true, false, labels)
       .filter(
-        ({ displayTeam, displayAddressBook, deletedDate }) =>
-          deletedDate === -1 && (isCalendar ? displayTeam : displayAddressBook),
+        ({ contactLabelId, displayTeam, displayAddressBook, deletedDate }) =>
+          deletedDate === -1 &&
+          (isCalendar ? displayTeam : displayAddressBook || sections.has(contactLabelId)),
       );
     let last = 0;
     return shown.map((label) => {

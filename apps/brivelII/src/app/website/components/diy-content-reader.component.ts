@@ -27,6 +27,7 @@ import { ContentReaderService } from '../data/content-reader.service';
 import { PageSharingService } from '../data/page-sharing.service';
 import { liveAddress } from '../data/site-links';
 import { videoOf } from '../data/site-video';
+import { tagName } from '../data/tag-groups';
 import { SiteBlocksComponent } from './site-blocks.component';
 
 /** A page of the club's website as it reads within the app: an article, or a page of several parts. */
@@ -52,6 +53,8 @@ export class DIYContentReaderComponent {
   private readonly reader = inject(ContentReaderService);
   private readonly sharing = inject(PageSharingService);
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+
+  protected readonly tagName = tagName;
 
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();

@@ -2,7 +2,7 @@ import { Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tagGroups } from '../data/tag-groups';
+import { tagGroups, tagName } from '../data/tag-groups';
 
 /** Ticks what a page is about. */
 @Component({
@@ -22,7 +22,7 @@ import { tagGroups } from '../data/tag-groups';
                 justify="space-between"
                 [checked]="!!tag.tagsChecked"
                 (ionChange)="selectTag.emit({ tag, tagsChecked: $event.detail.checked })"
-                >{{ tag.tagTitle }}</ion-checkbox
+                >{{ tagName(tag) | translate }}</ion-checkbox
               >
             </ion-item>
           }
@@ -47,5 +47,6 @@ export class PageTagChecklistComponent {
   readonly listAllTags = input.required<readonly PageTag[]>();
   readonly selectTag = output<{ tag: PageTag; tagsChecked: boolean }>();
 
+  protected readonly tagName = tagName;
   protected readonly groups = computed(() => tagGroups(this.listAllTags()));
 }

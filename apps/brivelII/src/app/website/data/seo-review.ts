@@ -29,7 +29,8 @@ export function reviewPages(
       titleError: isTwice ? 'website.seo.twice' : '',
       h1: isHome(page) ? siteName : page.title,
       description: page.description,
-      descriptionError: descriptionError(page.description),
+      // Nobody searches for what says that a page is missing.
+      descriptionError: page.template === '404' ? '' : descriptionError(page.description),
       pageObj: page,
     };
   });

@@ -28,7 +28,9 @@ export function filmOf(address: string): SiteFilm | undefined {
   const parts = url.pathname.split('/').filter(Boolean);
   const still = { duration: 0, created: Date.now() };
   if (host === 'vimeo.com') {
-    const videoId = parts.find((part) => /^\d+$/.test(part));
+    // A showcase or a channel has a number, too, and the film's stands behind it.
+    const own = parts.slice(parts.findIndex((part) => /^videos?$/.test(part)) + 1);
+    const videoId = own.find((part) => /^\d+$/.test(part));
     const image = '/assets/gfx/websites/film.svg';
     return videoId ? { type: 'vimeo', videoId, image, thumbnail: image, ...still } : undefined;
   }

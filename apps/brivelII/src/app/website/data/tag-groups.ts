@@ -20,3 +20,9 @@ export function tagGroups(all: readonly PageTag[]): TagGroup[] {
   }
   return groups;
 }
+
+/** What the app itself calls an article has a name in each language, as keys of the dictionary. Code compares the titles. */
+export const tagName = ({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string =>
+  type === 'label' && fixedTags.includes(tagTitle) ? `website.tags.${tagTitle}` : tagTitle;
+
+export const fixedTags = ['News', 'Article', 'Match Report'];

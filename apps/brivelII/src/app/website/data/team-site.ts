@@ -26,6 +26,17 @@ export function siteOf({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): Tea
   };
 }
 
+/** How far a team has come on its way to visitors. */
+export function teamStatus({
+  public: isPublic,
+  lastPublishedTimestamp = 0,
+  editedTimestamp = 0,
+}: TeamSiteData = {}): 'isHidden' | 'isWaiting' | 'isChanged' | 'isPublic' {
+  if (!isPublic) return 'isHidden';
+  if (!(lastPublishedTimestamp > 0)) return 'isWaiting';
+  return editedTimestamp > lastPublishedTimestamp ? 'isChanged' : 'isPublic';
+}
+
 /** What is off unless it was switched on, and the other way round, is written down either way. */
 export function completeSite(site: TeamSiteData): TeamSiteData {
   const { teamPage = {}, teamCalendar = {} } = site;

@@ -10,6 +10,7 @@ import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { PublishFile, SitePage, SiteSettings } from '@common/wire/website';
 import { loaded, unread } from '../render/loaded';
+import { SiteLanguageService } from '../render/site-language.service';
 import { SiteDraftService } from './site-draft.service';
 import { plainAddress } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
@@ -39,6 +40,7 @@ export class WebDataService {
   private readonly dates = inject(DateTimeService);
   private readonly draft = inject(SiteDraftService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(SiteLanguageService);
   private readonly pages = inject(SitesPagesService);
   private readonly router = inject(Router);
   private readonly settings = inject(SiteSettingsService);
@@ -171,7 +173,7 @@ export class WebDataService {
   ): NewsListItem {
     const { title, url, description, template, bannerImageUrl, data } = page;
     const thumb = cardPicture(bannerImageUrl, defaultHeaderImage);
-    const tagTitles = data.tags?.map(({ tagTitle }) => tagTitle) ?? [];
+    const tagTitles = data.tags?.map((tag) => this.language.tagTitle(tag)) ?? [];
     return {
       title: this.utils.isUpperCase(title) ? this.utils.toTitleCase(title) : title,
       url,

@@ -10,6 +10,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { DateTime } from 'luxon';
 import { of } from 'rxjs';
 import { expect, it } from 'vitest';
+import { SiteLanguageService } from '../render/site-language.service';
 import { SiteSettingsService } from './site-settings.service';
 import { SitesPagesService } from './sites-pages.service';
 import { WebDataService } from './web-data.service';
@@ -72,6 +73,7 @@ function dataOf(loadPages: () => Promise<SitePage[] | false>): WebDataService {
       },
       provideTranslateService(),
       { provide: Router, useValue: { url: '/app/club' } },
+      { provide: SiteLanguageService, useValue: { tagTitle: ({ tagTitle }: PageTag) => tagTitle } },
       { provide: SitesPagesService, useValue: { loadPages } },
     ],
   });

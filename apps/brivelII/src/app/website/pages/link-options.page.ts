@@ -9,9 +9,12 @@ import { inParts } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
+import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isLinkable, type LinkTarget, nowhere, teamPages } from '../data/link-target';
+import { SiteWriter } from '../data/site-writer';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
@@ -26,6 +29,7 @@ const FEW = 5;
 })
 export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
   protected readonly sitePages = inject(WebPagesService);
 
   readonly canBeSubMenu = input(false);
@@ -53,6 +57,9 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly outside: LinkTarget = { ...nowhere, externalDestination: true };
   protected readonly nowhere = nowhere;
   protected readonly holder: LinkTarget = { ...nowhere, holdsOthers: true };
+  protected readonly mayEdit = inject(SiteWriter).mayEdit(this.sitePages.currentClub);
+  /** Visitors see no link to the others. */
+  protected readonly isPublic = isPublicPage;
   protected readonly canCreate = !!createPage;
 
   constructor() {
@@ -61,6 +68,11 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
 
   protected async choose({ url }: SitePage): Promise<void> {
     await this.close({ ...nowhere, page: url });
+  }
+
+  /** There a webmaster decides which of them visitors find. */
+  protected async openTeams(): Promise<void> {
+    if (await this.modals.leaveAll()) await this.navigation.navigateForward('/app/website/teams');
   }
 
   protected async createPage(): Promise<void> {

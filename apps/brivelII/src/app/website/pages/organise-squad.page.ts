@@ -1,4 +1,4 @@
-import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, ElementRef, inject, input, linkedSignal, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
@@ -22,6 +22,7 @@ const HIDDEN = '!hidden';
   styleUrl: './organise-squad.page.css',
 })
 export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
 
   /** It stays as it is: only "Update" hands back what was changed. */
@@ -38,6 +39,8 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
 
   protected addSubTitle(): void {
     this.list.update((list) => [{ subtitle: '' }, ...list]);
+    // Once it is drawn.
+    setTimeout(() => this.element.querySelector<HTMLElement>('.title input')?.focus());
   }
 
   protected removeSubTitle(index: number): void {

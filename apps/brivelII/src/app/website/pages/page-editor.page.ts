@@ -63,12 +63,12 @@ import { SiteTourService } from '../data/site-tour.service';
 import { videoOf } from '../data/site-video';
 import { SiteWriter } from '../data/site-writer';
 import { TablePlace } from '../data/table-place';
+import { fixedTags, tagName } from '../data/tag-groups';
 import { WebImagesService } from '../data/web-images.service';
 import { fixedTag, teamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
-const fixedTags = ['News', 'Article', 'Match Report'];
 const keyOf = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
 /** A report may be long on its way from the ground. */
@@ -234,6 +234,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const data = this.draft.page()?.data;
     return data?.visible ?? (data?.eventFixtureId ? 'teamOnly' : 'public');
   });
+  protected readonly tagName = tagName;
   protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
   protected readonly showsTags = computed(
     () =>

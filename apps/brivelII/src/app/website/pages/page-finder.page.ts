@@ -19,6 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { PublishService } from '../data/publish.service';
 import { RoPublishService } from '../data/ro-publish.service';
 import { SiteWriter } from '../data/site-writer';
+import { tagName } from '../data/tag-groups';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, pageEditor } from '../website.screens';
@@ -72,6 +73,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly filterAt = signal<Event | undefined>(undefined);
   protected readonly isDev = Environment.devApp;
   protected readonly republishOnDelete = signal(true);
+  protected readonly tagName = tagName;
   protected readonly types = Object.keys(icons);
   protected readonly icons = icons;
 
@@ -80,7 +82,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.filters()];
     const found = this.allPages()?.filter(({ title, pageName, template, data }) => {
       if (types.size && !types.has(template)) return false;
-      const tags = data.tags?.map(({ tagTitle }) => tagTitle) ?? [];
+      const tags = data.tags?.map((tag) => this.language.text(tagName(tag))) ?? [];
       return foldText([title, pageName, ...tags].join(' ')).includes(term);
     });
     const byTitle = (one: SitePage, other: SitePage) => nameOf(one).localeCompare(nameOf(other));

@@ -1,5 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -127,6 +129,8 @@ export class RedirectMapComponent extends ModalScreen<void> {
   private readonly settings = inject(SiteSettingsService);
   private readonly sitePages = inject(WebPagesService);
 
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly language = inject(LanguageService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(this.sitePages.getViewAllPages());
   private readonly links = toSignal(this.redirects.getViewRedirectLinks());
@@ -164,7 +168,9 @@ export class RedirectMapComponent extends ModalScreen<void> {
   }
 
   protected nameOf(page: string): string {
-    return targetName({ ...nowhere, page }, this.pages() ?? [], []);
+    return targetName({ ...nowhere, page }, this.pages() ?? [], this.labels() ?? [], (part) =>
+      this.language.text(`website.links.${part}`),
+    );
   }
 
   protected addLink(): void {

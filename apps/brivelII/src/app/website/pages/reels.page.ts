@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, resource, signal } from '@angular/core';
+import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -52,7 +52,6 @@ export class ReelsPage {
 
   protected readonly room = REEL;
   protected readonly tabs: Tab[] = ['active', 'default', 'requests'];
-  protected readonly tab = signal<Tab>('active');
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly features = resource({
     params: stable(() => this.club().club || undefined),
@@ -70,6 +69,14 @@ export class ReelsPage {
   protected readonly defaults = this.those('default');
   protected readonly requests = this.those('requested');
   protected readonly denied = this.those('denied');
+  /** Whoever comes while members wait for an answer comes for that. */
+  protected readonly tab = linkedSignal<{ isKnown: boolean; waits: boolean }, Tab>({
+    source: () => ({ isKnown: this.features.hasValue(), waits: this.requests().length > 0 }),
+    computation: ({ waits }, last) => {
+      if (last?.source.isKnown) return last.value;
+      return waits ? 'requests' : 'active';
+    },
+  });
 
   protected changeTabs(name: unknown): void {
     const tab = this.tabs.find((one) => one === name);

@@ -54,7 +54,7 @@ import { liveAddress } from '../data/site-links';
 import { SiteMembersService } from '../data/site-members.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { TeamMembersService } from '../data/team-members.service';
-import { completeSite, siteOf } from '../data/team-site';
+import { completeSite, siteOf, teamStatus } from '../data/team-site';
 import { squadInfo, squadOf, type SquadPerson, storedSquad } from '../data/team-squad';
 import { WebImagesService } from '../data/web-images.service';
 import { WebMenuService } from '../data/web-menu.service';
@@ -451,6 +451,7 @@ export class TeamOptionsPage {
   }
 
   protected readonly nameOf = fullName;
+  protected readonly status = teamStatus;
 
   protected async editContactsModal(): Promise<void> {
     const contactList = this.home().contacts ?? [];

@@ -15,6 +15,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
+import { teamStatus } from '../data/team-site';
 
 /** The teams and groups that can have pages on the website. On a wide window the chosen one stands beside them. */
 @Component({
@@ -63,7 +64,12 @@ import { SiteHeadComponent } from '../components/site-head.component';
               >
                 <app-contact-label-icon slot="start" [contactLabel]="label" />
                 <ion-label>{{ label.name }}</ion-label>
-                @if (segment() === 'all' && label.sitesData?.public) {
+                @let state = status(label.sitesData);
+                @if (state === 'isWaiting') {
+                  <span slot="end" class="chip due">{{
+                    'website.teamsPage.teamsOptionsPage.heading.isWaiting' | translate
+                  }}</span>
+                } @else if (segment() === 'all' && state !== 'isHidden') {
                   <span slot="end" class="chip">{{ 'website.teamsPage.isLive' | translate }}</span>
                 }
               </ion-item>
@@ -95,6 +101,7 @@ export class TeamsPage {
 
   /** Chosen once, like the pages that a tap leads to. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly status = teamStatus;
   protected readonly segment = signal<'all' | 'live'>('all');
   private readonly url = toSignal(
     this.router.events.pipe(

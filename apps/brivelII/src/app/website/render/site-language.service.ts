@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { languageOf } from '@common/site-pages';
 import type { EventVenue } from '@common/wire/events';
+import type { PageTag } from '@common/wire/website';
 import { english, type SiteWord, spanish } from './site-words';
 
 /** The published pages speak the language of the club's country, whoever draws them. */
@@ -29,6 +30,10 @@ export class SiteLanguageService {
   wordFor(text: string): string {
     return Object.hasOwn(spanish, text) ? this.word(text as SiteWord) : text;
   }
+
+  /** "Match Report" is a word of the app; a team's name is its own. */
+  readonly tagTitle = ({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string =>
+    type === 'label' ? this.wordFor(tagTitle) : tagTitle;
 
   /** "Saltmarsh SM1 2AB", or "28001 Madrid": where the postcode stands. */
   town({ city, state, postCode }: Partial<Pick<EventVenue, 'city' | 'state' | 'postCode'>>): string {

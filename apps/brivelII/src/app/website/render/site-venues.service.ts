@@ -17,9 +17,10 @@ export class SiteVenuesService {
 
   /** Those that a page shows, in its order. */
   async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
-    // Nobody has arranged the first page yet: it says where the club plays at home.
+    // Until somebody chooses, the first page and the one for who wants to reach the club say where it plays at home.
     const data = arranged(page);
-    const isNew = page.template === 'home' && !data.fixturesResults && !data.locations;
+    const isNew =
+      (page.template === 'Contact' || (page.template === 'home' && !data.fixturesResults)) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');

@@ -25,6 +25,7 @@ import { plateStyle } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteHtmlPipe } from '../site-html.pipe';
+import { SiteLanguageService } from '../site-language.service';
 import { SiteEventComponent, SiteResultComponent } from '../site-match.component';
 import { humanScript } from '../site-shell';
 import { SiteWordPipe } from '../site-word.pipe';
@@ -80,6 +81,8 @@ export class DIYContentComponent extends SitePageComponent {
   private readonly labels = inject(ContactLabelService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly members = inject(DrawnMembersService);
+
+  protected readonly tagTitle = inject(SiteLanguageService).tagTitle;
 
   private recaptchKey = '';
   protected readonly templateData = signal<PageLayout | undefined>(undefined);

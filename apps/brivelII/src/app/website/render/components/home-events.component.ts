@@ -51,10 +51,10 @@ interface Section {
       <div class="tab">
         @if (sections().length > 1) {
           <div class="row">
-            @for (section of sections(); track section.contactLabel.contactLabelId; let first = $first) {
+            @for (section of sections(); track section.contactLabel.contactLabelId; let at = $index) {
               <div class="col-{{ width() }}">
                 <a
-                  class="button {{ first ? 'button-brand' : 'button-border' }}"
+                  class="button {{ at === open() ? 'button-brand' : 'button-border' }}"
                   href="#"
                   [attr.data-class]="'.list-' + section.contactLabel.contactLabelId"
                   ><span>{{ section.contactLabel.name.toUpperCase() }}</span></a
@@ -64,13 +64,13 @@ interface Section {
           </div>
         }
       </div>
-      @for (section of sections(); track section.contactLabel.contactLabelId; let first = $first) {
+      @for (section of sections(); track section.contactLabel.contactLabelId; let at = $index) {
         <ul
           class="list list-{{ section.contactLabel.contactLabelId }} {{
             isUpcoming() ? 'upcoming' : 'scores'
           }}"
           [attr.aria-label]="section.contactLabel.name"
-          [attr.hidden]="first ? null : ''"
+          [attr.hidden]="at === open() ? null : ''"
         >
           @for (entry of section.entries; track entry.event.eventFixtureId) {
             @if (isUpcoming()) {
@@ -88,7 +88,7 @@ interface Section {
       } @empty {
         <div class="empty">
           @if (isUpcoming()) {
-            <b>{{ 'Nothing planned yet' | siteWord }}</b>{{
+            <b>{{ 'No matches planned yet' | siteWord }}</b>{{
               'Matches appear here as soon as they are arranged.' | siteWord
             }}
           } @else {
@@ -106,6 +106,8 @@ export class HomeEventsComponent extends SitePartComponent {
 
   private readonly home = signal<SitePage | undefined>(undefined);
   protected readonly sections = signal<Section[]>([]);
+  /** The first one that has something to tell. */
+  protected readonly open = computed(() => this.sections().findIndex(({ entries }) => entries.length));
   protected readonly isUpcoming = computed(() => this.path().includes('homeUpcoming'));
   protected readonly opens = computed(() => hasEventPages(this.currentClub()));
   protected readonly width = computed(() => 12 / (this.sections().length > 4 ? 3 : this.sections().length));

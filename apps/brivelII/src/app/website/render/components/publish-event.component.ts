@@ -3,6 +3,7 @@ import { openEvent as eventRoute } from '@app/events/events.screens';
 import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { teamInitials } from '@app/shared/data/person';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
@@ -47,7 +48,7 @@ export class PublishEventComponent {
     if (!team) return undefined;
     const colour = safeColour(team.colour);
     return {
-      theInitials: team.initials || this.utils.getInitials(team.name),
+      theInitials: teamInitials(team),
       teamColour: colour ?? null,
       teamTextColour: colour ? this.utils.getTextColor(colour) : null,
     };
@@ -66,7 +67,8 @@ export class PublishEventComponent {
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
   protected readonly date = computed(() => this.dates.toFormat(this.start(), 'yyyy-MM-dd'));
-  protected readonly weekday = computed(() => this.dates.toFormat(this.start(), 'cccc'));
+  /** With its year: the page stays as it was drawn. */
+  protected readonly fullDate = computed(() => this.dates.toFormat(this.start(), 'DDDD'));
   protected readonly time = computed(() =>
     this.event().matchTime > 0 ? this.dates.toFormat(this.start(), 'HH:mm') : '',
   );
