@@ -408,10 +408,6 @@ test.describe('who manages a team', () => {
     await open();
     await page.getByRole('button', { name: 'Write report', exact: true }).click(late);
     await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
-    // Only a webmaster may write what the site's assistant answers, or show the report to everybody.
-    await expect(editor.getByRole('button', { name: 'Table', exact: true })).toBeVisible();
-    await expect(editor.getByRole('button', { name: 'Questions', exact: true })).toHaveCount(0);
-    await expect(editor.getByText('A webmaster can show it on the club’s website')).toBeVisible();
     await page.keyboard.type('Wren took off her gloves.');
     await editor.getByRole('button', { name: 'Done', exact: true }).click();
     await expect(
@@ -464,6 +460,10 @@ test.describe('who manages a team', () => {
     await noor.locator('a', { hasText: /open/i }).last().click(late);
     const editor = noor.locator('app-diy-layout-one');
     await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    // Only a webmaster may write what the site's assistant answers, or show the report to everybody.
+    await expect(editor.getByRole('button', { name: 'Table', exact: true })).toBeVisible();
+    await expect(editor.getByRole('button', { name: 'Questions', exact: true })).toHaveCount(0);
+    await expect(editor.getByText('A webmaster can show it on the club’s website')).toBeVisible();
     await noor.keyboard.type('We won the toss.');
     await editor.getByRole('button', { name: 'Done', exact: true }).click();
     await noor.getByRole('button', { name: 'Make Live', exact: true }).click();

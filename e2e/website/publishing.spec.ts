@@ -308,10 +308,12 @@ test.describe('of a young club', () => {
     await expect(tasks).toHaveCount(0, late);
 
     await visitor.goto('/sites/hollowood');
-    await expect(visitor.getByText('Aún no hay nada previsto')).toBeVisible();
+    await expect(visitor.getByText('Aún no hay partidos previstos')).toBeVisible();
     await visitor.getByRole('link', { name: /Ya somos once/i }).click();
     await expect(visitor.getByText('Ya podemos jugar.')).toBeVisible();
     await expect(visitor.locator('html')).toHaveAttribute('lang', 'es');
+    await visitor.goto('/sites/hollowood/news');
+    await expect(visitor.getByRole('link', { name: /Ya somos once/i })).toBeVisible();
 
     // Nobody would get what visitors write.
     await page.goto('/app/club-website');

@@ -57,7 +57,9 @@ export function newMenu(language: Language) {
 const page = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
   ...{ template, url, pageName, title: pageName, description, editedTimestamp: -1, bannerImageUrl: '' },
   data:
-    template === 'News index' ? { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true } : {},
+    template === 'News index'
+      ? { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true, allNews: true }
+      : {},
 });
 
 export function newPages(language: Language) {

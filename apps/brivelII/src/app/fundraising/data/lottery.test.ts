@@ -57,4 +57,12 @@ it('puts a club’s name into a mail as text', () => {
   const merged = merge(bodyOf(page), { '!clubTitle': '<b>$& Co' });
   expect(merged).toBe('<body class="x"><p>&lt;b&gt;$&amp; Co</p></body>');
   expect(prepText(page)).toBe('!clubTitle');
+  // Who reads no markup can buy a ticket, too.
+  const ask = merge(
+    '<title>Win</title><p>!club</p><p><a href="https://play.example/?a=1&amp;b=2">Buy a ticket</a></p>',
+    {
+      '!club': 'Otters & Co',
+    },
+  );
+  expect(prepText(ask)).toBe('Otters & Co\n\nBuy a ticket (https://play.example/?a=1&b=2)');
 });

@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { liveSections, venueLabel } from '../data/home-page';
+import { venueLabel } from '../data/home-page';
 import { WebPagesService } from '../data/web-pages.service';
 
 /** What a calendar, a contact page or an index of news needs to know. */
@@ -61,14 +61,12 @@ export class ConfigureTemplateComponent {
   protected readonly teamLabels = computed(() => {
     const labels = this.labels() ?? [];
     const isCalendar = this.name() === 'calendar';
-    const sections = new Set(liveSections(labels).map(({ contactLabelId }) => contactLabelId));
     const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
     const shown = this.labelService
       .flattenLabelTree(true, false, labels)
       .filter(
-        ({ contactLabelId, displayTeam, displayAddressBook, deletedDate }) =>
-          deletedDate === -1 &&
-          (isCalendar ? displayTeam : displayAddressBook || sections.has(contactLabelId)),
+        ({ displayTeam, displayAddressBook, deletedDate }) =>
+          deletedDate === -1 && (isCalendar ? displayTeam : displayAddressBook),
       );
     let last = 0;
     return shown.map((label) => {
@@ -134,7 +132,7 @@ export class ConfigureTemplateComponent {
     const ids = this.teamLabels().flatMap(({ label: { contactLabelId }, status }) =>
       (contactLabelId === id ? isOn : status) ? [contactLabelId] : [],
     );
-    this.change({ [field]: ids });
+    this.change({ [field]: ids, ...(this.data().allNews && { allNews: false }) });
   }
 
   /** Asks for a venue, which takes the place of the one in that row, or stands below the others. */

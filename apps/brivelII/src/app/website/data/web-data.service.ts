@@ -152,6 +152,7 @@ export class WebDataService {
       if (!data.incMatchReports && tags.some(({ tagTitle }) => tagTitle.toLowerCase() === 'match report')) {
         return false;
       }
+      if (data.allNews && !wanted.size) return true;
       if (!wanted.size) return !tags.some(({ type }) => type === 'Section' || type === 'Team');
       return tags.some(({ type, tagDataId }) => {
         const id = tagDataId ?? undefined;

@@ -90,6 +90,7 @@ async function titles(data: SitePageData): Promise<string[]> {
 it.each<[string, SitePageData, string[]]>([
   ['of the whole club', {}, ['Otters', 'Cup']],
   ['with match reports', { incMatchReports: true }, ['Otters', 'Report', 'Cup']],
+  ['of all its sections and teams', { allNews: true }, ['Otters', 'Old juniors', 'Cup']],
   ['of a section, also as it was last season', { newsSectionIds: [12] }, ['Old juniors']],
   [
     'of a section and its teams',

@@ -23,11 +23,7 @@ import { WebMenuService } from './web-menu.service';
 import { blankPage, WebPages } from './web-pages';
 
 /** Every new site begins with these, the first page and the one for what isn't found. */
-const beginning = [
-  { url: 'news', pageName: 'news', template: 'News index', data: { incMatchReports: true } },
-  { url: 'contact', pageName: 'contact', template: 'Information' },
-];
-const juniors = { contactLabelId: 3, displayAddressBook: true, deletedDate: -1, newSeasonId: -1 };
+const beginning = ['news', 'contact'].map((url) => ({ url, pageName: url, template: 'Information' }));
 
 function setUp() {
   const server: SitePage[] = [];
@@ -50,7 +46,7 @@ function setUp() {
       ),
       provide(ToastService),
       provide(UserAccountService, { getCurrentUser: () => ({ userAccountId: 1 }) }),
-      provide(ContactLabelService, { allContactLabels: of([juniors]) }),
+      provide(ContactLabelService, { allContactLabels: of([]) }),
       provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
       provide(RoPublishService, { forgetPages: () => undefined }),
       provide(SiteSettingsService, { pagesBackupTime: async () => undefined, follow }),
@@ -86,11 +82,6 @@ it.each([
   pages.getViewAllPages(true);
   expect(await urls()).toEqual(all);
   expect(beginMenu).toHaveBeenCalledTimes(count > 1 ? 1 : 0);
-});
-
-it('has the news of a new site tell of all sections of the club', async () => {
-  const news = (await firstKnown(setUp().pages.getViewAllPages())).find(({ url }) => url === 'news');
-  expect(news?.data).toEqual({ incMatchReports: true, newsSectionIds: [3] });
 });
 
 it('takes no saved page for the whole site while the others can’t be read', async () => {

@@ -13,8 +13,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
-import { loaded } from '../render/loaded';
-import { liveSections, withFollowed } from './home-page';
+import { withFollowed } from './home-page';
 import { withFormerUrls } from './page-address';
 import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
@@ -314,13 +313,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const address = `/brivel/webDefault/pages.json?dt=${Date.now()}&language=${languageOf(club)}`;
       const pages = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SitePage[];
       const { dravoVoucherId } = club;
-      // The news are those of the whole club.
-      const sections = liveSections(await loaded(this.labels.allContactLabels, 'The teams'));
-      const newsSectionIds = sections.map(({ contactLabelId }) => contactLabelId);
-      return pages.map((page) => ({
-        ...{ ...blankPage(), ...page, dravoVoucherId, sitesPageId: -1 },
-        ...(page.template === 'News index' && { data: { ...page.data, newsSectionIds } }),
-      }));
+      return pages.map((page) => ({ ...blankPage(), ...page, dravoVoucherId, sitesPageId: -1 }));
     } catch (error) {
       console.warn('The pages of a new site could not be read', error);
       return undefined;
