@@ -37,4 +37,8 @@ test('a child sees what the club has raised, and is asked for nothing', async ({
   const board = page.locator('app-leaderboards-modal');
   await expect(board.getByText('All time', { exact: true })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Get involved' })).toHaveCount(0);
+  // A link may still lead there.
+  await page.goto('/app/rewards');
+  await expect(page.getByText('BrivelRewards are for adults')).toBeVisible();
+  await expect(page.getByRole('button', { name: /activate/i })).toHaveCount(0);
 });

@@ -1,4 +1,4 @@
-import { afterNextRender, Component, ElementRef, inject, input, output } from '@angular/core';
+import { afterNextRender, Component, ElementRef, inject, input, linkedSignal, output } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
@@ -91,6 +91,8 @@ export class BlockTableComponent {
   readonly isFixed = input(false);
   readonly isWriting = input(false);
   readonly changed = output<TableBlockData>();
+  /** With what was typed a moment ago, which hasn't come back yet. */
+  private readonly latest = linkedSignal(() => this.table());
 
   protected readonly colour = headColour;
   protected readonly leastWidth = leastWidth;
@@ -103,19 +105,19 @@ export class BlockTableComponent {
   }
 
   protected write(row: number, column: number, text: string): void {
-    const data = this.table().data.map((cells, r) =>
+    const data = this.latest().data.map((cells, r) =>
       r === row ? cells.map((cell, c) => (c === column ? text : cell)) : cells,
     );
-    this.changed.emit({ ...this.table(), data });
+    this.change({ ...this.latest(), data });
   }
 
   protected fill(row: number, column: number, cells: string[][]): void {
-    this.changed.emit(withCells(this.table(), row, column, cells));
+    this.change(withCells(this.latest(), row, column, cells));
   }
 
   /** Behind the last cell there is another row, until one stays empty. */
   protected goOn(event: Event): void {
-    const { data, cols } = this.table();
+    const { data, cols } = this.latest();
     const isCell = event.target instanceof Element && event.target.matches('td, th');
     const isLast = isCell && this.place.is(data.length - 1, cols.length - 1);
     if (!this.isWriting() || !isLast || data.length >= MOST_ROWS || !data.at(-1)?.some(Boolean)) return;
@@ -124,15 +126,20 @@ export class BlockTableComponent {
   }
 
   protected addRow(): void {
-    const rows = this.table().data.length;
-    this.changed.emit(withRow(this.table(), rows));
+    const rows = this.latest().data.length;
+    this.change(withRow(this.latest(), rows));
     this.focus(rows, 0);
   }
 
   protected addColumn(): void {
-    const columns = this.table().cols.length;
-    this.changed.emit(withColumn(this.table(), columns));
+    const columns = this.latest().cols.length;
+    this.change(withColumn(this.latest(), columns));
     this.focus(0, columns);
+  }
+
+  private change(table: TableBlockData): void {
+    this.latest.set(table);
+    this.changed.emit(table);
   }
 
   /** Once it is drawn. */
