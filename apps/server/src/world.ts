@@ -77,6 +77,10 @@ export interface Member {
   roles: TeamRole[];
   /** Who answers and pays for this member. */
   guardianIds: number[];
+  /** Those of them whom the club's officers named, and not the family. */
+  appointedIds?: number[];
+  /** An officer took somebody away whom the family had named. */
+  overruled?: true;
   joined: number;
   /**
    * What the club typed of somebody who had an account already. Until they open the club it knows nothing else of them
@@ -458,6 +462,20 @@ export class World {
       .filter(({ entered }) => !entered);
   }
 
+  /**
+   * Who answers for a member in other clubs, too: whom the family named. Anybody can make a club and name themselves there. So
+   * whom officers named counts only in the club that has known the member longest, while the family has named nobody and
+   * nobody has signed in as the member: then a mother whom a club entered can still bring her child to the next one.
+   */
+  answeringBeyond(member: Member): number[] {
+    const { userAccountId, guardianIds, joined } = member;
+    const clubs = this.trustedBy(userAccountId);
+    const hasNamed = clubs.some((one) => one.overruled || namedByFamily(one).length);
+    if (hasNamed) return namedByFamily(member);
+    const isUnused = (this.accounts.get(userAccountId)?.lastActive ?? 0) < 0;
+    return isUnused && clubs.every((one) => joined <= one.joined) ? guardianIds : [];
+  }
+
   /** A person as this club knows them, to show to its people. */
   personIn(club: string, userAccountId: number): Account | undefined {
     const { corrected } = this.membership(club, userAccountId) ?? {};
@@ -479,7 +497,7 @@ export class World {
    */
   opened(club: string, userAccountId: number): Member[] {
     const answersFor = (member: Member) =>
-      this.trustedBy(member.userAccountId).some(({ guardianIds }) => guardianIds.includes(userAccountId));
+      this.trustedBy(member.userAccountId).some((one) => this.answeringBeyond(one).includes(userAccountId));
     const known = this.members(club).filter(
       (member) => member.entered && (member.userAccountId === userAccountId || answersFor(member)),
     );
@@ -580,6 +598,10 @@ export class World {
     return 'right';
   }
 }
+
+/** Who answers for a member by the word of their family. */
+export const namedByFamily = ({ guardianIds, appointedIds = [] }: Member): number[] =>
+  guardianIds.filter((id) => !appointedIds.includes(id));
 
 /** Counts what was tried wrongly, for each thing by itself: nobody is kept out by guesses at somebody else's. */
 class WrongTries {

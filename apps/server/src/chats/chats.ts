@@ -134,9 +134,11 @@ export class Chats {
     const isNew = ({ joined }: Member) => !!here && !here.entered && joined >= here.joined;
     const before = world.trustedBy(userAccountId).filter((member) => !isNew(member));
     // Whom that club has deleted answers there for nobody.
-    return [here, ...before].flatMap(
-      (member) => member?.guardianIds.filter((id) => world.membership(member.club, id)) ?? [],
-    );
+    const answering = (member: Member) =>
+      (member === here ? member.guardianIds : world.answeringBeyond(member)).filter((id) =>
+        world.membership(member.club, id),
+      );
+    return [...(here ? [here] : []), ...before].flatMap(answering);
   }
 
   private answersFor({ club, members }: Chat, userAccountId: number): boolean {

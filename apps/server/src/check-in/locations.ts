@@ -72,7 +72,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   insist(typeof name === 'string' && name.trim(), 'A check-in needs a name');
   const userAccountId = isNone(data.userAccountId)
     ? 0
-    : familyOf(world, userId).find((id) => isIt(data.userAccountId, id));
+    : familyOf(world, userId, calendar.club).find((id) => isIt(data.userAccountId, id));
   insist(userAccountId !== undefined, 'You can only check in your family');
   const event = todaysEvents(location).find((one) => isIt(data.eventFixtureId, one.eventFixtureId));
   insist(event || isNone(data.eventFixtureId), 'This event isn’t here today');
@@ -141,11 +141,12 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
     .sort((one, other) => startOf(one) - startOf(other));
 }
 
-/** The person, and their children in all clubs. */
-function familyOf(world: World, userId: number): number[] {
+/** The person, and their children: those of this club, and whoever else is theirs in all. */
+function familyOf(world: World, userId: number, club: string): number[] {
   if (!userId) return [];
   const children = [...world.clubs.keys()]
-    .flatMap((club) => world.members(club))
-    .filter(({ guardianIds }) => guardianIds.includes(userId));
+    .flatMap((one) => world.members(one))
+    .filter((one) => !one.entered && one.guardianIds.includes(userId))
+    .filter((one) => one.club === club || world.answeringBeyond(one).includes(userId));
   return [userId, ...children.map(({ userAccountId }) => userAccountId)];
 }

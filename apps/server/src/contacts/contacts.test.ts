@@ -1,4 +1,5 @@
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
@@ -128,6 +129,32 @@ it('gives a member’s place to another account only with a proof that it is the
   expect(world.membership('saltmarsh', userAccountId)).toBeDefined();
   // With all that the club knows of them, and their place in the team's chat.
   expect(owned(userAccountId)).toEqual(before);
+});
+
+it('gives nobody’s place to a coach who types an address of his own for them', async () => {
+  const { ask, id, world, otters } = setUp();
+  const { roles } = world.membership('saltmarsh', id(coach))!;
+  const { teamId } = roles.find(({ isManager }) => isManager)!;
+  const kim = { firstName: 'Kim', lastName: 'Vale' };
+  const invited = whole<Request<'inviteUser'>>('inviteUser', { ...kim, email: 'kim@people.example' });
+  const { contact } = await ask(administrator, 'inviteUser', invited);
+  const { userAccountId: targetUserId } = contact!;
+  const manager = world.membership('saltmarsh', targetUserId)!;
+  world.assign(manager, otters, 'Manager');
+  world.assign(manager, teamId, 'Player');
+  const own = world.addAccount({ ...kim, email: 'coach.two@people.example' });
+  const change = (who: string, email: string) =>
+    ask(who, 'updateProfile', {
+      ...{ ...kim, email, ownerHash: world.signIn(own.userAccountId), targetUserAccountId: targetUserId },
+    });
+  for (const email of [own.email, 'new@people.example'])
+    await expect(change(coach, email)).rejects.toThrow('administrators');
+  await change(coach, 'kim@people.example');
+
+  // Somebody may be in the app already, with another address: then they play there, and are no manager yet.
+  await change(administrator, own.email);
+  const places = world.membership('saltmarsh', own.userAccountId)!.roles.map((role) => role.isManager);
+  expect([places.length > 0, places.includes(true)]).toEqual([true, false]);
 });
 
 it('leaves a mother the mother of her children when she goes on with another account', async () => {

@@ -465,10 +465,15 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   insist(update.firstName.trim(), 'A member needs a name');
   const own = contact.userAccountId === userId;
   const email = update.email.trim().toLowerCase();
+  const isSame = email === contact.email.toLowerCase();
+  insist(
+    isSame || givesWayIn(session, contact.userAccountId),
+    'Only administrators who see members’ details may do this',
+  );
   const other =
     email &&
     !member.entered &&
-    email !== contact.email.toLowerCase() &&
+    !isSame &&
     [...world.accounts.values()].find(
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
@@ -506,6 +511,10 @@ function mayEdit(session: Session, view: View, contact: Unseen<Contact>): boolea
   return session.speaksFor(contact.userAccountId) || session.rights.seesAllDetails || isOpen;
 }
 
+/** Whoever is reached there takes the place that somebody was given: any coach can put them on a team, and then looks after them. */
+const givesWayIn = (session: Session, userAccountId: number): boolean =>
+  session.speaksFor(userAccountId) || session.rights.seesAllDetails;
+
 /** The address belongs to another account. Its owner, with the password or a credential, takes the member's place. */
 function handOver(
   session: Session,
@@ -535,11 +544,13 @@ function handOver(
   addresses.set(member.addressId, address);
   calendarOf(world, club).handOn(member.userAccountId, userAccountId);
   world.leave(club, member.userAccountId);
-  const withoutRights = { administrator: false, treasurer: false, noPayments: false, userAccountId };
+  const roles = member.roles.filter(({ isManager }) => !isManager);
+  const withoutRights = { administrator: false, treasurer: false, noPayments: false, roles, userAccountId };
   const joined = world.join(club, userAccountId, { ...member, ...withoutRights, edited: Date.now() });
   const newer = (id: number) => (id === member.userAccountId ? userAccountId : id);
   for (const other of world.members(club)) {
     other.guardianIds = other.guardianIds.map(newer);
+    other.appointedIds = other.appointedIds?.map(newer);
     const related = relatives.get(other.addressId);
     if (related) relatives.set(other.addressId, new Set([...related].map(newer)));
     const known = addresses.get(other.addressId);
@@ -582,7 +593,7 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   let toConfirm = false;
   if (mobiles) {
     // Who has the number can sign in with it.
-    insist(mayEdit(session, view, contact), 'You may not change this phone number');
+    insist(givesWayIn(session, targetUserAccountId), 'You may not change this phone number');
     const numbers = new Set(mobiles.map(({ number }) => plain(number)));
     const isTaken = [...world.accounts.values()].some(
       (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(plain(number))),

@@ -7,6 +7,7 @@ import { allow, File, type Handlers, insist, type Paths, type Session } from '..
 import { asName, type Language, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
 import {
+  answeringFor,
   codeGoesTo,
   isProven,
   keepInvitations,
@@ -16,7 +17,7 @@ import {
   registered,
   waysInto,
 } from '../sign-up/accounts';
-import { type Account, areaState, type World } from '../world';
+import { type Account, areaState, namedByFamily, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
 /** With what somebody signs in. */
@@ -62,7 +63,7 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     return changeOwn(session, account, wish);
   }
   const [first] = waysInto(account);
-  const confirming = first ? [codeGoesTo(world, account, first)] : parentsElsewhere(session, account);
+  const confirming = first ? [codeGoesTo(world, account, first)] : parentsOf(session, account);
   if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !confirming.length) {
     const member = world.membership(session.club, account.userAccountId);
     // Whoever finds a mailed link may not lock out whom the club invited.
@@ -87,10 +88,16 @@ function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
   return isTheirs && waysInto(account).some((way) => !stays.includes(way) && isProven(world, account, way));
 }
 
-/** Who came of age without an address of their own can't be asked: those can who answered for them in their other clubs. */
-function parentsElsewhere({ world, club }: Session, { userAccountId }: Account): string[] {
-  const others = world.trustedBy(userAccountId).filter((member) => member.club !== club);
-  return [...new Set(others.flatMap(({ guardianIds }) => guardianIds))].flatMap((guardianId) => {
+/**
+ * Who has no address of their own can't be asked: those can who answer for them in their other clubs, and else whom the family
+ * named in this one.
+ */
+function parentsOf({ world, club, userId }: Session, { userAccountId }: Account): string[] {
+  const clubs = world.trustedBy(userAccountId);
+  const elsewhere = clubs.filter((one) => one.club !== club).flatMap((one) => world.answeringBeyond(one));
+  const here = clubs.filter((one) => one.club === club).flatMap(namedByFamily);
+  const parents = elsewhere.length ? elsewhere : here.filter((id) => id !== userId);
+  return [...new Set(parents)].flatMap((guardianId) => {
     const guardian = world.accounts.get(guardianId);
     const [first] = guardian ? waysInto(guardian) : [];
     return guardian && first ? codeGoesTo(world, guardian, first) : [];
@@ -172,11 +179,19 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   if (pass) return false;
   const clubs = world.trustedBy(userAccountId);
   const hasNoWay = !waysInto(account).length;
-  const isInCare = hasNoWay || !isAdult(ageOf(dob));
+  const age = ageOf(dob);
+  const isInCare = hasNoWay || !isAdult(age);
+  // No other club knows them, and no family has said whose child they are.
+  const isClubs = clubs.every(
+    (member) =>
+      member.club === club && ((age !== 'Unknown' && isAdult(age)) || !namedByFamily(member).length),
+  );
   return (
     userId === userAccountId ||
-    ((hasNoWay || registered === -1) && clubs.every((member) => member.club === club)) ||
-    (isInCare && clubs.every(({ guardianIds }) => guardianIds.includes(userId)))
+    ((hasNoWay || registered === -1) && isClubs) ||
+    (isInCare &&
+      clubs.every(({ guardianIds }) => guardianIds.includes(userId)) &&
+      answeringFor(world, userAccountId).includes(userId))
   );
 }
 

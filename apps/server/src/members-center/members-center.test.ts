@@ -1,4 +1,8 @@
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
+import { chatsOf } from '../chats/state';
+import { checkInAt } from '../check-in/locations';
+import { calendarOf } from '../events/state';
+import { answeringFor } from '../sign-up/accounts';
 import { asking } from '../testing/asking';
 import { whole } from '../testing/whole';
 import { World } from '../world';
@@ -39,6 +43,67 @@ it('links a relative who sees no more of a child than others, until they answer 
   const ids = { guardianUserId: wren, dependantUserId: sami };
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: true });
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: false });
+});
+
+describe('somebody whom only an officer named', () => {
+  const founder = 'Tomasz Quill';
+  const named = () => {
+    const { world, ask, id } = setUp();
+    /** They run one club, which the child has opened, and it joins another later. */
+    const claim = async (child: number) => {
+      world.join('tern', id(founder), { administrator: true });
+      world.join('tern', child, { joined: Date.now() - 1000 });
+      const ids = { guardianUserId: id(founder), dependantUserId: child };
+      await ask(
+        founder,
+        'addUserRelation',
+        { ...ids, relationshipType: 'Father', guardian: true },
+        { club: 'tern' },
+      );
+      world.join('hollowood', child);
+    };
+    const inChats = (child: number) => chatsOf(world).withGuardians('hollowood', [child]);
+    return { world, ask, id, claim, inChats };
+  };
+
+  it('answers for a child in no other club, also when its family is gone from theirs', async () => {
+    const { world, ask, id, claim, inChats } = named();
+    const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+    await claim(sami);
+    expect(inChats(sami)).toEqual([sami, noor]);
+    const venue = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
+    const data = { kestroUrl: venue.kestroUrl, userAccountId: sami, eventFixtureId: 0, name: 'Sami Haddad' };
+    expect(() => checkInAt(world, data as never, id(founder))).toThrow('your family');
+    expect(checkInAt(world, data as never, noor)).toBeDefined();
+
+    // The first club, where the mother named herself, is theirs.
+    const child = world.addAccount({ firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' });
+    world.join('tern', child.userAccountId, { guardianIds: [noor], joined: 1 });
+    world.join('tern', noor);
+    await claim(child.userAccountId);
+    expect(answeringFor(world, child.userAccountId)).toEqual([noor]);
+    const profile = { firstName: 'Kofi', lastName: 'Haddad', targetUserAccountId: child.userAccountId };
+    await ask(founder, 'updateProfile', { ...profile, email: 'founder@people.example' }, { club: 'tern' });
+    expect(child.email).toBe('');
+    expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
+    const ids = { guardianUserId: noor, dependantUserId: child.userAccountId };
+    await ask(founder, 'deleteUserRelation', ids, { club: 'tern' });
+    expect(answeringFor(world, child.userAccountId)).toEqual([]);
+  });
+
+  it('still brings a child to the next club whom nobody has signed in as', async () => {
+    const { world, ask, id, claim, inChats } = named();
+    const never = { email: '', dob: '01/02/2015', registered: -1, lastActive: -1 };
+    const { userAccountId: child } = world.addAccount({ firstName: 'Leo', lastName: 'Ito', ...never });
+    const wren = id('Wren Ito');
+    world.join('saltmarsh', child, { joined: 1 });
+    const link = { guardianUserId: wren, dependantUserId: child, relationshipType: 'Mother', guardian: true };
+    await ask(administrator, 'addUserRelation', link);
+    await claim(child);
+    expect([answeringFor(world, child), inChats(child)]).toEqual([[wren], [child, wren]]);
+    world.seen(child);
+    expect(answeringFor(world, child)).toEqual([]);
+  });
 });
 
 it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {

@@ -274,7 +274,10 @@ class Registration {
       const groups = chosen.filter((id) => offered.has(id) || (mustWait && isTeam(id)));
       const member = known ? this.askAgain(known) : this.enter(userAccountId, mustWait, groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
-      if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      if (isChild) {
+        member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+        member.appointedIds = member.appointedIds?.filter((id) => !guardianIds.includes(id));
+      }
       // Some groups ask adults for somebody to call, who does nothing in their name.
       else if (isCared) this.relate(member, guardianIds);
       if (known) {

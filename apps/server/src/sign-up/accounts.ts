@@ -131,12 +131,13 @@ export function isMeant(world: World, { userAccountId, entered, invitedAt = [], 
 }
 
 /**
- * Who answers for somebody in all clubs: whom that club names which has known them longest, since anybody can make another,
- * and who has shown to be meant there.
+ * Who answers for somebody in all clubs: whom the family named in the club that has known them longest, and who has shown to
+ * be meant there.
  */
 export function answeringFor(world: World, userAccountId: number): number[] {
-  const [first] = world.trustedBy(userAccountId).sort((one, other) => one.joined - other.joined);
-  return (first?.guardianIds ?? []).filter((id) => {
+  const clubs = world.trustedBy(userAccountId).sort((one, other) => one.joined - other.joined);
+  const first = clubs.find((member) => world.answeringBeyond(member).length);
+  return (first ? world.answeringBeyond(first) : []).filter((id) => {
     const guardian = world.membership(first!.club, id);
     return !guardian || isMeant(world, guardian);
   });

@@ -7,6 +7,7 @@ import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
@@ -58,6 +59,7 @@ export class EditContactComponent extends FormScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly portraits = inject(PortraitService);
+  private readonly rights = inject(RightsService);
   private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
   protected readonly stack = inject(IonNav, { optional: true });
@@ -179,6 +181,14 @@ export class EditContactComponent extends FormScreen<void> {
     const values = this.valuesOf(contact);
     this.theForm.reset(values);
     this.country.set(values.country);
+    // Whoever is reached there takes the member's place, with all that they may do.
+    const { userAccountId } = this.user.getCurrentUser();
+    const isFamily = [contact.userAccountId, ...guardiansOf(contact, contact.addressBookId)].includes(
+      userAccountId,
+    );
+    const { email, phone } = this.theForm.controls;
+    if (isFamily || this.rights.rights().seesAllDetails) return;
+    for (const control of [email, phone]) control.disable();
   }
 
   private valuesOf({ address, mobiles, ...contact }: Contact) {
