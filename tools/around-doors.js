@@ -2,7 +2,13 @@
 // text, which would open any record, nobody looks for it among all that the server keeps, and what was opened to be seen stays
 // as it is.
 const loose = ['Number', 'String', 'parseInt', 'parseFloat', 'BigInt'];
+const changes = ['push', 'unshift', 'pop', 'shift', 'splice', 'sort', 'reverse', 'fill'];
+const orders = ['filter', 'sort', 'toSorted', 'slice', 'reverse', 'toReversed'];
 const looks = ['find', 'findIndex', 'findLast', 'filter', 'some', 'every', 'flatMap', 'map', 'forEach'];
+
+const narrow = 'Narrow this to what the person may see before you look for what they named, or use a door.';
+/** As the compiler marks a field of a mapped type. */
+const READONLY = 8;
 
 export default {
   create(context) {
@@ -21,7 +27,11 @@ export default {
         context.report({ node, message: 'Only a door makes a number of an id in a request.' });
     };
 
-    const isSeen = (node) => services.getTypeAtLocation(node).aliasSymbol?.name === 'Readonly';
+    /** Of a record that was opened to be seen, every field is readonly, and so is all that lies in it. */
+    const isSeen = (node) => {
+      const fields = node ? checker.getPropertiesOfType(services.getTypeAtLocation(node)) : [];
+      return fields.length > 0 && fields.every(({ links }) => links?.checkFlags & READONLY);
+    };
 
     /** What a constant stands for. */
     const meant = (node) => {
@@ -32,19 +42,30 @@ export default {
       const { id, init } = definition?.type === 'Variable' ? definition.node : {};
       return id?.type === 'Identifier' && init ? init : node;
     };
-    /** Everything that a map has, before anybody narrowed it. */
+    /** Everything that a map has, before anybody narrowed it to what the person may see. */
     const isAll = (node) => {
-      const { type, elements, callee, object } = meant(node);
+      const { type, elements, callee, arguments: given } = meant(node);
       if (type === 'ArrayExpression')
         return elements.some((one) => one?.type === 'SpreadElement' && isOfMap(one.argument));
-      return (
-        type === 'CallExpression' && callee.object?.name === 'Array' && isOfMap(meant(node).arguments[0])
-      );
+      if (type !== 'CallExpression') return false;
+      const { object, property } = callee;
+      if (object?.name === 'Array') return isOfMap(given[0]);
+      if (orders.includes(property?.name)) return isAll(object) && !given.some(knowsWhoAsks);
+      const made = meant(callee);
+      return made.type === 'ArrowFunctionExpression' && isAll(made.body);
+    };
+    /** A condition that looks at nothing but the record is the same for everybody. */
+    const knowsWhoAsks = (node) => {
+      const made = meant(node);
+      if (!made.type.includes('Function')) return made.type === 'CallExpression';
+      return sourceCode
+        .getScope(made)
+        .through.some(({ resolved }) => resolved && !['module', 'global'].includes(resolved.scope.type));
     };
     const isOfMap = (node) => /^Map(Iterator)?$/.test(services.getTypeAtLocation(node).symbol?.name);
 
-    /** Whether it picks what a request named. */
-    const picks = (node, seen = new Set()) => {
+    /** Whether it picks what a request named, or what it calls does, so many calls away. */
+    const picks = (node, calls = Infinity, seen = new Set()) => {
       if (seen.has(node)) return false;
       seen.add(node);
       if (node.type === 'Identifier') {
@@ -53,10 +74,10 @@ export default {
         const isPredicate =
           made.type === 'ArrowFunctionExpression' ||
           (made.type === 'CallExpression' && made.callee.name === 'anyOf');
-        return made !== node && isPredicate && picks(made, seen);
+        return made !== node && isPredicate && calls > 0 && picks(made, calls - 1, seen);
       }
       return sourceCode.visitorKeys[node.type].some((key) =>
-        [node[key]].flat().some((child) => child && picks(child, seen)),
+        [node[key]].flat().some((child) => child && picks(child, calls, seen)),
       );
     };
 
@@ -77,11 +98,17 @@ export default {
         }
         const isText = ['toString', 'valueOf', 'join'].includes(property.name);
         if (isText || given.some(({ name }) => loose.includes(name))) check(node, object);
-        if (looks.includes(property.name) && isAll(object) && given.some((one) => picks(one))) {
-          const message =
-            'Narrow this to what the person may see before you look for what they named, or use a door.';
-          context.report({ node: property, message });
+        if (changes.includes(property.name) && isSeen(object.object)) {
+          context.report({ node, message: 'This was opened to be seen. Name the right to change it.' });
         }
+        const isWhole = isAll(object) || (property.name === 'forEach' && isOfMap(object));
+        if (looks.includes(property.name) && isWhole && given.some((one) => picks(one))) {
+          context.report({ node: property, message: narrow });
+        }
+      },
+      ForOfStatement({ right, body }) {
+        if ((isOfMap(right) || isAll(right)) && picks(body, 1))
+          context.report({ node: right, message: narrow });
       },
     };
   },

@@ -3,6 +3,15 @@ import { insist, type Named, type Session } from './handlers';
 /** Who may, and what others are told. */
 type Right<Kept> = readonly [may: (session: Session, record: Kept) => unknown, refusal: string];
 
+/** A record with all that lies in it, to read and not to change. What has methods is no record. */
+export type Seen<Kept> = Kept extends string | number | boolean | null | undefined
+  ? Kept
+  : Kept extends (infer One)[]
+    ? Seen<One>[]
+    : Extract<Kept[keyof Kept], (...given: never) => unknown> extends never
+      ? { readonly [Name in keyof Kept]: Seen<Kept[Name]> }
+      : Kept;
+
 /**
  * The only way from an id in a request to its record: within the club, and with the right that the handler names. Who may
  * not `see` it isn't told that it is there.
@@ -20,7 +29,7 @@ export const door =
     const record = find(session, Number(named));
     insist(record && sees(session, record), `There is no such ${kind}`);
     if (right !== 'see') insist(rights[right as Name][0](session, record), rights[right as Name][1]);
-    return record as Wish extends 'see' ? Readonly<Kept> : Kept;
+    return record as Wish extends 'see' ? Seen<Kept> : Kept;
   };
 
 /** -1 stands for a record that isn't there yet. */

@@ -83,6 +83,8 @@ const events: Method[] = [
 const documents: Method[] = ['getFolder', 'deleteFolderFile'];
 const media: Method[] = [
   ...(['getClubMedia', 'getUserClubMedia', 'editClubMedia', 'createNewsfeedPost'] as const),
+  ...(['deleteClubMedia', 'removeMediaBackground', 'stabilizeClubMedia', 'transcodeClubMedia'] as const),
+  ...(['uploadSuccess', 'deleteNewsfeedPost'] as const),
   ...(['findVimblyPosts', 'saveVimblyPost', 'deleteVimblyPost', 'vimblyGenerate'] as const),
 ];
 const pictures = ['POST /brivel/EventFixture/UpdateImage.do', 'POST /brivel/ContactLabel/UpdateImage.do'];

@@ -636,6 +636,10 @@ export interface Delivery {
   except?: unknown;
 }
 
+const allStates = new WeakMap<World, unknown[]>();
+/** The records of all areas that were asked for so far. */
+export const statesOf = (world: World): readonly unknown[] => allStates.get(world) ?? [];
+
 /**
  * The records of an area in a world. They are seeded when somebody first asks for them, so the demo data of
  * one area can build on that of another:
@@ -651,7 +655,9 @@ export function areaState<State>(seed: (world: World) => State): (world: World) 
     if (!states.has(world)) {
       if (seeding.has(world)) throw new Error('Two areas wait for the demo data of each other');
       seeding.add(world);
-      states.set(world, seed(world));
+      const state = seed(world);
+      states.set(world, state);
+      allStates.set(world, [...statesOf(world), state]);
     }
     return states.get(world) as State;
   };

@@ -29,13 +29,15 @@ const conversation = door(
   { change: [(_, { own }) => takesPart(own), 'You are no longer in this conversation'] },
 );
 
-const opened = (right: 'see' | 'change') => (asked: Key, session: Session) => {
-  const access = conversation(session, asked.conversationId, right);
-  const { conversationHash } = asked;
-  const isIt = !conversationHash || conversationHash === access.chat.record.conversationHash;
-  insist(isIt, 'There is no such conversation');
-  return access;
-};
+const opened =
+  <Right extends 'see' | 'change'>(right: Right) =>
+  (asked: Key, session: Session) => {
+    const access = conversation(session, asked.conversationId, right);
+    const { conversationHash } = asked;
+    const isIt = !conversationHash || conversationHash === access.chat.record.conversationHash;
+    insist(isIt, 'There is no such conversation');
+    return access;
+  };
 export const reading = opened('see');
 export const takingPart = opened('change');
 

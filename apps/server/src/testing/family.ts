@@ -27,6 +27,7 @@ import { postsOf } from '../vimbly/posts';
 import { siteFor } from '../website/demo';
 import { documentHandlers } from '../website/documents';
 import { type Member, World } from '../world';
+import { keptIn } from './kept';
 
 export const club = 'saltmarsh';
 
@@ -227,8 +228,10 @@ export function familyIn(world: World) {
     text: 'secret-letter',
   });
 
+  const kept = keptIn(world);
   const state = () =>
     JSON.stringify([
+      kept(),
       ...[noor, sami, mother, child, entry.discussions, chat.record, chat.messages, page, media],
       ...[mother, child].map(({ addressId }) => addresses.get(addressId)),
       ...[calendar.events.get(eventFixtureId), [...calendar.placesOf(event).values()]],

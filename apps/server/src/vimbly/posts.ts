@@ -29,11 +29,11 @@ export function findPosts(
   const mayAll = isEverywhere || managesMedia(session);
   return (
     [...postsOf(world).values()]
+      .filter((post) => mayAll || post.userAccountId === userId)
       // It belongs to the club's mails, and nobody changes it by hand.
       .filter(({ type }) => type !== 'lotteryemailbanner')
       .filter((post) => isEverywhere || isIt(dravoVoucherId, post.dravoVoucherId))
       .filter((post) => (isNone(authorId) ? mayAll : isIt(authorId, post.userAccountId)))
-      .filter((post) => mayAll || post.userAccountId === userId)
       .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId)
   );
 }
