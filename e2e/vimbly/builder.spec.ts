@@ -93,6 +93,9 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await mine.getByRole('button', { name: 'Done' }).first().click();
   await mine.getByRole('button', { name: 'Close' }).click();
   await expect(mine).toHaveCount(0);
+  // Where the posts are listed, it looks as it was left.
+  const small = () => JSON.stringify(server.received('makeVimblyPostThumbnail').at(-1));
+  await expect.poll(small).toContain('Derby day');
 
   await other.goto('/app/vimbly');
   await expect(other.locator('app-post-tile')).toHaveCount(1);

@@ -42,7 +42,7 @@ export async function makeForecast({ title, club, total, channels, note }: Forec
   y -= 12;
   write(
     club,
-    fittingSize(printable(club, bold), bold, { size: 24, maxWidth: WIDTH - 2 * EDGE }),
+    fittingSize(printable(club, bold), bold, { size: 24, maxWidth: 0.95 * (WIDTH - 2 * EDGE) }),
     bold,
     white,
   );
