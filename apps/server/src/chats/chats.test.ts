@@ -315,6 +315,8 @@ it('writes to all others when somebody among them has left or still waits to be 
   expect(await send(admin, noor, wren, stranger)).toMatchObject({ sentTo: 2, missed: 1 });
   // Nobody else is told who waits.
   expect(await send('Jó Baptista', wren)).toBe('None of them is in the club any more');
+  const group = { localId: 1, userAccountIds: [noor, stranger], title: 'Kit', image: '', labels: null };
+  expect(await ask(admin, 'createConversation', group)).toHaveProperty('conversationId');
   // That is no test of how it looks.
   expect(await send(admin, own, stranger)).toBe('None of them is in the club any more');
 });

@@ -216,7 +216,8 @@ function create(chats: Chats, wish: Fields<NewConversation>, session: Session): 
     insist(mayStart, 'Only the team of the event can start its chat');
   }
   const asked = acceptedAmong(session, others);
-  insist(asked.length === new Set(others).size, 'There is no such member');
+  // Who has left since the sender chose keeps the others from no group.
+  insist(asked.length || !others.length, 'There is no such member');
   const chosen = [...asked, ...membersOn({ world, club }, labels)].map(({ userAccountId }) => userAccountId);
   const people = [userId, ...chosen, ...picked];
   if (chats.withGuardians(club, people).length > MOST_MEMBERS) {

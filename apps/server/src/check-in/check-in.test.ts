@@ -4,6 +4,7 @@ import { Answering } from '../answering';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
+import { asking } from '../testing/asking';
 import { World } from '../world';
 import { checkInAt, checkInsOf, locationData } from './locations';
 
@@ -121,4 +122,23 @@ it('tells who stands at the gate nothing of the people of an event', () => {
     ['club', 'title', 'branding', 'bannerImage', 'groupIcon', 'sportCodeId', 'clientSettings'].sort(),
   );
   for (const event of shown.eventFixtures) expect(event).not.toHaveProperty('notes');
+});
+
+it('lets who keeps the check-in write to those who came, and to nobody else', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const officer = 'Tomasz Quill';
+  const { addressId } = world.membership('saltmarsh', id(officer))!;
+  const { addresses } = directoryOf(world);
+  const came = [...new Set(checkInsOf(world)('saltmarsh').map(({ userAccountId }) => userAccountId))];
+  const members = came.filter((one) => one !== id(officer) && world.membership('saltmarsh', one));
+  const stranger = world.members('saltmarsh').find(({ userAccountId }) => !came.includes(userAccountId))!;
+  const warn = (userAccountIds: number[]) =>
+    ask(officer, 'sendNotification', { userAccountIds, message: 'Measles', showNotification: true });
+  await expect(warn(members)).rejects.toThrow('Only managers');
+  const clubAccesses = { title: 'Check-in', access: { kestroOnly: true } };
+  addresses.set(addressId, { ...addresses.get(addressId), clubAccesses });
+  expect((await warn(members)).sent).toBeGreaterThan(10);
+  await expect(warn([...members, stranger.userAccountId])).rejects.toThrow('Only managers');
 });

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 
@@ -15,7 +15,12 @@ it('has who runs a section put up the club’s notice, and change nothing else',
     });
   await expect(putUp()).rejects.toThrow('Your role');
   world.assign(world.membership('saltmarsh', userAccountId)!, teamId, 'Manager');
+  const push = vi.spyOn(world, 'deliver');
   await putUp();
+  // Open apps take down what is over.
+  expect(push.mock.calls.map(([{ method, userIds }]) => [method, userIds])).toEqual([
+    ['clubChanged', undefined],
+  ]);
   expect(world.clubs.get('saltmarsh')!.partnerData).toMatchObject({ alertTicker, brivelLottery: lottery });
   await expect(putUp({ title: 'Mine' })).rejects.toThrow('Your role');
 });

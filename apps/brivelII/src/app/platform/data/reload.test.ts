@@ -1,7 +1,7 @@
 import { createEnvironmentInjector, EnvironmentInjector, runInInjectionContext } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { expect, it } from 'vitest';
-import { guardScreen } from './reload';
+import { expect, it, vi } from 'vitest';
+import { guardScreen, isWritingElsewhere } from './reload';
 
 it('holds up a reload only while a screen is there that has something to lose', () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
@@ -13,4 +13,27 @@ it('holds up a reload only while a screen is there that has something to lose', 
   expect(isAsked()).toBe(true);
   screen.destroy();
   expect(isAsked()).toBe(false);
+});
+
+it('asks the other tabs whether somebody is writing there, and answers them', async () => {
+  const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
+  let hasUnsaved = false;
+  runInInjectionContext(screen, () => guardScreen(() => hasUnsaved));
+  const other = new BroadcastChannel('unsaved');
+  const heard: string[] = [];
+  let isWriting = false;
+  other.onmessage = ({ data }) => {
+    heard.push(data);
+    if (data === 'ask' && isWriting) other.postMessage('yes');
+  };
+  expect(await isWritingElsewhere()).toBe(false);
+  isWriting = true;
+  expect(await isWritingElsewhere()).toBe(true);
+
+  heard.length = 0;
+  hasUnsaved = true;
+  other.postMessage('ask');
+  await vi.waitFor(() => expect(heard).toEqual(['yes']));
+  other.close();
+  screen.destroy();
 });
