@@ -9,6 +9,7 @@ import { type InvoiceState, stateOf } from '../data/holders';
 const icons: Record<InvoiceState, string> = {
   paid: 'checkmark-circle',
   refunded: 'arrow-undo-outline',
+  moved: 'swap-horizontal-outline',
   pending: 'hourglass-outline',
   overdue: 'alert-circle',
   deleted: 'trash-outline',

@@ -22,6 +22,7 @@ const shown = (groups: ReturnType<typeof passGroups>) =>
 it.each([
   ['paid', paid],
   ['refunded', { ...paid, refundedTimestamp: now }],
+  ['moved', { ...paid, refundedTimestamp: now, isMoved: true }],
   ['overdue', invoice()],
   ['overdue', invoice({ deletedTimestamp: now })],
   ['deleted', invoice({ deletedTimestamp: now, paymentDueTimestamp: now + day })],

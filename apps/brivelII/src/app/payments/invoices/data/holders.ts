@@ -19,11 +19,11 @@ export interface HolderRow extends Holder {
   total: number;
 }
 
-export type InvoiceState = 'refunded' | 'paid' | 'pending' | 'overdue' | 'deleted' | 'due';
+export type InvoiceState = 'refunded' | 'moved' | 'paid' | 'pending' | 'overdue' | 'deleted' | 'due';
 
 /** A payment that is late and on its way is no longer late. */
 export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
-  if (invoice.refundedTimestamp > 0) return 'refunded';
+  if (invoice.refundedTimestamp > 0) return invoice.isMoved ? 'moved' : 'refunded';
   if (invoice.paidTimestamp > 1) return 'paid';
   if (isCollected(invoice) || invoice.goCardlessStatus === 'DEFERRED') return 'pending';
   if (isPastDue(invoice, now)) return 'overdue';

@@ -174,7 +174,7 @@ export class SetMembershipService {
         ({ person, invoices: [first] }) => `${fullName(person)}: “${first?.invoiceProducts[0]?.title ?? ''}”`,
       )
       .join('\n');
-    const question = this.language.text('payments.memberships.asked', { list, title: titleOf(option) });
+    const question = this.language.text('payments.memberships.otherAsked', { list, title: titleOf(option) });
     return this.alerts.confirm(undefined, question, 'Ok');
   }
 
