@@ -7,7 +7,11 @@ export function clubOfTab(userAccountId: number | string): string | undefined {
 }
 
 export function keepClubOfTab(userAccountId: number, club: string): void {
-  if (club) sessionStorage.setItem(key, `${userAccountId} ${club}`);
+  try {
+    if (club) sessionStorage.setItem(key, `${userAccountId} ${club}`);
+  } catch {
+    // On a full device the tab begins where the person was last.
+  }
 }
 
 export const forgetClubOfTab = (): void => sessionStorage.removeItem(key);
