@@ -76,13 +76,39 @@ export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[
 export const isGoal = ({ event }: Pick<MatchStatistic, 'event'>): boolean =>
   ['goal', 'penalty', 'try', 'conversion', 'dropGoal'].includes(event?.keyName ?? '');
 
-/** What happened in a match, as one person changed it: `before` is what they saw. What others noted meanwhile stays. */
+/**
+ * What happened in a match, as one person changed it: `before` is what they began with, `seen` all that they knew. What others
+ * noted meanwhile stays, and a goal that two people wrote down is one.
+ */
 export function joinStatistics(
   now: readonly MatchStatistic[],
   before: readonly MatchStatistic[],
   after: readonly MatchStatistic[],
+  seen = before,
 ): MatchStatistic[] {
-  return byMinute([...without(now, without(before, after)), ...without(after, before)]);
+  const joined = without(now, without(before, after));
+  const meanwhile = without(joined, seen);
+  for (const entry of without(after, before)) {
+    const twin = meanwhile.findIndex((other) => isSameMoment(other, entry));
+    const [other] = twin >= 0 ? meanwhile.splice(twin, 1) : [];
+    if (!other) joined.push(entry);
+    else if (entry.description) joined[joined.indexOf(other)] = entry;
+  }
+  return byMinute(joined);
+}
+
+/** Without a minute or a name nobody can tell, and what both described each in their own words stays. */
+function isSameMoment(one: MatchStatistic, other: MatchStatistic): boolean {
+  const [who, text] = [one.userAccountId || one.opposition, one.description];
+  return (
+    one.time !== '' &&
+    one.time === other.time &&
+    !!who &&
+    who === (other.userAccountId || other.opposition) &&
+    !!one.event &&
+    one.event.keyName === other.event?.keyName &&
+    (!text || !other.description || text === other.description)
+  );
 }
 
 /** Of two that are the same one stays when only one is taken out. */

@@ -14,10 +14,17 @@ export interface ResultEdits {
 
 export const noEdits: ResultEdits = { fields: {}, added: [], removed: [] };
 
-/** The match as it is by now, with what the person entered: what others noted stays. */
-export function withResult(event: EventFixture, { fields, added, removed }: ResultEdits): EventFixture {
+/** The match as it is by now, with what the person entered who saw `seen` before: what others noted stays. */
+export function withResult(
+  event: EventFixture,
+  { fields, added, removed }: ResultEdits,
+  seen: EventFixture = event,
+): EventFixture {
+  const { statistics: now = [] } = event;
   const isChanged = added.length + removed.length > 0;
-  const statistics = isChanged ? joinStatistics(event.statistics ?? [], removed, added) : event.statistics;
+  const statistics = isChanged
+    ? joinStatistics(now, removed, added, seen.statistics ?? [])
+    : event.statistics;
   return { ...event, ...fields, statistics };
 }
 

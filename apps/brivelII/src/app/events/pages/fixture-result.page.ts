@@ -66,7 +66,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   /** As everybody has it; within a form, as that has it. */
   private readonly known = computed(() => (this.save() && this.stored()) || this.event());
   private readonly edits = signal(noEdits);
-  protected readonly draft = computed(() => withResult(this.known(), this.edits()));
+  protected readonly draft = computed(() => withResult(this.known(), this.edits(), this.event()));
   protected readonly scoreChange = computed(() => this.edits() !== noEdits);
   /** Somebody else wrote down another score since the person began. */
   protected readonly otherScore = computed(() => {
