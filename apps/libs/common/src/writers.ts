@@ -222,6 +222,7 @@ export const eventWriters: Writers<EventFixture, 'manager'> = {
   weatherNearGame: 'nobody',
   imageData: 'nobody',
   dates: 'nobody',
+  series: 'nobody',
   dateCorrected: 'nobody',
   resultUnsent: 'nobody',
   // Each team passes its door.

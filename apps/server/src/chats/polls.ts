@@ -57,8 +57,10 @@ export const pollHandlers: Handlers<ChatsMethods> = {
       (answer.pollAnswerOptionId === pollAnswerOptionId ||
         (!question.allowMultipleAnswers && checked !== false));
     const others = question.pollAnswers.filter((answer) => !replaced(answer));
-    const latest = Math.max(-1, ...question.pollAnswers.filter(replaced).map(({ edited }) => edited));
-    if (session.isOlderThan(latest)) return newsOf(question, holder.conversationMessageId);
+    const isOld = question.pollAnswers.some(
+      (one) => replaced(one) && session.isOlderThan(one.edited, one.answeredById),
+    );
+    if (isOld) return newsOf(question, holder.conversationMessageId);
     const pollAnswerId = world.nextId('pollAnswer');
     const { pollQuestionId } = question;
     const answer = { pollAnswerId, pollQuestionId, pollAnswerOptionId, answeredById: userId, userAccountId };

@@ -139,6 +139,7 @@ it('keeps the newer word when an older one comes late from a phone without a net
   const late = await ask(coach, 'respondToEvent', juniors, { waited: 600_000 });
   expect(late.eventUser.responseType).toBe('No');
   // Her next one came a little faster than the first.
+  expect((await ask(coach, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('No');
   expect((await ask(player, 'respondToEvent', juniors, { waited: 5000 })).eventUser.responseType).toBe('Yes');
 
   const { eventFixtureId } = next('Under 12 Otters', 'Training');
@@ -151,6 +152,18 @@ it('keeps the newer word when an older one comes late from a phone without a net
   const again = { ...mark, position: '' };
   expect((await ask(coach, 'selectForEvent', again, { waited: 600_000 })).eventUser.selected).toBe(-1);
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
+});
+
+it('refuses a pick that is older than the “No” of who is picked', async () => {
+  const { ask, id, next } = setUp();
+  const match = next('Under 12 Otters');
+  const who = { eventFixtureId: match.eventFixtureId, targetUserAccountId: id(son), notifyUser: true };
+  await ask(coach, 'dropFromEvent', who, { waited: 600_000 });
+  await ask(player, 'respondToEvent', { ...answer(match, id(son)), responseType: 'No' });
+  const pick = { ...who, position: '' };
+  await expect(ask(coach, 'selectForEvent', pick, { waited: 20_000 })).rejects.toThrow('Sami has said “No”');
+  // Who reads it may still ask for him.
+  expect((await ask(coach, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
 });
 
 it('tells who has seen the last change, whatever others have answered since', async () => {
@@ -189,6 +202,8 @@ it('keeps what several people note of a match, and the score of who wrote last',
   const late = { homeScore: '0', awayScore: '1', statistics: [entry(30), entry(7)] };
   expect(await save(admin, late, first, 600_000)).toEqual(['1', '1', [7, 30]]);
   expect(await save(admin, { homeScore: '2', awayScore: '1' }, [])).toEqual(['2', '1', [7, 30]]);
+  // Of two people the later one knows better, however short the wait.
+  expect(await save(coach, { homeScore: '1', awayScore: '1' }, [], 5000)).toEqual(['2', '1', [7, 30]]);
 });
 
 it('keeps what two managers change of its options and teams in one moment', async () => {
@@ -1501,23 +1516,29 @@ it('tells who answers nothing of a team that is being picked, and nothing of wha
   await expect(late).rejects.toThrow('your family');
 });
 
-it('puts into one batch what somebody plans in a row, and no older event that was just answered', async () => {
-  const { ask, id, next, team } = setUp();
+it('puts into one batch what somebody plans as a series, however long that takes', async () => {
+  const { ask, next, team } = setUp();
   const { startDate } = next('Women’s 2nds');
-  const plan = async () => {
+  const plan = async (series?: string) => {
     const updateFields = { title: 'Training', eventType: 'Training' as const, startDate };
     const contactLabelIds = [team('Women’s 2nds')];
-    const made = { eventFixtureId: -1, localId: 1, updateFields, contactLabelIds, sendPrompts: false };
-    return (await ask(manager, 'saveEvent', made)).eventFixture;
+    const made = {
+      eventFixtureId: -1,
+      localId: 1,
+      updateFields,
+      contactLabelIds,
+      sendPrompts: false,
+      series,
+    };
+    return (await ask(manager, 'saveEvent', made)).eventFixture.batchId;
   };
   vi.useFakeTimers({ toFake: ['Date'] });
   try {
-    const old = await plan();
+    const first = await plan('Tuesdays');
+    const others = [await plan('Thursdays'), await plan(), await plan()];
     vi.setSystemTime(Date.now() + 3_600_000);
-    await ask(player, 'respondToEvent', answer(old, id(player)));
-    const [first, second] = [await plan(), await plan()];
-    expect(first.batchId).not.toBe(old.batchId);
-    expect(second.batchId).toBe(first.batchId);
+    expect(await plan('Tuesdays')).toBe(first);
+    expect(new Set([first, ...others]).size).toBe(4);
   } finally {
     vi.useRealTimers();
   }

@@ -74,6 +74,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       sendPrompts,
       onlyNonResponders,
       publishICal,
+      series,
     } = change;
     const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
@@ -108,7 +109,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     insist(event.startDate > 0, 'An event needs a time');
     const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
     insist(times.every(isTime), 'This isn’t a valid time');
-    if (isNew) event.batchId = view.calendar.batchFor(event);
+    if (isNew) event.batchId = view.calendar.batchFor(event, series);
 
     const places = new Map(isNew ? [] : view.calendar.placesOf(known));
     // Of a draft nobody was told yet, so nothing of it has changed for them.
@@ -252,8 +253,9 @@ function withOthersResult(
 ): Partial<KeptEvent> {
   const { eventFixtureId, homeScore, awayScore, statistics = [] } = known;
   const isScored = 'homeScore' in updateFields || 'awayScore' in updateFields;
-  const isOlder = isScored && session.isOlderThan(calendar.scored.get(eventFixtureId));
-  if (isScored && !isOlder) calendar.scored.set(eventFixtureId, session.saidAt);
+  const score = `score ${eventFixtureId}`;
+  const isOlder = isScored && calendar.hasNewer(session, score);
+  if (isScored && !isOlder) calendar.note(session, score);
   const [before, after] = [statisticsBefore, updateFields.statistics] as (MatchStatistic[] | undefined)[];
   const isNoted = Array.isArray(before) && Array.isArray(after);
   return {

@@ -11,7 +11,7 @@ import { insistFew } from '../shapes';
 import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
 import { tellOfAnswer } from './reminders';
-import { type KeptEvent, leaveChat, membersOn, placeOf, runs, sameWith, told } from './state';
+import { type Calendar, type KeptEvent, leaveChat, membersOn, placeOf, runs, sameWith, told } from './state';
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
@@ -52,8 +52,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const mayAnswer = session.speaksFor(userAccountId) || view.manages(event);
     insist(mayAnswer, 'You can only answer for yourself and your family');
     // Somebody of the family has answered since, while this one waited for a network.
-    if (session.isOlderThan(place.respondedDate)) return { eventUser: view.shownPlace(event, place) };
+    const isLate = view.calendar.hasNewer(session, wordOn('answer', place), place.respondedDate);
+    if (isLate) return { eventUser: view.shownPlace(event, place) };
     view.insistMayAnswer(event, place, responseType);
+    view.calendar.note(session, wordOn('answer', place));
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
     // The event says of which answers its managers hear.
@@ -76,11 +78,23 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
-    markPlace(session, who, notifyUser, (place, mark) => ({
-      ...mark('selected', true),
-      ...mark('draftSelection', false),
-      position: position || place.position,
-    })),
+    markPlace(session, who, notifyUser, (place, mark, event, calendar) => {
+      const { responseType, respondedDate, userAccountId } = place;
+      // Who is picked has no answer any more: the coach has to know of the "No" first.
+      const hasDeclined =
+        responseType === 'No' &&
+        event.eventType === 'Fixture' &&
+        isAhead(event) &&
+        !isSelected(place) &&
+        calendar.hasNewer(session, wordOn('answer', place), respondedDate);
+      const { firstName = '' } = session.world.personIn(session.club, userAccountId) ?? {};
+      insist(!hasDeclined, `${firstName} has said “No” since, and isn’t in the team`);
+      return {
+        ...mark('selected', true),
+        ...mark('draftSelection', false),
+        position: position || place.position,
+      };
+    }),
   draftForEvent: ({ delete: remove, position, ...who }, session) =>
     markPlace(session, who, false, (place, mark, { eventType }) => ({
       // Another manager may have put them into the team meanwhile: as a draft it would stay hidden.
@@ -124,8 +138,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const drafted = [...places.values()].filter(isDrafted).map(({ userAccountId }) => userAccountId);
     joinChat(session, event, drafted);
     for (const place of places.values()) {
-      if (isDrafted(place))
-        places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
+      if (!isDrafted(place)) continue;
+      places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
+      view.calendar.note(session, wordOn('selected', place));
     }
     const team = [...places.values()].filter(isSelected).map(({ userAccountId }) => userAccountId);
     tell(view, session, event, 'selected', { userIds: team });
@@ -244,6 +259,9 @@ function tellInvited(view: EventView, session: Session, event: KeptEvent, left: 
   hideFrom(left, people, view, session, event);
 }
 
+const wordOn = (what: string, { eventFixtureId, userAccountId }: EventUser) =>
+  `${what} ${eventFixtureId} ${userAccountId}`;
+
 interface Who {
   eventFixtureId: Named;
   targetUserAccountId: Named;
@@ -258,30 +276,34 @@ function markPlace(
   session: Session,
   who: Who,
   isTold: boolean,
-  fields: (place: EventUser, mark: Marking, event: KeptEvent) => Partial<EventUser> | undefined,
+  fields: (
+    place: EventUser,
+    mark: Marking,
+    event: KeptEvent,
+    calendar: Calendar,
+  ) => Partial<EventUser> | undefined,
 ) {
   const view = new EventView(session);
-  const { takenBack } = view.calendar;
+  const { calendar } = view;
   const event = view.registered(who.eventFixtureId);
   return changePlace(view, session, event, who, isTold, (place) => {
     const mark: Marking = (name, isMade) => {
-      const key = `${name} ${place.eventFixtureId} ${place.userAccountId}`;
-      if (session.isOlderThan(Math.max(place[name] ?? -1, takenBack.get(key) ?? -1))) return undefined;
-      if (!isMade) takenBack.set(key, session.saidAt);
+      const word = wordOn(name, place);
+      if (calendar.hasNewer(session, word, place[name])) return undefined;
+      calendar.note(session, word);
       return { [name]: isMade ? session.saidAt : -1 };
     };
-    return fields(place, mark, event);
+    return fields(place, mark, event, calendar);
   });
 }
 
 /** Says what somebody does there, unless another manager has said something else since. */
 function givePart(session: Session, who: Who, part: string, fields: Fields) {
   const view = new EventView(session);
-  const { takenBack } = view.calendar;
   return changePlace(view, session, view.managed(who.eventFixtureId), who, false, (place) => {
-    const key = `${part} ${place.eventFixtureId} ${place.userAccountId}`;
-    if (session.isOlderThan(takenBack.get(key))) return undefined;
-    takenBack.set(key, session.saidAt);
+    const word = wordOn(part, place);
+    if (view.calendar.hasNewer(session, word)) return undefined;
+    view.calendar.note(session, word);
     return fields(place);
   });
 }

@@ -7,6 +7,7 @@ import { DateTime } from 'luxon';
 import { chatsOf } from '../chats/state';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
+import type { Session } from '../handlers';
 import { soldPlaces } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { areaState } from '../world';
@@ -30,9 +31,6 @@ export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
   editedDate,
 });
 
-/** After so long without another event, the next one begins a new batch. */
-const BATCH_PAUSE = 10_000;
-
 /** What a club plans, and who is invited to it. */
 export class Calendar {
   /** Without the place of who asks, which `EventView` adds. */
@@ -42,14 +40,15 @@ export class Calendar {
   private readonly invited = new Map<number, Map<number, EventUser>>();
   /** By event: who was invited, and isn't any more. */
   private readonly uninvited = new Map<number, Set<number>>();
-  /** By mark, event and person: when it was taken back. Of a part or a position in the event, when it was given. */
-  readonly takenBack = new Map<string, number>();
+  /**
+   * Who said last how the match ended (by event), or an answer, a mark, a part or a position in the event (by what it is,
+   * event and person), and when.
+   */
+  private readonly said = new Map<string, { time: number; by: number }>();
   /** By event: the starts that it had before, and until when. */
   private readonly movedFrom = new Map<number, { until: number; startDate: number }[]>();
-  /** By event: when somebody said how the match ended. */
-  readonly scored = new Map<number, number>();
-  /** By who makes events, and of which kind: the batch of the last one, and when it was made. */
-  private readonly lastMade = new Map<string, { batchId: number; time: number }>();
+  /** By who makes events, and the name that their app gave to the series. */
+  private readonly batches = new Map<string, number>();
 
   constructor(
     readonly world: World,
@@ -90,14 +89,23 @@ export class Calendar {
     this.uninvited.set(eventFixtureId, new Set([...(this.uninvited.get(eventFixtureId) ?? []), ...userIds]));
   }
 
-  /** For a new event: those that somebody adds one after another are one batch. */
-  batchFor({ eventFixtureId, creatorId, eventType }: KeptEvent): number {
-    const maker = `${creatorId} ${eventType}`;
-    const last = this.lastMade.get(maker);
-    const time = Date.now();
-    const batchId = last && time - last.time < BATCH_PAUSE ? last.batchId : eventFixtureId;
-    this.lastMade.set(maker, { batchId, time });
+  /** For a new event: the first of a series names the batch of all. */
+  batchFor({ eventFixtureId, creatorId }: KeptEvent, series?: string): number {
+    if (!series) return eventFixtureId;
+    const key = `${creatorId} ${series}`;
+    const batchId = this.batches.get(key) ?? eventFixtureId;
+    this.batches.set(key, batchId);
     return batchId;
+  }
+
+  note({ saidAt: time, userId: by }: Session, what: string): void {
+    this.said.set(what, { time, by });
+  }
+
+  /** Whether somebody has said something else of it since, while this waited on a device. `time` is when it was set at all. */
+  hasNewer(session: Session, what: string, time = -1): boolean {
+    const last = this.said.get(what);
+    return last && last.time >= time ? session.isOlderThan(last.time, last.by) : session.isOlderThan(time);
   }
 
   /** What people have said until now was for the day that it had. */

@@ -129,7 +129,8 @@ export class EventBatchesService {
     how: Omit<Change, 'eventFixtureId'>,
     manner?: SaveManner,
   ): Promise<EventFixture | false> {
-    const change = { eventFixtureId: -1, contactLabelIds: event.contactLabelIds, ...how };
+    const { contactLabelIds, series } = event;
+    const change = { eventFixtureId: -1, contactLabelIds, ...(series && { series }), ...how };
     const saved = await this.save({ ...change, updateFields: fieldsOf(event) }, manner);
     if (!saved || !event.imageData) return saved;
     const imageUrl = await this.pictures.sendEventImage(saved.eventFixtureId, event.imageData);

@@ -23,7 +23,8 @@ export function defaultDate(now: DateTime): number {
 export function blankEvent(eventType: EventType, title: string, { user, club, now }: Maker): EventFixture {
   const startDate = defaultDate(now);
   return {
-    ...{ eventFixtureId: -1, eventType, title, opponent: '', description: '' },
+    ...{ eventFixtureId: -1, series: crypto.randomUUID() },
+    ...{ eventType, title, opponent: '', description: '' },
     ...{ startDate, meetTime: -1, travelTime: -1, matchTime: -1 },
     ...(eventType !== 'Fixture' && { endDate: -1 }),
     ...(eventType === 'Training' && { dates: [startDate] }),

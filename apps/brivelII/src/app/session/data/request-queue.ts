@@ -239,8 +239,9 @@ function isMaking(asked: SocketRequest): boolean {
 }
 
 /** Each try has a number of its own. */
-function wish({ localId, sentLocal, ...asked }: SocketRequest): string {
+function wish({ localId, series, sentLocal, ...asked }: SocketRequest): string {
   void localId;
+  void series;
   void sentLocal;
   return question(asked as SocketRequest);
 }
