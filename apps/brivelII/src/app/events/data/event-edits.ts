@@ -100,10 +100,18 @@ export function timeOnDay(startDate: number, text: string, dates: DateTimeServic
   return dates.fromMillis(startDate).startOf('day').set({ hour, minute }).toMillis();
 }
 
-/** Another start. People meet as long before it as they would have. */
-export function startingAt({ matchTime, meetTime = -1 }: EventFixture, start: number): EventEdits {
-  const isKept = matchTime > 0 && meetTime > 0;
-  return { matchTime: start, ...(isKept && { meetTime: start - (matchTime - meetTime) }) };
+/** Another start. People meet as long before it as they would have, and it lasts as long. */
+export function startingAt(event: EventFixture, start: number, dates: DateTimeService): EventEdits {
+  const { startDate, matchTime, meetTime = -1, endDate = -1 } = event;
+  if (!(matchTime > 0)) return { matchTime: start };
+  const later = start - matchTime;
+  // What goes on after midnight has its end on the day of its start, too.
+  const ends = endDate > 0 && withTimesOnStartDay({ startDate, endDate: endDate + later }, dates, true);
+  return {
+    matchTime: start,
+    ...(meetTime > 0 && { meetTime: meetTime + later }),
+    ...(ends && { endDate: ends.endDate }),
+  };
 }
 
 /** Another day, to which the times move along. */

@@ -17,6 +17,7 @@ import {
   realEdits,
   rebased,
   settingEdits,
+  startingAt,
   timeOnDay,
   withEdits,
 } from './event-edits';
@@ -139,6 +140,15 @@ it('sends only what changed, as it travels', () => {
   });
   const moved = { startDate: event.startDate, firstPrompt: event.startDate - 2 * day, finalPrompt: null };
   expect(fieldsOf(event, ['startDate'])).toEqual(moved);
+});
+
+it('lasts as long when it begins later, also over midnight', () => {
+  const party = match({ startDate: at('2026-03-05T00:00'), matchTime: at('2026-03-05T20:00') });
+  const ending = (end: string, start: string) =>
+    startingAt({ ...party, endDate: at(`2026-03-05T${end}`) }, at(`2026-03-05T${start}`), dates).endDate;
+  expect(ending('21:30', '22:00')).toBe(at('2026-03-05T23:30'));
+  expect(ending('23:00', '22:00')).toBe(at('2026-03-05T01:00'));
+  expect(ending('01:00', '19:00')).toBe(at('2026-03-05T00:00'));
 });
 
 it('gives a change to the others of a batch, each on its own day and with its own history', () => {

@@ -12,6 +12,7 @@ const neverSent: (keyof EventFixture)[] = [
   'contactLabelIds',
   'dates',
   'batchId',
+  'series',
   'firstPromptDuration',
   'finalPromptDuration',
   'eventUserStatus',
@@ -98,7 +99,7 @@ export function sameChangeFor(
     responseOptions: { ...other.responseOptions, ...edits.responseOptions },
     publishOptions: { ...other.publishOptions, ...edits.publishOptions },
   };
-  const { meetTime } = startingAt(other, own.matchTime);
+  const { meetTime } = startingAt(other, own.matchTime, dates);
   const meetsAnew = changed.includes('matchTime') && own.matchTime > 0 && meetTime !== undefined;
   return {
     eventFixtureId: other.eventFixtureId,

@@ -331,7 +331,7 @@ export class OpenEventActionsService {
     delete copy.publishOptions?.reportUrl;
     return {
       ...copy,
-      ...{ eventFixtureId: -1, cancelledDate: -1, deletedDate: -1, startDate, dates: [startDate] },
+      ...{ eventFixtureId: -1, cancelledDate: -1, deletedDate: -1, startDate },
       firstPromptDuration: before(event.firstPrompt),
       finalPromptDuration: before(event.finalPrompt),
       ...{ eventUsersData: undefined, eventUserStatus: undefined },

@@ -1,5 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture } from '@common/wire/events';
+import { startingAt } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 
 /** Something of a match that its league's platform tells differently. */
@@ -59,12 +60,12 @@ export function onDay(event: EventFixture, startDate: number, dates: DateTimeSer
   };
 }
 
-/** The match at another time; people meet as long before it as they would have. */
+/** The match at another time, to which its others move along. */
 export function atTime(event: EventFixture, time: string, dates: DateTimeService): Partial<EventFixture> {
   const { hour, minute } = dates.fromFormat(time, 'HH:mm');
   const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
+  if (event.matchTime > 0) return startingAt(event, matchTime, dates);
   if (!(event.meetTime > 0)) return { matchTime };
-  if (event.matchTime > 0) return { matchTime, meetTime: matchTime - (event.matchTime - event.meetTime) };
   const { meetTime } = withTimesOnStartDay(event, dates, true);
   return { matchTime, meetTime };
 }

@@ -229,9 +229,10 @@ describe('what a platform changes', () => {
     // Three days before, as it was.
     expect(sunday).toMatchObject({ firstPrompt: time('2026-03-26'), finalPrompt: -1 });
     expect(sunday).toMatchObject({ matchTime: time('2026-03-29T14:00'), meetTime: time('2026-03-29T13:15') });
-    expect(atTime(sunday, '11:30', dates)).toEqual({
+    expect(atTime({ ...sunday, endDate: time('2026-03-29T16:00') }, '11:30', dates)).toEqual({
       matchTime: time('2026-03-29T11:30'),
       meetTime: time('2026-03-29T10:45'),
+      endDate: time('2026-03-29T13:30'),
     });
   });
 

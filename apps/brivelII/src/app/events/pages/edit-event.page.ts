@@ -352,7 +352,8 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     if (!event) return;
     const time = timeOnDay(event.startDate, text, this.dates);
-    if (time !== undefined) this.change(field === 'matchTime' ? startingAt(event, time) : { [field]: time });
+    if (time === undefined) return;
+    this.change(field === 'matchTime' ? startingAt(event, time, this.dates) : { [field]: time });
   }
 
   protected clearTime(field: EventTime): void {
