@@ -17,6 +17,8 @@ import { eventLetters } from './letters';
 import { calendarOf, eventsOf, type KeptEvent } from './state';
 import { EventView } from './view';
 
+/** What the demo tells was before. */
+const began = Date.now();
 const player = 'Noor Haddad';
 const son = 'Sami Haddad';
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -374,7 +376,15 @@ it('tells in one letter which matches of a list were moved', async () => {
   }
   const letters = world.outbox.letters.filter(({ to }) => to === email);
   expect(letters.map(({ subject }) => subject)).toEqual(['Changes in the calendar', 'vs Tolver']);
+  const times = [first.matchTime, first.matchTime + 3_600_000].map((time) =>
+    DateTime.fromMillis(time, { zone: 'Europe/London' }).toFormat('HH:mm'),
+  );
   expect(letters[0]?.text).toMatch(/^These events have changed[^]*vs Tolver: /);
+  expect(letters[0]?.text).toMatch(new RegExp(`vs Tolver: .*, ${times[1]} \\(before: .*, ${times[0]}\\)`));
+  expect(await notedBy(ask, 'edited')).toEqual([
+    [first.eventFixtureId, second.eventFixtureId],
+    [second.eventFixtureId],
+  ]);
 });
 
 it('tells once that a match is off, or on again, though two managers say so', async () => {
@@ -1155,7 +1165,25 @@ it.each([
   expect(letters.map((letter) => letter.subject)).toEqual([subject]);
   expect(letters[0]?.text.match(/events\/goto/g)).toHaveLength(2);
   for (const title of titles) expect(letters[0]?.text).toContain(title);
+
+  const [asked = []] = (await notedBy(ask, 'firstPrompt')).filter((ids) => ids.length > 1);
+  expect(asked).toHaveLength(2);
+  // Who has answered for the first is still asked about the second.
+  await ask(player, 'respondToEvent', answer({ eventFixtureId: asked[0]! }, id(player)));
+  expect(await notedBy(ask, 'firstPrompt')).toContainEqual(asked.slice(1));
+  await ask(player, 'respondToEvent', answer({ eventFixtureId: asked[1]! }, id(player)));
+  expect((await notedBy(ask, 'firstPrompt')).flat()).not.toContain(asked[1]);
 });
+
+/** The events of each of the player's new notifications that are called so. */
+async function notedBy(ask: ReturnType<typeof setUp>['ask'], name: string): Promise<number[][]> {
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  return unviewedNotifications
+    .filter(
+      ({ interactionType, createdMillis }) => interactionType.name === name && Number(createdMillis) > began,
+    )
+    .map(({ eventFixtures = [] }) => eventFixtures.map(({ eventFixtureId }) => eventFixtureId));
+}
 
 const messageTo = (userAccountId: number, link: string) =>
   whole<Request<'sendMessageMkII'>>('sendMessageMkII', {

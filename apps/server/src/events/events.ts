@@ -143,10 +143,17 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const isOneOfMany = isNew || publishICal === false;
       const telling = { reason, isOneOfMany };
       const isAsked =
-        others.length > 0 && tell(view, session, event, 'invited', { ...telling, userIds: others, isNew });
+        others.length > 0 && tell(view, session, event, 'invited', { ...telling, userIds: others });
       // Who is asked about one child reads the note there, also for another who has answered.
       const except = (!hasNews && isAsked) || undefined;
-      if (knew.length) tell(view, session, event, 'changed', { ...telling, userIds: knew, except });
+      if (knew.length) {
+        tell(view, session, event, 'changed', {
+          ...telling,
+          userIds: knew,
+          before: known,
+          except,
+        });
+      }
       if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
     });
     aside(() => announce(view, session, event, isNew ? undefined : known, left));

@@ -88,6 +88,12 @@ export const changedWords: Record<Language, (title: string) => string> = {
 /** Stands before its day in the news of something else: else it would seem to take place after all. */
 export const calledOff: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 
+/** Tells one training from another, beside when it is now. */
+export const movedFrom: Record<Language, (when: string) => string> = {
+  en: (when) => `(before: ${when})`,
+  es: (when) => `(antes: ${when})`,
+};
+
 export const withdrawnWords: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} is for others now. You aren’t asked to come any more.`,
   es: (title) => `${eventNames.es(title)}: ahora es para otros. Ya no hace falta que vengas.`,

@@ -1,5 +1,6 @@
 import { deadlinePassed, isAhead, isCancelled, isLiveEvent, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
+import type { NotificationEvent } from '@common/wire/newsfeed';
 import { later } from '../aside';
 import { directoryOf } from '../contacts/state';
 import { isNone } from '../doors';
@@ -15,6 +16,7 @@ import {
   eventLetters,
   invitedToSeveral,
   meetAt,
+  movedFrom,
   reinstatedWords,
   withdrawnWords,
 } from './letters';
@@ -36,6 +38,8 @@ interface Planned {
   /** When and where. */
   about: string;
   isAskedAnew: boolean;
+  /** For the app's own note of it. */
+  noted: NotificationEvent[];
 }
 
 interface Waiting {
@@ -60,7 +64,8 @@ function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, u
 interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
-  isNew?: boolean;
+  /** The event before it was changed. */
+  before?: KeptEvent;
   /** Others are changed with it. */
   isOneOfMany?: boolean;
   /** Who reads of it elsewhere. */
@@ -85,7 +90,7 @@ export function tell(
   session: Session,
   event: KeptEvent,
   news: keyof typeof eventLetters,
-  { userIds, isNew = false, isOneOfMany = isNew, except, isDue = false, reason, paid }: Choice = {},
+  { userIds, before, isOneOfMany, except, isDue = false, reason, paid }: Choice = {},
 ): ReadonlySet<number> {
   const told = new Set<number>();
   if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return told;
@@ -96,9 +101,15 @@ export function tell(
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
+  const wording = Wording.of(session.clubRecord);
   const isOff = news === 'changed' && isCancelled(event);
-  const mark = isOff ? `${calledOff[Wording.of(session.clubRecord).language]} ` : '';
-  const about = mark + lines(view, session, event);
+  const mark = isOff ? `${calledOff[wording.language]} ` : '';
+  const old =
+    news === 'changed' && before && whenOf(wording, before) !== whenOf(wording, event) ? before : undefined;
+  const about = mark + lines(view, session, event, old);
+  const notificationText = ownWords(session, event, news, reason, old);
+  const from = old && { matchTime: old.matchTime, startDate: old.startDate };
+  const { contentType, eventFixtures: noted } = aboutEvent(event, notificationText, from);
   const concerned = withoutCompanions(view, session, event, asked);
   const isPrompt = news === 'invited' || news === 'lastCall';
   const isTooLate = isPrompt && deadlinePassed(event);
@@ -117,6 +128,8 @@ export function tell(
         // Who is in the team can only ask a manager.
         return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
       });
+    const note = (planned: Planned[]) =>
+      reader.notify(names[news], { contentType, eventFixtures: planned.flatMap((one) => one.noted) });
     const write = (planned: Planned[]) => {
       const isSeries = planned.every(({ title }) => title === event.title);
       const events = planned.map((one) => (isSeries ? one.about : `${one.title}: ${one.about}`));
@@ -125,14 +138,19 @@ export function tell(
         isAskedAnew: planned.some((one) => one.isAskedAnew),
       });
     };
-    const planned = { title: event.title, about, isAskedAnew };
+    const planned = { title: event.title, about, isAskedAnew, noted };
     const letter = [news, club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
     const waiting = waitingOf(world);
     // The last of many comes like a single one.
-    if (isShared(news) && (isOneOfMany || waiting.has(letter))) inSeries(waiting, letter, planned, write);
-    else if (!isDue || !reader.wantsFewer) write([planned]);
-    const notificationText = ownWords(session, event, news, reason);
-    reader.notify(isNew ? 'firstPrompt' : names[news], aboutEvent(event, notificationText));
+    if (isShared(news) && (isOneOfMany || waiting.has(letter))) {
+      inSeries(waiting, letter, planned, (all) => {
+        write(all);
+        note(all);
+      });
+      continue;
+    }
+    if (!isDue || !reader.wantsFewer) write([planned]);
+    note([planned]);
   }
   return told;
 }
@@ -191,10 +209,12 @@ function ownWords(
   { title, startDate }: KeptEvent,
   news: keyof typeof eventLetters,
   reason?: string,
+  before?: KeptEvent,
 ): string | undefined {
   const wording = Wording.of(clubRecord);
   // Beside a letter there is the event; here only its day tells one training from another.
-  const about = `${title} (${wording.day(startDate, 'weekday')})`;
+  const old = before ? ` ${movedFrom[wording.language](whenOf(wording, before))}` : '';
+  const about = `${title} (${wording.day(startDate, 'weekday')})${old}`;
   if (news === 'withdrawn') return withdrawnWords[wording.language](about);
   if (news === 'reinstated') return reinstatedWords[wording.language](about);
   return news === 'changed' && reason ? `${changedWords[wording.language](about)} ${reason}` : undefined;
@@ -232,19 +252,27 @@ export function tellOfPick(
 }
 
 /** When and where it is, and its address. */
-function lines({ labels }: EventView, { world, club, clubRecord }: Session, event: KeptEvent): string {
+function lines(
+  { labels }: EventView,
+  { world, club, clubRecord }: Session,
+  event: KeptEvent,
+  before?: KeptEvent,
+): string {
   const wording = Wording.of(clubRecord);
-  const { startDate, matchTime, meetTime, locationAddress, matchLocation, contactLabelIds } = event;
-  const isFar = Math.abs(startDate - Date.now()) > 180 * 86_400_000;
-  const when = [
-    wording.day(startDate, isFar ? 'full' : 'weekday'),
-    matchTime > 0 && wording.time(matchTime),
-    meetTime > 0 && meetAt[wording.language](wording.time(meetTime)),
-  ];
+  const { meetTime, locationAddress, matchLocation, contactLabelIds } = event;
+  const meeting = meetTime > 0 && meetAt[wording.language](wording.time(meetTime));
+  const now = [whenOf(wording, event), meeting].filter(Boolean).join(', ');
+  const when = [now, before && movedFrom[wording.language](whenOf(wording, before))];
   const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   const teams = contactLabelIds.flatMap((id) => labels.get(id)?.name ?? []).join(', ');
-  const line = [when.filter(Boolean).join(', '), teams, place].filter(Boolean).join(' · ');
+  const line = [when.filter(Boolean).join(' '), teams, place].filter(Boolean).join(' · ');
   return `${line}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
+}
+
+function whenOf(wording: Wording, { startDate, matchTime }: KeptEvent): string {
+  const isFar = Math.abs(startDate - Date.now()) > 180 * 86_400_000;
+  const day = wording.day(startDate, isFar ? 'full' : 'weekday');
+  return matchTime > 0 ? `${day}, ${wording.time(matchTime)}` : day;
 }
 
 function inSeries(

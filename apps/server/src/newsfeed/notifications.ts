@@ -26,10 +26,16 @@ interface StillAsked {
 
 const isAnswered =
   (eventFixtureId: number, still: StillAsked): Ending =>
-  ({ interactionType: { name }, eventFixtures, dependants = [] }, userId) => {
-    if (eventFixtures?.[0]?.eventFixtureId !== eventFixtureId) return false;
-    if (name === 'resultPrompt') return !still.result;
-    return /^(first|final)Prompt$/.test(name) && ![userId, ...dependants].some(still.toCome);
+  (notification, userId) => {
+    const { interactionType, eventFixtures = [], dependants = [] } = notification;
+    const others = eventFixtures.filter((event) => event.eventFixtureId !== eventFixtureId);
+    if (others.length === eventFixtures.length) return false;
+    if (interactionType.name === 'resultPrompt') return !still.result;
+    const isAsking = /^(first|final)Prompt$/.test(interactionType.name);
+    if (!isAsking || [userId, ...dependants].some(still.toCome)) return false;
+    // The same question is about the others of a series.
+    if (others.length) notification.eventFixtures = others;
+    return !others.length;
   };
 
 /** What people are told of, by their ids. */
@@ -359,7 +365,11 @@ class Reporter {
   }
 }
 
-export function aboutEvent(event: Omit<EventFixture, 'unseen'>, notificationText?: string): News {
+export function aboutEvent(
+  event: Omit<EventFixture, 'unseen'>,
+  notificationText?: string,
+  movedFrom?: NotificationEvent['movedFrom'],
+): News & Required<Pick<News, 'eventFixtures'>> {
   const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
   const fixture: NotificationEvent = {
     eventFixtureId,
@@ -369,6 +379,7 @@ export function aboutEvent(event: Omit<EventFixture, 'unseen'>, notificationText
     matchTime,
     startDate,
     notificationText,
+    movedFrom,
   };
   return { contentType: 'EventFixture', eventFixtures: [fixture] };
 }

@@ -100,6 +100,7 @@ export class NotificationItemComponent {
     money: (amount, currency) => this.money.format(amount, currency),
     date: (event) => this.dateOf(event),
     others: (count) => this.language.text('notifications.othersCount', { count }),
+    more: (count) => this.language.text('notifications.andMore', { count }),
     list: (names) => listOf(names, this.language.locale()),
     has: (key, values = {}) => this.language.text(key, { ...values }) !== key,
   }));

@@ -15,6 +15,7 @@ const wording: Wording = {
   money: (amount, currency) => `${currency} ${amount}`,
   date: () => ' on Mar 3rd',
   others: (count) => `${count} others`,
+  more: (count) => ` and ${count} more`,
   list: (names) => listOf(names, 'en-GB'),
   has,
 };
@@ -50,6 +51,22 @@ it('has words for whatever happens to an event', () => {
       expect([name, key.endsWith('somebody')]).toEqual([name, name === 'unheardOf']);
     }
   }
+});
+
+it('says which training was moved, and of how many it speaks', () => {
+  const event = {
+    eventFixtureId: 1,
+    title: 'Training',
+    eventType: 'Training' as const,
+    contactLabelIds: [5],
+  };
+  const [moved, other] = [2, 3].map((startDate) => ({ ...event, matchTime: -1, startDate }));
+  const movedFrom = { matchTime: -1, startDate: 1 };
+  const [before, date] = [' on Mar 3rd', ' on Mar 3rd and 1 more'];
+  expect(about('edited', { eventFixtures: [{ ...moved!, movedFrom }, other!] })).toEqual({
+    key: 'notifications.sentences.moved',
+    values: { title: 'Training', before, date },
+  });
 });
 
 it.each<[string, Partial<Notification>, object]>([

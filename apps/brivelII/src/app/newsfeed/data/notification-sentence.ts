@@ -19,6 +19,8 @@ export interface Wording {
   date: (event: NotificationEvent) => string;
   /** "3 others" */
   others: (count: number) => string;
+  /** " and 3 more", of events */
+  more: (count: number) => string;
   /** "Ann, Ben & Cat" */
   list: (names: string[]) => string;
   has: (key: string, values?: object) => boolean;
@@ -75,10 +77,13 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
     return known(`${S}${interaction}.${kind}`, { label: not.contactLabel.name, ...who }, `${S}added.${kind}`);
   }
   if (not.directMessage) return { text: not.directMessage.message };
-  const event = not.eventFixtures?.[0];
+  const [event, ...series] = not.eventFixtures ?? [];
   const something = { key: `${S}${who.name ? 'somebody' : 'something'}`, values: who };
   if (event) {
-    const sentence = eventSentence(event, interaction, who, peopleText(people, wording), wording);
+    const { date, more } = wording;
+    const when = series.length ? (one: NotificationEvent) => date(one) + more(series.length) : date;
+    const words = { ...wording, when };
+    const sentence = eventSentence(event, interaction, who, peopleText(people, wording), words);
     return !sentence.key || wording.has(sentence.key, sentence.values) ? sentence : something;
   }
   if (not.forwardedEmail) {
@@ -104,9 +109,9 @@ function eventSentence(
   interaction: string,
   who: { name: string; count: number },
   people: string,
-  { labels, date }: Wording,
+  { labels, date, when }: Wording & { when: Wording['date'] },
 ): Sentence {
-  const { eventType, notificationText, contactLabelIds } = event;
+  const { eventType, notificationText, contactLabelIds, movedFrom } = event;
   const isMatch = eventType === 'Fixture';
   // The first of several groups may be one to which the reader doesn't belong.
   const isForSeveral = !isMatch && contactLabelIds.length > 1;
@@ -114,12 +119,16 @@ function eventSentence(
     ? event.title
     : `${getFirstNamedTeam(contactLabelIds[0], labels)} ${event.title}`;
   if (/^(first|final)Prompt/.test(interaction))
-    return { key: `${S}${eventType}.${interaction}`, values: { title, date: date(event) } };
+    return { key: `${S}${eventType}.${interaction}`, values: { title, date: when(event) } };
   if (interaction === 'posted' || interaction === 'edited') {
     if (notificationText) return { text: notificationText };
     const kind = interaction === 'posted' && isMatch ? 'newFixture' : eventType;
     const named = interaction === 'edited' && !isMatch ? event.title : title;
-    return { key: `${S}${interaction}.${kind}`, values: { title: named, date: date(event), ...who } };
+    if (movedFrom) {
+      const before = date({ ...event, ...movedFrom });
+      return { key: `${S}moved`, values: { title: named, before, date: when(event) } };
+    }
+    return { key: `${S}${interaction}.${kind}`, values: { title: named, date: when(event), ...who } };
   }
   if (isMatch) return { key: `${S}${interaction}`, values: { title, ...who } };
   const values = { date: date(event), title: event.title, people, count: who.count };
