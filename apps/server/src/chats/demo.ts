@@ -1,3 +1,4 @@
+import { ageOf, isAdult } from '@common/members';
 import { type Attachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
@@ -185,11 +186,9 @@ class Telling {
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
     const adults = members.filter(({ userAccountId }) => this.world.accounts.get(userAccountId)?.email);
     if (name.startsWith('#')) {
-      const others = this.team
-        ? adults.filter(({ roles }) => roles.some(({ teamId }) => teamId === this.team?.teamId))
-        : adults;
+      const others = this.team ? this.teamMembers() : adults.map(({ userAccountId }) => userAccountId);
       const found = others.at(Number(name.slice(1)) % others.length);
-      if (found) return found.userAccountId;
+      if (found) return found;
     }
     const found = members.find(
       ({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name,
@@ -202,14 +201,18 @@ class Telling {
     return chat.members.find(({ userAccountId }) => userAccountId === id) ?? {};
   }
 
+  /** Some children have an address of their own. */
   private teamMembers(): number[] {
     const { team, world, club } = this;
     if (!team) return [];
     return world
       .members(club)
-      .filter(({ roles }) => roles.some(({ teamId }) => teamId === team.teamId))
+      .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team.teamId))
       .map(({ userAccountId }) => userAccountId)
-      .filter((id) => world.accounts.get(id)?.email);
+      .filter((id) => {
+        const { email, dob } = world.accounts.get(id) ?? {};
+        return email && isAdult(ageOf(dob));
+      });
   }
 
   private nextMatch(): KeptEvent | undefined {

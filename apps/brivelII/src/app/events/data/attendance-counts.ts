@@ -3,6 +3,7 @@ import type { EventFixture, EventUser, ResponseType } from '@common/wire/events'
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InviteSummary } from './invite-summary';
 import { answerIn } from './invited';
+import { isPlayer } from './invitee-lists';
 
 /** Where an event stands. */
 export interface AttendanceCounts {
@@ -31,8 +32,9 @@ export function countAttendance(
   const invited = [...known, ...missing];
   const answered = (answer: ResponseType) => invited.filter((user) => answerNow(user) === answer).length;
   const silent = invited.filter((user) => !answerIn(event, user)).length;
-  const selected = invited.filter(isSelected).length;
   const isMatch = event.eventType === 'Fixture';
+  // Who drives a team to its match isn't one more to play, as its team sheet says, too.
+  const selected = invited.filter((user) => isSelected(user) && (!isMatch || isPlayer(user))).length;
   return {
     selected,
     invited: invited.length,

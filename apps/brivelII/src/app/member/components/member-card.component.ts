@@ -15,6 +15,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService, playerRoleOf } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { GroupMembersService } from '@app/contacts/data/group-members.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -22,7 +23,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { isCurrent, isLive } from '@common/members';
+import { isLive } from '@common/members';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -42,6 +43,7 @@ const PATIENCE = 3000;
 export class MemberCardComponent {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly book = inject(AddressBookService);
+  private readonly groups = inject(GroupMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly roles = inject(ClubRolesService);
   private readonly utils = inject(ContactUtilsService);
@@ -149,25 +151,8 @@ export class MemberCardComponent {
     );
   }
 
-  protected removeLabel({ contactLabelId, ...label }: ContactLabel): void {
-    const current = new Set(
-      this.theContactLabels()
-        .filter((known) => isLive(known) && isCurrent(known))
-        .map((known) => known.contactLabelId),
-    );
-    const elsewhere = this.places().some(
-      (place) => place.contactLabelId !== contactLabelId && current.has(place.contactLabelId),
-    );
-    if (!elsewhere) {
-      void this.toasts.presentToastWithOptions('allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
-      return;
-    }
-    const { userAccountId } = this.member();
-    const places = this.places().filter((place) => place.contactLabelId === contactLabelId);
-    void this.change.run({ contactLabelId, ...label }, async () => {
-      for (const { addressLabelId } of places) {
-        await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
-      }
-    });
-  }
+  protected readonly removeLabel = new Task(async ({ contactLabelId }: ContactLabel) => {
+    if (!this.active() || (await this.offline.checkNow()).offline) return;
+    await this.groups.remove(this.member(), contactLabelId);
+  });
 }

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { fromUserType } from '@app/events/data/event-roles';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
@@ -358,8 +359,13 @@ export class NewPostService {
   }
 }
 
-export const pickedOf = (invited: readonly EventUser[]) =>
-  invited.filter(invited.some(isSelected) ? isSelected : isDrafted);
+/** Not who only drives, or keeps the score. */
+export function pickedOf(invited: readonly EventUser[]): EventUser[] {
+  const playing = invited.filter(
+    ({ userType, roleInTeam }) => fromUserType(userType)?.player ?? roleInTeam !== 'Guardian',
+  );
+  return playing.filter(playing.some(isSelected) ? isSelected : isDrafted);
+}
 
 /** As they were taken over. */
 const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({ teamsheet, pickedIds: idsOf(teamsheet) });
