@@ -9,7 +9,7 @@ it.each([
   ['Unknown', 'Home'],
 ] as const)('knows who won a match that was entered as %s and is put right to %s', (before, after) => {
   const match = { homeScore: '3', awayScore: '2', homeFixture: before };
-  expect(outcomeOf({ ...match, ...playedAt(match, after) }, 1)).toBe(outcomeOf(match, 1));
+  expect(outcomeOf({ ...match, ...playedAt(match, after) })).toBe(outcomeOf(match));
 });
 
 it('counts a goal once that two people write down', () => {

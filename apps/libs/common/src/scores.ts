@@ -32,6 +32,21 @@ export function cricketScore(score: FixtureScore | undefined): CricketScore | un
   }
 }
 
+/** Whether a match was played in cricket. Its score says so: the team may have turned to another sport since. */
+export function isCricketMatch(
+  { homeScore, awayScore }: Pick<Match, 'homeScore' | 'awayScore'>,
+  sportCodeId = -1,
+): boolean {
+  const known = [homeScore, awayScore].filter(isScore);
+  return known.length ? known.some((score) => !!cricketScore(score)) : sportCodeId === CRICKET;
+}
+
+/** The sport of a match, for what can happen in it; -1 when that of its team isn't its own. */
+export function sportOf(match: Pick<Match, 'homeScore' | 'awayScore'>, sportCodeId: number): number {
+  if (isCricketMatch(match, sportCodeId)) return CRICKET;
+  return sportCodeId === CRICKET ? -1 : sportCodeId;
+}
+
 /** "145/6", and nothing for a side that has made no runs. */
 export function inningsText(score: CricketScore | undefined): string {
   return Number(score?.runs) > 0 ? `${score?.runs}/${score?.wickets ?? 0}` : '';
@@ -45,11 +60,14 @@ export function scoreText(score: FixtureScore | undefined): string {
 }
 
 /** How the match ended for the club, or undefined before it did. Count results with it, not by their words. */
-export function outcomeOf(match: Match, sportCodeId: number): Outcome | undefined {
+export function outcomeOf(match: Match): Outcome | undefined {
   if (!hasScore(match)) return undefined;
-  const override = sportCodeId === CRICKET && cricketScore(match.homeScore)?.override;
+  const override = cricketScore(match.homeScore)?.override;
   if (override) return ({ win: 'won', lose: 'lost' } as const)[override.result as 'win' | 'lose'] ?? 'drawn';
-  const points = (score: FixtureScore) => Number(sportCodeId === CRICKET ? cricketScore(score)?.runs : score);
+  const points = (score: FixtureScore) => {
+    const innings = cricketScore(score);
+    return Number(innings ? innings.runs : score);
+  };
   const [home, away] = [points(match.homeScore), points(match.awayScore)];
   if (Number.isNaN(home) || Number.isNaN(away)) return undefined;
   const lead = match.homeFixture === 'Away' ? away - home : home - away;

@@ -1,3 +1,5 @@
+import { CRICKET } from './scores';
+
 /** By the server's number. Schools and clubs of many sports have one of their own. */
 export const sports: Readonly<Record<number, string>> = {
   1001: 'Hockey',
@@ -14,3 +16,7 @@ export const sports: Readonly<Record<number, string>> = {
   3762: 'Rounders',
   4966: 'Multi-sport',
 };
+
+/** The month in which a club's year begins: in autumn, but for cricket in Europe, which is played in summer. */
+export const seasonMonth = (club: { sportCodeId: number; timezone?: string }): number =>
+  club.sportCodeId === CRICKET && club.timezone?.startsWith('Europe/') ? 1 : 8;

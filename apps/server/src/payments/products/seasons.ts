@@ -1,16 +1,18 @@
+import { seasonMonth } from '@common/sports';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import type { World } from '../../world';
 
-/** Each demo club has the season that runs now, from August to July, and the one before. */
+/** Each club has the season that runs now, such as from August to July, and a demo club the one before. */
 export function demoSeasons(world: World, club: string): ClubSeason[] {
-  const zone = world.clubs.get(club)?.timezone;
+  const record = world.clubs.get(club);
+  const zone = record?.timezone;
   const now = DateTime.now().setZone(zone);
-  const august = now.set({ month: 8, day: 1 }).startOf('day');
-  const year = now < august ? now.year - 1 : now.year;
+  const first = now.set({ month: record ? seasonMonth(record) : 8, day: 1 }).startOf('day');
+  const year = now < first ? now.year - 1 : now.year;
   const season = (start: number, fields: Partial<ClubSeason>): ClubSeason => {
-    const startTimestamp = august.set({ year: start }).toMillis();
-    const endTimestamp = august.set({ year: start + 1 }).toMillis() - 1;
+    const startTimestamp = first.set({ year: start }).toMillis();
+    const endTimestamp = first.set({ year: start + 1 }).toMillis() - 1;
     return {
       clubSeasonId: seasonId(club) - (year - start) * 1000,
       title: seasonTitle(startTimestamp, endTimestamp, zone),
@@ -19,7 +21,7 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
       ...fields,
     };
   };
-  return [season(year, {}), season(year - 1, { archived: august.set({ year }).toMillis() })];
+  return [season(year, {}), season(year - 1, { archived: first.set({ year }).toMillis() })];
 }
 
 /** The same at every start. */

@@ -10,8 +10,8 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { calcEvContactLabels, calcSportCode, endOf, isCancelled, isLiveEvent } from '@common/events';
-import { CRICKET, hasScore, scoreText } from '@common/scores';
+import { calcEvContactLabels, endOf, isCancelled, isLiveEvent } from '@common/events';
+import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -57,7 +57,6 @@ export class EventHeadComponent {
     // No half of the pitch has room for a longer word.
     return sides.map((side) => ({ ...side, breaks: /[^\s-]{15}/.test(side.name) }));
   });
-  private readonly sport = computed(() => calcSportCode(this.club(), this.teams()));
   protected readonly score = computed(() => {
     const event = this.event();
     if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;
@@ -67,7 +66,7 @@ export class EventHeadComponent {
   protected readonly isFar = computed(() => this.dates.needsYear(this.event().startDate));
   /** In cricket the figures alone don't say who won. */
   protected readonly sentence = computed(() =>
-    this.score() && this.sport() === CRICKET ? this.scores.sentence(this.event(), CRICKET) : '',
+    this.score() && isCricketMatch(this.event()) ? this.scores.sentence(this.event()) : '',
   );
   protected readonly place = computed(() => {
     const { homeFixture, matchLocation, locationAddress } = this.event();

@@ -8,7 +8,7 @@ import { StoreImageDirective } from '@app/shared/directives/store-image.directiv
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { calcEvContactLabels, calcSportCode, isCancelled, isSelected } from '@common/events';
+import { isCancelled, isSelected } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -63,9 +63,6 @@ export class EventMapCardComponent {
     this.clickIt() ? `${openEvent}/${this.event().eventFixtureId}` : undefined,
   );
   protected readonly isDemo = computed(() => isDemoVenue(this.event().locationAddress));
-  protected readonly sport = computed(() =>
-    calcSportCode(this.club(), calcEvContactLabels(this.event(), this.labels() ?? [])),
-  );
   protected readonly showScore = computed(
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );

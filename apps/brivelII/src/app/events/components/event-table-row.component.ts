@@ -6,8 +6,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { answerNow, calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
-import { CRICKET, hasScore, scoreText } from '@common/scores';
+import { answerNow, calcEvContactLabels, isCancelled } from '@common/events';
+import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -51,7 +51,7 @@ export class EventTableRowComponent {
     const score = `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
     return score;
   });
-  protected readonly isCricket = computed(() => calcSportCode(this.club(), this.teams()) === CRICKET);
+  protected readonly isCricket = computed(() => isCricketMatch(this.event()));
   /** -1 is a friendly. */
   protected readonly competition = computed(() => {
     const { competitionId } = this.event();

@@ -8,7 +8,7 @@ import { fullName } from '@common/members';
 import type { MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
-import { eventStatData, statText } from '../data/match-statistics';
+import { statIcon, statText } from '../data/match-statistics';
 
 /** What happened in a match. Who may change it gets the tapped entry. */
 @Component({
@@ -77,8 +77,8 @@ export class MatchStatsListComponent {
         stat.userAccountId && !stat.opposition ? this.book.getContactSync(stat.userAccountId) : undefined;
       const name = stat.opposition ?? (contact ? fullName(contact) : '');
       const key = stat.event?.keyName ?? '';
-      const icon = eventStatData.find(({ keyName }) => keyName === key)?.icon;
-      return { stat, contact, name, key, icon, text: statText(key, this.sportCodeId()) };
+      const sport = this.sportCodeId();
+      return { stat, contact, name, key, icon: statIcon(key, sport), text: statText(key, sport) };
     });
   });
 }

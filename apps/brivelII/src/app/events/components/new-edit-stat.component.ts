@@ -1,4 +1,5 @@
 import {
+  ChangeDetectorRef,
   Component,
   computed,
   ElementRef,
@@ -36,6 +37,7 @@ export class NewEditStatComponent {
   private readonly book = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
+  private readonly changes = inject(ChangeDetectorRef);
 
   readonly stat = input.required<MatchStatistic>();
   readonly isNew = input(false);
@@ -46,6 +48,9 @@ export class NewEditStatComponent {
   protected readonly statText = statText;
   protected readonly kinds = computed(() => statKindsOf(this.sportCodeId(), this.stat().event?.keyName));
   private readonly kind = viewChild<string, ElementRef<HTMLElement>>('kind', { read: ElementRef });
+  private readonly description = viewChild<unknown, ElementRef<HTMLIonTextareaElement>>('description', {
+    read: ElementRef,
+  });
   protected readonly draft = linkedSignal(() => ({ ...this.stat() }));
   protected readonly showDescription = signal(false);
   protected readonly contact = computed(() => {
@@ -55,6 +60,13 @@ export class NewEditStatComponent {
   /** Something in it isn't confirmed yet. */
   readonly isChanged = computed(() => !isSame(this.draft(), this.stat()));
   protected readonly isReady = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
+
+  protected addDescription(): void {
+    this.showDescription.set(true);
+    // Within the tap: a phone opens its keyboard for nothing later.
+    this.changes.detectChanges();
+    void this.description()?.nativeElement.setFocus();
+  }
 
   protected change(fields: Partial<MatchStatistic>): void {
     this.draft.update((draft) => ({ ...draft, ...fields }));

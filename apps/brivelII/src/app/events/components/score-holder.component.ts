@@ -5,7 +5,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { calcSportCode } from '@common/events';
-import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf, scoreText } from '@common/scores';
+import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf, scoreText, sportOf } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -48,13 +48,13 @@ export class ScoreHolderComponent {
   readonly scoreChange = output<ScoreChange>();
   readonly addPhotoClicked = output();
 
-  protected readonly sport = computed(
-    () => this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels()),
+  protected readonly sport = computed(() =>
+    sportOf(this.event(), this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels())),
   );
   protected readonly isCricket = computed(() => this.sport() === CRICKET);
   protected readonly noScore = computed(() => !hasScore(this.event()));
-  protected readonly calcResult = computed(() => this.scores.sentence(this.event(), this.sport()));
-  protected readonly resultCss = computed(() => outcomeOf(this.event(), this.sport()) ?? '');
+  protected readonly calcResult = computed(() => this.scores.sentence(this.event()));
+  protected readonly resultCss = computed(() => outcomeOf(this.event()) ?? '');
   protected readonly override = computed(() => cricketScore(this.event().homeScore)?.override);
   /** The league's platform says so in the notes. */
   protected readonly isAbandoned = computed(

@@ -27,7 +27,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { calcSportCode } from '@common/events';
 import { isLabelManager, labelsById } from '@common/members';
 import { keepsFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -242,11 +241,7 @@ export class SectionEventsListComponent {
     const competitions = new Map<number, { title: string }>(await this.competitions.allCompetitionsAsMap());
     competitions.set(-1, { title: this.language.text('events.friendly') });
     const labels = labelsById(this.rights.allLabels() ?? []);
-    const sport = calcSportCode(
-      this.currentClub(),
-      [...labels.values()].filter(({ contactLabelId }) => contactLabelId === this.contactLabelId()),
-    );
-    await this.messages.download(this.section.rows(), labels, sport, competitions);
+    await this.messages.download(this.section.rows(), labels, competitions);
   });
 
   private openModal(tap: Event): void {

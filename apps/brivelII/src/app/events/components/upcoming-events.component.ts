@@ -182,7 +182,9 @@ export class UpcomingEventsComponent {
   private readonly soon = computed(() => {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
-    return (this.all() ?? []).filter((event) => isLiveEvent(event) && isSoon(event) && !isSample(event));
+    return (this.all() ?? []).filter(
+      (event) => isLiveEvent(event) && isSoon(event) && !isSample(event) && !this.utils.isOver(event),
+    );
   });
   /** Who runs a club plans events in which neither they nor their children take part. */
   protected readonly ofOthers = computed(() => this.soon().length);

@@ -24,7 +24,7 @@ import {
   managesEvent,
 } from '@common/events';
 import { inCareOf, isLive, isWaiting, labelsById } from '@common/members';
-import { CRICKET, cricketScore, isPlayed } from '@common/scores';
+import { cricketScore, isCricketMatch, isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -146,8 +146,8 @@ export class EventFixtureUtilsService {
   }
 
   /** "We won 3 to 1", or nothing before the result. Count wins with `outcomeOf`, not by the words. */
-  calcFixtureResult(sportCodeId: number, event: EventFixture): string {
-    return this.scores.sentence(event, sportCodeId);
+  calcFixtureResult(event: EventFixture): string {
+    return this.scores.sentence(event);
   }
 
   /** The event as a report on the website tells of it. */
@@ -155,8 +155,8 @@ export class EventFixtureUtilsService {
     event: Event,
     sportCodeId: number,
   ): Event & { result: string } {
-    const result = this.calcFixtureResult(sportCodeId, event);
-    if (sportCodeId !== CRICKET) return { ...event, result };
+    const result = this.calcFixtureResult(event);
+    if (!isCricketMatch(event, sportCodeId)) return { ...event, result };
     const homeScore = cricketScore(event.homeScore) ?? event.homeScore;
     return { ...event, result, homeScore, awayScore: cricketScore(event.awayScore) ?? event.awayScore };
   }

@@ -191,14 +191,13 @@ export class EventMessagesService {
   async download(
     events: readonly EventFixture[],
     labels: ReadonlyMap<number, ContactLabel>,
-    sportCodeId: number,
     competitions: ReadonlyMap<number, Pick<Competition, 'title'>>,
   ): Promise<void> {
     const { header, cells } = eventTable(events, {
       labels,
       competitions,
       format: (time, format) => this.dates.toFormat(time, format),
-      score: (event) => this.scores.text(event, sportCodeId),
+      score: (event) => this.scores.text(event),
     });
     await this.downloadCVSService.makeCVS(header, cells, 'events');
   }

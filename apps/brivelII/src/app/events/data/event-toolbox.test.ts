@@ -47,8 +47,8 @@ describe('in a club in London', () => {
     [1012, 'rain', '{}', 'Home', '', undefined],
   ] as const)('reads sport %i: %j and %j', (sport, homeScore, awayScore, homeFixture, text, outcome) => {
     const match = { homeScore, awayScore, homeFixture };
-    expect(TestBed.inject(SimpleScoreService).text(match, sport)).toBe(text);
-    expect(outcomeOf(match, sport)).toBe(outcome);
+    expect(TestBed.inject(SimpleScoreService).text(match)).toBe(text);
+    expect(outcomeOf(match)).toBe(outcome);
   });
 });
 

@@ -1,6 +1,6 @@
 import type { MatchStatisticKind } from '@common/wire/events';
 
-const sports = { hockey: 1001, rugby: 1009 };
+const sports = { hockey: 1001, rugby: 1009, football: 1011, cricket: 1012 };
 
 /** What can happen in a match. The icon is the name of an Ionicon. */
 export const eventStatData: readonly MatchStatisticKind[] = [
@@ -9,7 +9,7 @@ export const eventStatData: readonly MatchStatisticKind[] = [
   { keyName: 'goal', title: 'Goal', icon: 'football-outline' },
   { keyName: 'assist', title: 'Assist', icon: 'git-merge-outline' },
   { keyName: 'penalty', title: 'Penalty', icon: 'radio-button-on-outline' },
-  { keyName: 'dropGoal', title: 'Drop goal', icon: 'american-football-outline' },
+  { keyName: 'dropGoal', title: 'Drop goal', icon: 'arrow-up-outline' },
   { keyName: 'ownGoal', title: 'Own goal', icon: 'sad-outline' },
   { keyName: 'save', title: 'Save', icon: 'hand-left-outline' },
   { keyName: 'greenCard', title: 'Green card', icon: 'square' },
@@ -22,6 +22,14 @@ export const eventStatData: readonly MatchStatisticKind[] = [
 
 const onlyRugby = ['try', 'conversion', 'dropGoal'];
 const neverRugby = ['goal', 'ownGoal', 'save'];
+/** All else stands in the scorecard. */
+const ofCricket = ['injury', 'playerOfTheMatch'];
+
+/** Nothing for what isn't known. Other sports have other balls. */
+export function statIcon(keyName: string, sportCodeId: number): string | undefined {
+  const isOtherBall = keyName === 'goal' && ![sports.football, -1].includes(sportCodeId);
+  return isOtherBall ? 'ellipse-outline' : eventStatData.find((kind) => kind.keyName === keyName)?.icon;
+}
 
 /** Its name in the dictionary. A penalty in rugby isn't what it is in football. */
 export const statText = (keyName: string, sportCodeId: number): string =>
@@ -29,6 +37,9 @@ export const statText = (keyName: string, sportCodeId: number): string =>
 
 /** What can happen in a match of this sport, and what an entry says already. */
 export function statKindsOf(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
+  if (sportCodeId === sports.cricket) {
+    return eventStatData.filter(({ keyName }) => keyName === chosen || ofCricket.includes(keyName));
+  }
   const isRugby = sportCodeId === sports.rugby;
   const others = [
     ...(isRugby ? neverRugby : onlyRugby),

@@ -4,13 +4,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isSame } from '@common/merge-changes';
-import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
+import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText, sportOf } from '@common/scores';
 import type {
   CricketScore,
   EventFixture,
@@ -35,6 +36,7 @@ type Side = 'homeScore' | 'awayScore';
   selector: 'app-fixture-result',
   imports: [
     ionic,
+    InvalidDirective,
     ModalHeadComponent,
     MatchStatsListComponent,
     NewEditStatComponent,
@@ -92,7 +94,9 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   private readonly statForm = viewChild(NewEditStatComponent);
 
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
-  protected readonly theSport = computed(() => calcSportCode(this.club(), this.teams()));
+  protected readonly theSport = computed(() =>
+    sportOf(this.draft(), calcSportCode(this.club(), this.teams())),
+  );
   protected readonly isCricket = computed(() => this.theSport() === CRICKET);
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.draft();
@@ -104,11 +108,16 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       { name: away, key: 'awayScore' as const },
     ];
   });
-  protected readonly calcResult = computed(() => this.scores.sentence(this.draft(), this.theSport()));
-  protected readonly resultCss = computed(() => outcomeOf(this.draft(), this.theSport()) ?? '');
+  protected readonly calcResult = computed(() => this.scores.sentence(this.draft()));
+  protected readonly resultCss = computed(() => outcomeOf(this.draft()) ?? '');
   protected readonly override = computed(() => cricketScore(this.draft().homeScore)?.override);
   protected readonly fields = ['runs', 'wickets', 'overs'] as const;
   protected readonly isComplete = computed(() => hasScore(this.draft()));
+  protected readonly isOvers = isOvers;
+  protected readonly isSound = computed(() => {
+    const { homeScore, awayScore } = this.draft();
+    return [homeScore, awayScore].every((score) => isOvers(cricketScore(score)?.overs));
+  });
 
   constructor() {
     super();
@@ -119,7 +128,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   protected goals(side: Side): number {
-    return Number(scoreText(this.draft()[side]) || 0);
+    return Number(scoreText(this.draft()[side])) || 0;
   }
 
   protected innings(side: Side): CricketScore {
@@ -208,5 +217,8 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     if (homeFixture) this.change({ homeFixture });
   }
 }
+
+/** After the point stand the balls of one that isn't over: 40.5 is followed by 41. */
+const isOvers = (overs: CricketScore['overs'] = 0) => Math.round((Number(overs) % 1) * 100) <= 50;
 
 const blank = () => ({ stat: { time: '' } as MatchStatistic, isNew: true });

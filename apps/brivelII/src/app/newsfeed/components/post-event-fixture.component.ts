@@ -13,7 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
 import { calcBackgroundImage, calcEvContactLabels, calcSportCode } from '@common/events';
-import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
+import { cricketScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -56,7 +56,7 @@ export class PostEventFixtureComponent {
   });
   protected readonly resultCss = computed(() => {
     const event = this.event();
-    return event ? outcomeOf(event, this.theSport()) : undefined;
+    return event ? outcomeOf(event) : undefined;
   });
 
   /** The home side first; a match without a side of the club shows none. */
@@ -69,7 +69,7 @@ export class PostEventFixtureComponent {
     const { homeFixture, homeScore, awayScore } = event;
     // While nobody has said where it is played, the club's own score is the first.
     const scores = ['Home', 'Away'].includes(homeFixture) ? [homeScore, awayScore] : [awayScore, homeScore];
-    const isCricket = this.theSport() === CRICKET;
+    const isCricket = isCricketMatch(event, this.theSport());
     const runs = (score: typeof homeScore) => {
       const { runs = 0, wickets = 0 } = cricketScore(score) ?? {};
       return `${runs} - ${wickets}`;

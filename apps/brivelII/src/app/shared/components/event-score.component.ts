@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { CRICKET, hasScore, scoreText } from '@common/scores';
+import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SimpleScoreService } from '../data/simple-score.service';
@@ -56,13 +56,12 @@ export class EventScoreComponent {
   readonly goalScorers = input<GoalScorer[]>();
   /** The sport counts goals, so somebody scored them. */
   readonly goalsSupported = input(false);
-  readonly sportCodeId = input(-1);
 
   protected readonly home = computed(() => scoreText(this.event().homeScore));
   protected readonly away = computed(() => scoreText(this.event().awayScore));
   /** In cricket the figures alone don't say who won. */
   protected readonly sentence = computed(() => {
-    const isCricket = this.sportCodeId() === CRICKET && hasScore(this.event());
-    return isCricket ? this.scores.sentence(this.event(), CRICKET) : '';
+    const isCricket = hasScore(this.event()) && isCricketMatch(this.event());
+    return isCricket ? this.scores.sentence(this.event()) : '';
   });
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf } from '@common/scores';
+import { cricketScore, hasScore, inningsText, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 
 type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
@@ -11,13 +11,13 @@ export class SimpleScoreService {
   private readonly language = inject(LanguageService);
 
   /** "2 : 1", or of one side "2". Of cricket "145/6 ~ 146/3", or `inWords` "won 146/3 to 145/6". */
-  text(match: Match, sportCodeId: number, side?: 'HOME' | 'AWAY', inWords = false): string {
+  text(match: Match, side?: 'HOME' | 'AWAY', inWords = false): string {
     if (!hasScore(match)) return '';
-    if (sportCodeId !== CRICKET) {
+    if (!isCricketMatch(match)) {
       if (side) return String(side === 'HOME' ? match.homeScore : match.awayScore);
       return `${match.homeScore} : ${match.awayScore}`;
     }
-    const words = inWords && this.sentence(match, sportCodeId).replace(/^We /, '');
+    const words = inWords && this.sentence(match).replace(/^We /, '');
     if (words) return words;
     const [home, away] = [cricketScore(match.homeScore), cricketScore(match.awayScore)];
     if (side) return inningsText(side === 'HOME' ? home : away);
@@ -26,15 +26,17 @@ export class SimpleScoreService {
   }
 
   /** "We won 3 to 1", in the person's language. */
-  sentence(match: Match, sportCodeId: number): string {
-    const outcome = outcomeOf(match, sportCodeId);
+  sentence(match: Match): string {
+    const outcome = outcomeOf(match);
     if (!outcome) return '';
-    const explained = sportCodeId === CRICKET && cricketScore(match.homeScore)?.override?.sentence;
-    if (explained) return explained;
-    const part = (score: Match['homeScore']) =>
-      sportCodeId === CRICKET ? inningsText(cricketScore(score)) || '0' : String(score);
-    const [home, away] = [part(match.homeScore), part(match.awayScore)];
+    const { sentence, result = '' } = cricketScore(match.homeScore)?.override ?? {};
+    if (sentence) return sentence;
+    const [home, away] = [match.homeScore, match.awayScore].map((score) => scoreText(score) || '0');
     const [ours, theirs] = match.homeFixture === 'Away' ? [away, home] : [home, away];
+    // Leagues give other points for these than for a draw.
+    if (['tie', 'wdraw', 'ldraw'].includes(result)) {
+      return `${this.language.text(`events.result.outcomes.${result}`)}: ${ours}–${theirs}`;
+    }
     return this.language.text(`event.result.${outcome}`, { ours, theirs });
   }
 }

@@ -7,7 +7,7 @@ import { SimpleScoreService } from '../data/simple-score.service';
 export class SimpleScorePipe implements PipeTransform {
   private readonly scores = inject(SimpleScoreService);
 
-  transform(event: EventFixture, sportCodeId: number, homeAway?: 'HOME' | 'AWAY', inWords = false): string {
-    return this.scores.text(event, sportCodeId, homeAway, inWords);
+  transform(event: EventFixture, homeAway?: 'HOME' | 'AWAY', inWords = false): string {
+    return this.scores.text(event, homeAway, inWords);
   }
 }

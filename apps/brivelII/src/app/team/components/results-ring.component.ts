@@ -27,7 +27,7 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
       @if (selected(); as outcome) {
         <text x="18" y="19.5" text-anchor="middle">{{ performance()[outcome] }}</text>
         <text x="18" y="25" text-anchor="middle" class="what">
-          {{ 'teamPage.stats.' + outcome | translate }}
+          {{ 'teamPage.stats.' + outcome | translate: { count: performance()[outcome] } }}
         </text>
       }
     </svg>
@@ -36,7 +36,7 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
         <button type="button" [attr.aria-pressed]="outcome === selected()" (click)="selected.set(outcome)">
           <span [class]="'dot ' + outcome" aria-hidden="true"></span>
           <strong>{{ performance()[outcome] }}</strong>
-          {{ 'teamPage.stats.' + outcome | translate }}
+          {{ 'teamPage.stats.' + outcome | translate: { count: performance()[outcome] } }}
         </button>
       }
     </div>

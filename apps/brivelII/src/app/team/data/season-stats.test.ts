@@ -31,9 +31,9 @@ describe('the season of a team', () => {
       match({}),
       match({ startDate: 90, matchTime: 90 }),
     ];
-    const sum = performanceOf(matchesOf(all, 'all'), football, 50);
+    const sum = performanceOf(matchesOf(all, 'all'), 50);
     expect(sum).toEqual({ won: 1, drawn: 1, lost: 1, played: 3, noResult: 1 });
-    expect(firstOutcome(performanceOf(matchesOf(all, 'comps'), football, 50))).toBe('drawn');
+    expect(firstOutcome(performanceOf(matchesOf(all, 'comps'), 50))).toBe('drawn');
     expect(matchesOf(all, 'friendlies')).toHaveLength(3);
   });
 

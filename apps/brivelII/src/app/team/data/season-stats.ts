@@ -31,14 +31,10 @@ export function matchesOf(events: readonly EventFixture[], compType: CompType): 
 
 export const hasComps = (events: readonly EventFixture[]) => matchesOf(events, 'comps').length > 0;
 
-export function performanceOf(
-  matches: readonly EventFixture[],
-  sportCodeId: number,
-  now = Date.now(),
-): Performance {
+export function performanceOf(matches: readonly EventFixture[], now = Date.now()): Performance {
   const sum: Performance = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
   for (const match of matches) {
-    const outcome = outcomeOf(match, sportCodeId);
+    const outcome = outcomeOf(match);
     if (outcome) {
       sum.played++;
       sum[outcome]++;

@@ -36,7 +36,11 @@ import { placesOn } from './team-people';
 interface MemberTable {
   columns: string[];
   rows: MemberRow[];
+  /** In cricket: the club has scorecards of these matches. */
+  isScored?: boolean;
 }
+
+const hasFigures = (figures: object) => Object.values(figures).some(Boolean);
 
 /** Managers know all of their matches, others what each of them shows its players. */
 function toldOf(
@@ -121,7 +125,7 @@ export class TeamStatsService {
   });
   readonly performance = computed(() => {
     const matches = this.matches();
-    return matches && performanceOf(matches, this.sportCodeId());
+    return matches && performanceOf(matches);
   });
 
   private readonly table = resource({
@@ -153,15 +157,18 @@ export class TeamStatsService {
         members,
         this.clubs.getCurrentClub(),
       );
-      return table(
-        rows.map((row, at) => {
-          const stats = scored[at]?.stats;
-          return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
-        }),
-      );
+      // Without a scorecard nobody can say what anybody made.
+      const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));
+      if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown) };
+      const withFigures = rows.map((row, at) => {
+        const stats = scored[at]?.stats;
+        return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
+      });
+      return { ...table(withFigures), isScored };
     },
   });
   private readonly shown = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
+  readonly isScored = computed(() => !!this.shown()?.isScored);
   /** The keys of the headings. */
   readonly columns = computed(() => this.shown()?.columns ?? []);
   /** False when nobody could say who was asked and picked. */

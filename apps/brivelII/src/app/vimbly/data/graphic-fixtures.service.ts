@@ -8,7 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { calcSportCode, isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
-import { CRICKET, cricketScore, isPlayed } from '@common/scores';
+import { cricketScore, isCricketMatch, isPlayed } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -137,10 +137,9 @@ export class GraphicFixturesService {
         sections.set(section.contactLabelId, section);
         sectionOf.set(event.eventFixtureId, section.contactLabelId);
       }
-      const sportCodeId = calcSportCode(club, team && [team]);
-      const isCricket = sportCodeId === CRICKET;
+      const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
       const hasResult = isPlayed(event);
-      const sentence = hasResult ? this.utils.calcFixtureResult(sportCodeId, event) : '';
+      const sentence = hasResult ? this.utils.calcFixtureResult(event) : '';
       const outcome = /won/.test(sentence) ? 'win' : /lost/.test(sentence) ? 'loss' : '';
       return {
         ...event,

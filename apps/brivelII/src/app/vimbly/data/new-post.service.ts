@@ -7,7 +7,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
-import { isPlayed } from '@common/scores';
+import { isCricketMatch, isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -76,7 +76,7 @@ export class NewPostService {
 
   async make(
     type: VimblyPostType,
-    { dravoVoucherId }: ClubRecord,
+    { dravoVoucherId, sportCodeId }: ClubRecord,
     { userAccountId }: CurrentUser,
     start: StartData = {},
   ): Promise<VimblyPost> {
@@ -89,7 +89,7 @@ export class NewPostService {
       type,
       format: start.format ?? (isReel ? 'Reel' : 'Post'),
       status: 'Draft',
-      sections: await this.sections(type, start),
+      sections: await this.sections(type, start, sportCodeId),
       postTemplateId: id('Post'),
       reelTemplateId: id('Reel'),
       showFormatOptions: true,
@@ -109,7 +109,11 @@ export class NewPostService {
     };
   }
 
-  private async sections(type: VimblyPostType, start: StartData): Promise<VimblySection[]> {
+  private async sections(
+    type: VimblyPostType,
+    start: StartData,
+    sportCodeId: number,
+  ): Promise<VimblySection[]> {
     const photo = type === 'result' && start.event ? await this.photoOf(start.event) : undefined;
     const media = this.mediaSection(type, start.clubMedia ?? photo);
     const branding: VimblySection = {
@@ -120,10 +124,13 @@ export class NewPostService {
       type: 'Sponsors',
       data: { showSponsors: false, sponsorPlacement: 'Static', sponsorsList: [] },
     };
+    // Cricket has no time that could be full.
+    const isInnings =
+      type === 'result' && isCricketMatch(start.event ?? { homeScore: null, awayScore: null }, sportCodeId);
     const layout = (fields: VimblySection<'Layout'>['data'] = {}): VimblySection => ({
       type: 'Layout',
       data: {
-        headline: this.language.text(`Vimbly.builder.headlines.${type}`),
+        headline: this.language.text(`Vimbly.builder.headlines.${isInnings ? 'cricket' : type}`),
         showHeadline: true,
         headlineBase: true,
         ...fields,

@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { markupNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { calcEvContactLabels, calcSportCode, isCancelled, startOf } from '@common/events';
+import { calcEvContactLabels, isCancelled, startOf } from '@common/events';
 import { isLive } from '@common/members';
 import { hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
@@ -119,16 +119,16 @@ export class SiteCalendarService {
       const team = isForAll
         ? this.language.word('Everyone')
         : this.texts.getTeamsSentence(teams, event.eventType) || this.language.word('Several teams');
-      return { event, team, sportCodeId: calcSportCode(club, teams) };
+      return { event, team };
     });
     return {
-      entries: named.map(({ event, team, sportCodeId }) => this.entry(event, team, sportCodeId, club)),
+      entries: named.map(({ event, team }) => this.entry(event, team, club)),
       upcoming: named.filter(({ event }) => startOf(event) >= today),
       months: [this.dates.toFormat(from, 'yyyy-MM'), this.dates.toFormat(to, 'yyyy-MM')],
     };
   }
 
-  private entry(event: EventFixture, team: string, sportCodeId: number, club: ClubRecord): CalendarEntry {
+  private entry(event: EventFixture, team: string, club: ClubRecord): CalendarEntry {
     const { eventType, homeFixture, matchTime, opponent, title, homeScore, awayScore } = event;
     const isMatch = eventType === 'Fixture';
     const isOver = isMatch && hasScore(event) && !isCancelled(event);
@@ -143,7 +143,7 @@ export class SiteCalendarService {
       ...(isCancelled(event) && { isCancelled: true as const }),
       ...(isOver && {
         score: `${scoreText(homeScore)} - ${scoreText(awayScore)}`,
-        outcome: outcomeOf(event, sportCodeId),
+        outcome: outcomeOf(event),
       }),
       ...(hasEventPages(club) && { page: eventPath(event.eventFixtureId) }),
     };

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { isCancelled, startOf } from '@common/events';
-import { CRICKET, hasScore, outcomeOf, scoreText } from '@common/scores';
+import { hasScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { pageAddress } from './site-address';
 import { SiteLanguageService } from './site-language.service';
@@ -122,11 +122,9 @@ export class SiteResultComponent {
   );
   protected readonly date = computed(() => this.dates.toFormat(startOf(this.event()), 'LLL dd'));
   protected readonly showScore = computed(() => hasScore(this.event()) && !this.isCancelled());
-  protected readonly outcome = computed(() =>
-    this.showScore() ? outcomeOf(this.event(), this.sportCodeId()) : undefined,
-  );
+  protected readonly outcome = computed(() => (this.showScore() ? outcomeOf(this.event()) : undefined));
   protected readonly number = computed(() =>
-    this.sportCodeId() === CRICKET ? 'number sport1012' : 'number',
+    isCricketMatch(this.event(), this.sportCodeId()) ? 'number sport1012' : 'number',
   );
   private readonly isAway = computed(() => this.event().homeFixture === 'Away');
   protected readonly ours = computed(() => this.score(this.isAway() ? 'awayScore' : 'homeScore'));

@@ -1,10 +1,12 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { seasonMonth } from '@common/sports';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
@@ -93,6 +95,7 @@ type Edge = 'startTimestamp' | 'endTimestamp';
 })
 export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
 
@@ -160,11 +163,13 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     if (!isSure) this.change({ live: false });
   }
 
-  /** After the latest season, and without one in the autumn, as most clubs. */
+  /** After the latest season, and without one when clubs of this sport begin. */
   private nextYear(latestEnd: number): ClubSeason {
-    const now = this.dates.getLocal();
-    const start = now.set({ month: 8, day: 1 }).startOf('day');
-    const usual = now.month < 5 ? start.minus({ years: 1 }) : start;
+    // Three months before it begins, people plan the next one.
+    const soon = this.dates.getLocal().plus({ months: 3 });
+    const month = seasonMonth(this.clubs.getCurrentClub());
+    const start = soon.set({ month, day: 1 }).startOf('day');
+    const usual = start > soon ? start.minus({ years: 1 }) : start;
     const first = latestEnd > 0 ? this.dates.fromMillis(latestEnd).plus({ days: 1 }).startOf('day') : usual;
     return {
       ...{ clubSeasonId: -1, title: '', description: '', live: false, archived: -1 },

@@ -3,7 +3,7 @@ import { smallPicture } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { isCancelled, startOf } from '@common/events';
-import { CRICKET, hasScore, scoreText } from '@common/scores';
+import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { ClubRecord } from '@common/wire/session';
 import { cssPicture } from '../site-address';
 import { SiteHtmlPipe } from '../site-html.pipe';
@@ -102,8 +102,7 @@ export class EventShareCardComponent {
     scoreText(this.event()[this.isAway() ? 'homeScore' : 'awayScore']),
   );
   protected readonly sentence = computed(() => {
-    const { sportCodeId } = this.openEvent();
-    return sportCodeId === CRICKET ? this.scores.sentence(this.event(), CRICKET) : '';
+    return isCricketMatch(this.event()) ? this.scores.sentence(this.event()) : '';
   });
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();

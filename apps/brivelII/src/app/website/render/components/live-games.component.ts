@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { calcEvContactLabels, calcSportCode, isCancelled } from '@common/events';
+import { calcEvContactLabels, isCancelled } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -126,8 +126,7 @@ export class LiveGamesComponent extends SitePageComponent {
     const ours = teams[0]?.name ?? this.club().title;
     const theirs = game.opponent || game.title;
     const [home, away] = game.homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
-    const sport = calcSportCode(this.club(), teams);
-    const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, sport, side) : '');
+    const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
     const word = this.language.word.bind(this.language);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';

@@ -9,7 +9,7 @@ import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { isAhead, isCancelled, startOf } from '@common/events';
 import { fullName } from '@common/members';
-import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
+import { cricketScore, hasScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { FixtureScore } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -83,8 +83,8 @@ export class PublishEventComponent {
     const [event, { sportCodeId }] = [this.event(), this.openEvent()];
     if (!this.isMatch() || !hasScore(event) || this.isCancelled()) return undefined;
     const isHome = event.homeFixture !== 'Away';
-    const isCricket = sportCodeId === CRICKET;
-    const outcome = outcomeOf(event, sportCodeId);
+    const isCricket = isCricketMatch(event, sportCodeId);
+    const outcome = outcomeOf(event);
     const sides = [
       { name: this.currentClub().title, isOurs: true },
       { name: event.opponent || event.title, isOurs: false },
