@@ -24,6 +24,7 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
   const { stripeProduct: sent, concessions, clubMediaIds } = request;
   const shop = shopOf(session.world)(session.club);
   const known = isNone(sent.stripeProductId) ? undefined : productDoor(session, sent.stripeProductId, 'see');
+  insist(!known || isLive(known), 'This product was deleted');
   // Two may save another price in the same moment.
   const isSeen =
     !known ||

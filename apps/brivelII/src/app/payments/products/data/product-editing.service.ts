@@ -22,6 +22,7 @@ import { ClubProductsService } from './club-products.service';
 import { isAskedFor } from './concession-rows';
 import { mergedProduct, overruledPrice } from './merged-product';
 import { setupNewProduct } from './new-product';
+import { isForSale } from './offered-products';
 import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
 import { ProductTeamsService } from './product-teams.service';
@@ -116,6 +117,7 @@ export class ProductEditingService {
     const found = stored ? await this.cps.getStripeProduct([stored.stripeProductId], true) : [];
     if (!found) return false;
     const [latest] = found;
+    if (stored && !(await this.isStillThere(stored, latest))) return false;
     const other = stored && latest && overruledPrice(edited, stored, latest);
     if (other && !(await this.askToReplace(other, latest))) return false;
     const product = stored && latest ? mergedProduct(edited, stored, latest) : edited;
@@ -142,6 +144,19 @@ export class ProductEditingService {
     const price = this.money.format(cost, currency);
     const text = this.language.text('productEditor.priceChanged', { price });
     return this.alerts.confirm(undefined, text, 'productEditor.replacePrice');
+  }
+
+  /** What a colleague has deleted meanwhile is only changed once it is back. */
+  private async isStillThere(stored: Product, latest: Product | undefined): Promise<boolean> {
+    if (!latest) {
+      void this.toasts.presentToast('productEditor.notThere');
+      return false;
+    }
+    if (!isForSale(stored) || isForSale(latest)) return true;
+    const text = (key: string) =>
+      this.language.text(`productEditor.deletedMeanwhile.${key}`, { title: latest.title });
+    const isWanted = await this.alerts.confirm(text('header'), text('message'), text('yes'));
+    return isWanted && this.cps.markProductDeleted([latest.stripeProductId], false);
   }
 
   /** Who pays less joins the same teams. Only in some clubs a concession can lead to others. */

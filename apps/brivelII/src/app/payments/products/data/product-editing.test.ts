@@ -56,6 +56,26 @@ it('leaves what another administrator has changed of a product meanwhile', async
   expect(products.get(id)).toMatchObject({ description: 'Softer', cost: 35, title: 'Club hoodie' });
 });
 
+it('sells a product again that was deleted meanwhile, if who changes it wants that', async () => {
+  const { editing, world } = await open('Gwenllian Prys-Abercrombie');
+  const { products } = shopOf(world)('saltmarsh');
+  const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
+  const { stripeProductId: id } = hoodie;
+  const setup = await editing.load(String(id));
+  if (!setup) throw new Error('It is not there');
+  products.set(id, { ...hoodie, deletedTimestamp: Date.now() });
+  const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm');
+  for (const isWanted of [false, true]) {
+    asked.mockResolvedValueOnce(isWanted);
+    const saved = editing.save({ ...setup.product, cost: 35, costCash: 35 }, setup.stored);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(!!(await saved)).toBe(isWanted);
+    expect(products.get(id)).toMatchObject(
+      isWanted ? { deletedTimestamp: -1, cost: 35 } : { cost: hoodie.cost },
+    );
+  }
+});
+
 it('leaves the price of a concession that another administrator has changed meanwhile', async () => {
   const { editing, world } = await open('Gwenllian Prys-Abercrombie');
   const { products } = shopOf(world)('saltmarsh');

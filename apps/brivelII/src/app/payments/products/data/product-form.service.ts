@@ -31,8 +31,8 @@ export class ProductFormService {
   readonly fullProduct = new BehaviorSubject<Product | undefined>(undefined);
   /** Stored pictures that were taken off the product: they go once it is saved. */
   readonly deleteProductIds = new BehaviorSubject<number[] | undefined>(undefined);
-  /** Leads from the page that lies on the editor's overview back to it. */
-  stepBack?: () => Promise<void>;
+  /** The page that lies on the editor's overview. */
+  openStep?: { back: () => Promise<void>; hasChanges: () => boolean };
 
   /** As the editor shows it now. */
   readonly current = signal<Product | undefined>(undefined);
@@ -54,9 +54,14 @@ export class ProductFormService {
     return !!product && essence(product) !== this.before;
   }
 
+  /** On the overview, or on the page that lies on it. */
+  hasChanges(): boolean {
+    return this.isChanged() || !!this.openStep?.hasChanges();
+  }
+
   /** Asks about unsaved changes, if there are any. */
   async mayDiscard(): Promise<boolean> {
-    if (!this.isChanged()) return true;
+    if (!this.hasChanges()) return true;
     return this.alerts.confirm(
       'productEditor.unsaved',
       'productEditor.unsavedMessage',

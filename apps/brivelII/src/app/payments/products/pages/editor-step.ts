@@ -10,10 +10,10 @@ export abstract class EditorStep {
   protected readonly stack = inject(IonNav);
 
   constructor() {
-    const back = () => this.back();
-    this.forms.stepBack = back;
+    const step = { back: () => this.back(), hasChanges: () => this.hasChanges() };
+    this.forms.openStep = step;
     inject(DestroyRef).onDestroy(() => {
-      if (this.forms.stepBack === back) this.forms.stepBack = undefined;
+      if (this.forms.openStep === step) this.forms.openStep = undefined;
     });
   }
 

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, viewChild } from '@angular/core';
+import { Router } from '@angular/router';
 import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
@@ -21,6 +22,7 @@ export class ProductBaseComponent extends FormScreen<Product> {
   readonly fromFixture = input<boolean>();
 
   private readonly forms = inject(ProductFormService);
+  private readonly router = inject(Router);
   private readonly stack = viewChild.required(IonNav);
 
   protected readonly rootPage = ManageProductPage;
@@ -30,7 +32,7 @@ export class ProductBaseComponent extends FormScreen<Product> {
     fromFixture: !!this.fromFixture(),
   }));
 
-  protected readonly hasChanges = () => this.forms.isChanged();
+  protected readonly hasChanges = () => this.forms.hasChanges();
 
   protected override mayLose(): Promise<boolean> {
     return this.forms.mayDiscard();
@@ -39,7 +41,13 @@ export class ProductBaseComponent extends FormScreen<Product> {
   /** A way back leads through the editor's own pages first. */
   protected override async mayLeave(): Promise<boolean> {
     if (!(await this.stack().canGoBack())) return super.mayLeave();
-    await (this.forms.stepBack?.() ?? this.stack().pop());
+    await (this.forms.openStep?.back() ?? this.stack().pop());
     return false;
+  }
+
+  /** Who goes to another part of the app doesn't turn back: they are asked once. */
+  override canDeactivate(): Promise<boolean> {
+    const turnsBack = this.router.currentNavigation()?.trigger === 'popstate';
+    return turnsBack ? this.mayLeave() : this.mayLose();
   }
 }
