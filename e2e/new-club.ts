@@ -1,4 +1,5 @@
 import { humanToken } from '@common/human-token';
+import { noteAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
 import type { World } from '../apps/server/src/world';
 
@@ -14,6 +15,8 @@ export async function makeClub(world: World): Promise<string> {
   const answer = await create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
   const { club } = (answer as { newClubBean: { club: string } }).newClubBean;
   const marta = world.personNamed('Marta López');
+  // What opens by itself on her first day has journeys of its own.
+  noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   Object.assign(marta, { gender: 'FEMALE', dob: '12/06/1984' });
   const sian = world.addAccount({ firstName: 'Sian', lastName: 'Webb', email: 'sian@mail.example' });
   sian.registered = Date.now();

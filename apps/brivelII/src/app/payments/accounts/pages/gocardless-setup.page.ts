@@ -9,6 +9,7 @@ import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { CountryFirstComponent } from '../components/country-first.component';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { ProviderPagesService } from '../data/provider-pages.service';
@@ -18,7 +19,7 @@ import { toolAddress } from '../data/tool-address';
 /** Connects the club's account for direct debits, on the provider's own page. */
 @Component({
   selector: 'app-gocardless-setup',
-  imports: [ionic, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, CountryFirstComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <app-standard-header
@@ -35,6 +36,9 @@ import { toolAddress } from '../data/tool-address';
           {{ 'manageClub.confirmCurrency.currency' | translate }}:
           <b>{{ symbol() }} {{ currentClub().currency.toUpperCase() }}</b>
         </p>
+      }
+      @if (currentClub().addressBookId && !currentClub().countryCode) {
+        <app-country-first />
       }
       @if (available.value()?.goCardlessAvailable === false) {
         <p>{{ 'manageClub.accounts.setupGoCardless.goCardlessNotAvailable' | translate }}</p>

@@ -21,10 +21,10 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { autoPaySetUp } from '../accounts.screens';
+import { CountryFirstComponent } from '../components/country-first.component';
 import { GoCardlessAccountsComponent } from '../components/go-cardless-accounts.component';
 import { StripeAccountsComponent } from '../components/stripe-accounts.component';
 import { AutoPaySetUpService } from '../data/auto-pay-set-up.service';
-import { ClubCurrencyService } from '../data/club-currency.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { toolAddress } from '../data/tool-address';
 
@@ -33,6 +33,7 @@ import { toolAddress } from '../data/tool-address';
   selector: 'app-manage-accounts',
   imports: [
     ionic,
+    CountryFirstComponent,
     GoCardlessAccountsComponent,
     MoneyPipe,
     RouterLink,
@@ -51,7 +52,6 @@ import { toolAddress } from '../data/tool-address';
 })
 export class ManageAccountsPage {
   private readonly alerts = inject(AlertsService);
-  private readonly currencies = inject(ClubCurrencyService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
   private readonly products = inject(ClubProductsService);
@@ -141,9 +141,5 @@ export class ManageAccountsPage {
     );
     if (isGoing) await this.nav.navigateForward(this.addressOf('products'));
     return true;
-  }
-
-  protected async setCountry(): Promise<void> {
-    await this.currencies.change();
   }
 }

@@ -24,6 +24,7 @@ import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { CountryFirstComponent } from '../components/country-first.component';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
@@ -32,7 +33,7 @@ import { toolAddress } from '../data/tool-address';
 /** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
 @Component({
   selector: 'app-new-stripe-setup',
-  imports: [ionic, ModalHeadComponent, InvalidDirective, TranslatePipe],
+  imports: [ionic, CountryFirstComponent, ModalHeadComponent, InvalidDirective, TranslatePipe],
   template: `
     <app-modal-head
       [title]="'manageClub.accounts.setupStripe.heading' | translate"
@@ -67,6 +68,9 @@ import { toolAddress } from '../data/tool-address';
               | translate: { currency: currentClub().currency.toUpperCase() }
           }}</b>
         </p>
+      }
+      @if (currentClub().addressBookId && !currentClub().countryCode) {
+        <app-country-first />
       }
       @if (available.value()?.stripeAvailable === false) {
         <p class="refusal">{{ 'manageClub.accounts.setupStripe.stripeNotAvailable' | translate }}</p>

@@ -332,12 +332,17 @@ export class MembershipsTableService {
     this.centre.setCurrentClubSection([]);
     this.products.set([]);
     this.report.set(undefined);
-    this.season.set(season);
+    void this.open(season);
   }
 
   begin(season: ClubSeason): void {
     this.seasonList.reload();
+    void this.open(season);
+  }
+
+  open(season: ClubSeason): Promise<void> {
     this.season.set(season);
+    return this.load();
   }
 
   setTags(tags: readonly string[]): void {
@@ -385,7 +390,8 @@ export class MembershipsTableService {
     if (season !== this.season()) return;
     this.hasFailed.set(!invoices);
     if (!invoices) {
-      return void this.alerts.tell('Error Loading Data', 'paymentCentre.notLoaded');
+      await this.alerts.tell('Error Loading Data', 'paymentCentre.notLoaded');
+      return;
     }
     this.centre.backUpInvoices = invoices;
     this.report.set(invoices);

@@ -5,6 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isCurrent } from '@common/members';
@@ -18,10 +19,13 @@ import type { EventPurpose, FeeKind } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
 import { TeamPaymentsService } from './team-payments.service';
 
+const DAY = 86_400_000;
+
 /** The short ways to what a club does with money. */
 @Injectable({ providedIn: 'root' })
 export class QuickLinksService {
   private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
@@ -36,6 +40,14 @@ export class QuickLinksService {
     }),
     distinctUntilChanged(),
   );
+
+  /** Whether they open by themselves: once, on the first day of who runs a club. */
+  async openDayOne(): Promise<boolean> {
+    const member = await firstKnown(this.account.member);
+    const isOffered = this.rights().clubAdmin && (await firstKnown(this.buttonPermission));
+    if (!isOffered || Date.now() - (member.address?.createdTimestamp ?? 0) > DAY) return false;
+    return (await firstKnown(this.actions.hasAction('openedQuickLinksDayOne'))) === false;
+  }
 
   /** With a kind of product it goes on at once with what there is to sell. */
   async open(productTarget?: ProductType): Promise<void> {

@@ -150,9 +150,6 @@ export class PaymentCentreMembershipsPage {
       const { club } = table.club();
       if (club) untracked(() => void this.enter(club));
     });
-    effect(() => {
-      if (table.season()) untracked(() => void table.load());
-    });
     // Nobody gives a membership to people who aren't in the table any more.
     effect(() => {
       const listed = new Set(table.rows()?.map(this.idOf));
@@ -195,8 +192,9 @@ export class PaymentCentreMembershipsPage {
     if (this.entered !== this.table.club().club) return;
     this.table.hasFailed.set(season === false);
     if (season === false) return;
-    if (season) this.table.season.set(season);
-    else await this.seasonRequired();
+    if (!season) await this.seasonRequired();
+    // Who reads that the invoices couldn't be loaded isn't asked something else meanwhile.
+    else await this.table.open(season);
     await this.offerSections();
   }
 

@@ -1,0 +1,24 @@
+import { Component, inject } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubCurrencyService } from '../data/club-currency.service';
+
+/** For a club that hasn't said where it is: what it can connect depends on that. */
+@Component({
+  selector: 'app-country-first',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <p>{{ 'manageClub.accounts.manage.noCountry' | translate }}</p>
+    @if (rights().editsProducts) {
+      <ion-button fill="outline" (click)="currencies.change()">{{
+        'manageClub.accounts.manage.setCountry' | translate
+      }}</ion-button>
+    }
+  `,
+  host: { class: 'card' },
+})
+export class CountryFirstComponent {
+  protected readonly currencies = inject(ClubCurrencyService);
+  protected readonly rights = inject(RightsService).rights;
+}
