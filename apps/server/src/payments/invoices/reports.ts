@@ -1,10 +1,11 @@
-import { amountAsked, isCredit, isPaid, isReceived, isWaived } from '@common/invoices';
+import { deferral } from '@common/auto-pay';
+import { amountAsked, isCollected, isCredit, isPaid, isReceived, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
 import { team } from '../../contacts/doors';
-import { isIt } from '../../doors';
+import { anyOf, isIt } from '../../doors';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { allow, insist, type Fields, type Handlers, type Named, type Session } from '../../handlers';
@@ -20,11 +21,35 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     stripeInvoices: billsFor(session)(report(filter, session)).filter(({ deferred = 0 }) => deferred > 0),
   }),
 
-  getMembershipInvoiceReport: allow('waiting', ({ clubSeasonId, syncTimestamp = -1 }, session) => {
+  getOutstandingFees: ({ clubSeasonId }, session) => {
+    const monthly = monthlyPayment(session.world, session.club);
+    const isTaken = (invoice: KeptInvoice) => !!monthly?.takes(invoice);
+    const asked = report({ clubSeasonId }, session).filter(
+      (invoice) => invoice.refundedTimestamp === -1 && !isCredit(invoice),
+    );
+    const open = asked.filter(
+      (invoice) => !isPaid(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now(),
+    );
+    const putOff = open.filter(
+      (invoice) => !isTaken(invoice) && deferral(invoice, session.clubRecord, false).isDeferred,
+    );
+    const parts = asked.map(({ partPaid = 0 }) => partPaid);
+    return {
+      due: total(open),
+      paid: sumOf([total(asked.filter(isPaid)), ...parts]),
+      caughtByAutoPay: total(open.filter(isTaken)),
+      caughtByDeferred: total(putOff),
+    };
+  },
+
+  getMembershipInvoiceReport: allow('waiting', (filter, session) => {
+    const { clubSeasonId, syncTimestamp = -1, userAccountIds } = filter;
     const isSeen = seenBy(session);
+    const isTheirs = isFor(userAccountIds);
     const isAsked = (invoice: KeptInvoice) =>
       isIt(clubSeasonId, invoice.clubSeasonId) &&
       kindOf(invoice) === ProductType.Membership &&
+      isTheirs(invoice) &&
       isSeen(invoice);
     const ledger = ledgerOf(session.world)(session.club);
     const found = syncTimestamp > 0 ? ledger.changedSince(syncTimestamp, isAsked) : ledger.live(isAsked);
@@ -88,6 +113,7 @@ function managed(filter: Pick<FeeFilter, 'clubSeasonId' | 'contactLabelIds'>, se
 
 function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] {
   const isShown = reportedTo(session);
+  const isTheirs = isFor(filter.userAccountIds);
   const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
   const time = timeOf[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? timeOf['CREATED']!;
   return ledgerOf(session.world)(session.club).live((invoice) => {
@@ -96,11 +122,20 @@ function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] 
       isOfSeason(clubSeasonId, invoice) &&
       (!kinds.length || kinds.some((kind) => isIt(kind, kindOf(invoice)))) &&
       isShown(invoice) &&
+      isTheirs(invoice) &&
       at > 0 &&
       (startDate === -1 || at >= startDate) &&
       (endDate === -1 || at <= endDate)
     );
   });
+}
+
+/** For one of these members, whoever pays it; without any, for anybody. */
+function isFor(members: readonly Named[] | undefined): (invoice: KeptInvoice) => boolean {
+  if (!members) return () => true;
+  const isOne = anyOf(members);
+  return ({ userAccountId, stripeInvoiceItems }) =>
+    isOne(userAccountId) || stripeInvoiceItems.some((item) => isOne(item.userAccountId));
 }
 
 const timeOf: Record<string, (invoice: KeptInvoice) => number> = {

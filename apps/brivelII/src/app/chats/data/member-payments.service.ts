@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { ClubInvoicesService, onlyFor } from '@app/payments/invoices/data/club-invoices.service';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
@@ -30,7 +30,10 @@ export class MemberPaymentsService {
     const season = await this.cps.getCurrentClubSeason();
     if (!season) return false;
     const [invoices, checked] = await Promise.all([
-      this.invoices.getInvoiceReport({ clubSeasonId: season.clubSeasonId, invoiceSearchField: 'CREATED' }),
+      this.invoices.getInvoiceReport({
+        ...{ clubSeasonId: season.clubSeasonId, invoiceSearchField: 'CREATED' },
+        ...onlyFor(members),
+      }),
       this.memberships.checkTeamListMemberships(members),
       this.settlement.gotAutoPay(club),
     ]);

@@ -6,7 +6,7 @@ import { isCollected, isPaid, shownSum } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { ClubInvoicesService } from './club-invoices.service';
+import { ClubInvoicesService, onlyFor } from './club-invoices.service';
 import { statusKey } from './invoice-state';
 import { JoinedTeamsService } from './joined-teams.service';
 import type { MembershipOption } from './membership-options';
@@ -40,7 +40,10 @@ export class BuyProductService {
   async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[] | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
-      this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
+      this.invoices.getMembershipInvoiceReport({
+        ...{ clubSeasonId, invoiceSearchField: 'created' },
+        ...onlyFor([{ userAccountId }]),
+      }),
       this.settlement.gotAutoPay(club, [{ userAccountId }]),
     ]);
     if (!invoices) return false;

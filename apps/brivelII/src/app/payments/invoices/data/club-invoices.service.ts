@@ -5,6 +5,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isCalledOff, isCredit, shownSum } from '@common/invoices';
+import type { Contact } from '@common/wire/contacts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
   CreateInvoicesRequest,
@@ -14,6 +15,7 @@ import type {
   InvoiceFilter,
   InvoiceItem,
   MembershipFilter,
+  OutstandingFees,
   SummaryFilter,
   TemplateMail,
   WhoPays,
@@ -325,6 +327,11 @@ export class ClubInvoicesService {
     return answer && answer.stripeInvoices;
   }
 
+  async getOutstandingFees(clubSeasonId: number): Promise<OutstandingFees | false> {
+    if (!(await this.requests.isConnected())) return false;
+    return this.requests.quietly(this.wss.request('getOutstandingFees', { clubSeasonId }));
+  }
+
   /** A season's memberships. What is known already is only brought up to date, unless the `full` list is wanted. */
   getMembershipInvoiceReport(filter: MembershipFilter, full = false): Promise<Invoice[] | false> {
     const { club } = this.clubs.getCurrentClub();
@@ -495,11 +502,14 @@ export class ClubInvoicesService {
     this.dueCount.next(late.length);
   }
 
-  private async readReport(filter: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
+  private async readReport(asked: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
     if (!(await this.requests.isConnected())) return false;
-    const key = JSON.stringify(filter);
+    const { userAccountIds, ...season } = asked;
+    const key = JSON.stringify(season);
+    // Whoever has the season's list already only hears what is new in it.
+    const filter = this.reports.value?.has(key) ? season : asked;
     // Others are told of those in their care: who comes to them brings older invoices along.
-    const isWhole = this.rights().keepsMoney;
+    const isWhole = this.rights().keepsMoney && !(userAccountIds && filter === asked);
     const before = full || !isWhole ? undefined : this.reports.value?.get(key);
     const answer = await this.requests.quietly(
       this.wss.request('getMembershipInvoiceReport', {
@@ -530,6 +540,13 @@ export class ClubInvoicesService {
     return answer && (answer.summary ?? []);
   }
 }
+
+/** Of more members than these the whole list is asked for, which the app then only brings up to date. */
+const FEW = 200;
+
+/** In a filter of invoices: only what is for these members. */
+export const onlyFor = (members: readonly Pick<Contact, 'userAccountId'>[]) =>
+  members.length <= FEW ? { userAccountIds: members.map(({ userAccountId }) => userAccountId) } : {};
 
 /** By its invoices one sees whether something was done whose answer got lost: else it would be asked for twice. */
 interface Traces<M extends Writing> {

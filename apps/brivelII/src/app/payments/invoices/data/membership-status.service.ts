@@ -10,7 +10,7 @@ import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contac
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
-import { ClubInvoicesService } from './club-invoices.service';
+import { ClubInvoicesService, onlyFor } from './club-invoices.service';
 import { membershipOf } from './membership-status';
 import { SettlementService } from './settlement.service';
 
@@ -75,7 +75,10 @@ export class MembershipStatusService {
     const club = this.clubs.getCurrentClub();
     const [all, invoices, required, isTold] = await Promise.all([
       this.cps.getProducts(clubSeasonId, false, true),
-      this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
+      this.invoices.getMembershipInvoiceReport({
+        ...{ clubSeasonId, invoiceSearchField: 'created' },
+        ...onlyFor(contacts),
+      }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
       this.toldOf(),
       this.settlement.gotAutoPay(club, contacts),
