@@ -1,6 +1,7 @@
 import { Component, computed, effect, inject, input, output, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
@@ -16,7 +17,7 @@ import type { Product, ProductGroup } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
+import { debounceTime, merge } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
@@ -55,6 +56,7 @@ export class MembershipOptionsComponent {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
   private readonly groups = inject(ProductGroupService);
   private readonly memberships = inject(MembershipsNeededService);
   private readonly nav = inject(NavController);
@@ -101,6 +103,8 @@ export class MembershipOptionsComponent {
   constructor() {
     effect(() => {
       const family = this.family();
+      // A season ends at midnight.
+      this.dates.startOfToday();
       const { club } = this.currentClub();
       if (club && family.length) untracked(() => void this.refresh());
     });
@@ -109,9 +113,10 @@ export class MembershipOptionsComponent {
       this.hasFailed.set(false);
       untracked(() => void this.refresh());
     });
-    // What was ordered on another page isn't needed any more, also while it waits to be paid.
-    inject(ClubInvoicesService)
-      .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+    // What was ordered on another page isn't needed any more, also while it waits to be paid. And the club may have
+    // begun another season.
+    merge(inject(ClubInvoicesService).invoicesWritten, this.cps.changed)
+      .pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void this.refresh());
   }
 
