@@ -1,4 +1,5 @@
 import { humanToken } from '@common/human-token';
+import type { Page } from '@playwright/test';
 import { noteAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
 import type { World } from '../apps/server/src/world';
@@ -15,12 +16,19 @@ export async function makeClub(world: World): Promise<string> {
   const answer = await create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
   const { club } = (answer as { newClubBean: { club: string } }).newClubBean;
   const marta = world.personNamed('Marta López');
-  // What opens by itself on her first day has journeys of its own.
-  noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   Object.assign(marta, { gender: 'FEMALE', dob: '12/06/1984' });
   const sian = world.addAccount({ firstName: 'Sian', lastName: 'Webb', email: 'sian@mail.example' });
   sian.registered = Date.now();
   const [team] = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (team) world.assign(world.join(club, sian.userAccountId), team.teamId, 'Player');
+  // What opens by itself on her first day has journeys of its own.
+  noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   return club;
+}
+
+/** For who makes a club in the app: on their first day its payments open by themselves, over whatever they do. */
+export async function closePayments({ page }: { page: Page }): Promise<void> {
+  const payments = page.locator('app-payment-request');
+  const close = payments.getByRole('button', { name: /^(Close|Cerrar)$/ });
+  await page.addLocatorHandler(payments, () => close.click());
 }

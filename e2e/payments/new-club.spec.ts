@@ -1,8 +1,22 @@
 import type { Locator, Page } from '@playwright/test';
+import { marksOf } from '../../apps/server/src/sign-up/marks';
 import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
 
 test.slow();
+
+test('who founds a club sees once where its money is asked for', async ({ pageOf, server }) => {
+  const club = await makeClub(server.world);
+  const { userAccountId } = server.world.personNamed('Marta López');
+  marksOf(server.world).actions.get(userAccountId)?.delete('openedQuickLinksDayOne');
+  const page = await pageOf('Marta López', club);
+  await page.goto('/app/dashboard');
+  const payments = page.locator('app-payment-request');
+  await payments.getByRole('button', { name: 'Close', exact: true }).click();
+  await expect(payments).toBeHidden();
+  const done = () => [...(marksOf(server.world).actions.get(userAccountId)?.keys() ?? [])];
+  await expect.poll(done).toContain('openedQuickLinksDayOne');
+});
 
 test('the treasurer of a club made today begins a season, sells, and finds the sums', async ({
   pageOf,

@@ -1,6 +1,9 @@
 import type { Locator, Page } from '@playwright/test';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
+import { closePayments } from '../new-club';
+
+test.beforeEach(closePayments);
 
 test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await signUp(page, server.world);

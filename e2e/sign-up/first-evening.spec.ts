@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
+import { closePayments } from '../new-club';
 import { askForCode, codeTo } from '../sign-in';
 
 async function next(page: Page) {
@@ -15,6 +16,8 @@ async function completeProfile(page: Page) {
   await page.getByRole('button', { name: 'Continue' }).click();
   await expect(page.getByRole('heading', { name: 'Upcoming Events' })).toBeVisible();
 }
+
+test.beforeEach(closePayments);
 
 test('the chair of a club made today invites somebody, who is asked for Saturday’s match', async ({
   page,

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { newClubPaths } from '../../apps/server/src/sign-up/new-clubs';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
+import { closePayments } from '../new-club';
 import { codeTo } from '../sign-in';
 
 /** A club in Spain, in Spanish: its first evening and its first month. */
@@ -58,6 +59,8 @@ async function makeMembership(page: Page) {
   await page.getByRole('button', { name: 'Crear producto' }).last().click();
   await expect(page.getByText('120 € · Sin descuentos')).toBeVisible();
 }
+
+test.beforeEach(closePayments);
 
 test('a founder signs up, and her club is Spanish', async ({ page, server }) => {
   await page.goto('/welcome');
