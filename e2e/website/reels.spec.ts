@@ -27,7 +27,6 @@ function ask(world: World): void {
 async function openRequest(page: Page): Promise<Locator> {
   await page.goto('/app/website/reels', late);
   await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click(late);
-  await page.locator('ion-segment-button').filter({ hasText: 'Requests' }).click();
   await expect(page.getByText('From Noor Haddad')).toBeVisible();
   await page.getByText('Cake sale').click();
   return page.locator('app-reel-item');
