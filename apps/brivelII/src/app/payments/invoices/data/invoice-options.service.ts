@@ -145,8 +145,10 @@ export class InvoiceOptionsService {
     return invoices.length ? { action: 'paid', invoices } : undefined;
   }
 
-  applyCreditNote(invoice: Invoice, currentUser: CurrentUser): Promise<InvoiceActionResult | undefined> {
-    return this.working(invoice, async () => {
+  applyCreditNote(listed: Invoice, currentUser: CurrentUser): Promise<InvoiceActionResult | undefined> {
+    return this.working(listed, async () => {
+      const invoice = await this.latest(listed);
+      if (!invoice) return undefined;
       const user = this.payer(invoice);
       const event = invoice.invoiceEvent ?? undefined;
       const answer = await this.credit(
