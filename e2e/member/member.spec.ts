@@ -102,6 +102,31 @@ test.describe('a coach', () => {
     await expect(detail(page).getByText('noor@club.example')).toBeVisible();
   });
 
+  test('corrects the name of who hasn’t signed up, and not with what they sign in', async ({
+    page,
+    server,
+  }) => {
+    const { world } = server;
+    const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+    const never = { registered: -1, lastActive: -1 };
+    const kim = world.addAccount({
+      firstName: 'Kin',
+      lastName: 'Vale',
+      email: 'kim@people.example',
+      ...never,
+    });
+    world.assign(world.join('saltmarsh', kim.userAccountId), otters.teamId, 'Player');
+    await page.goto(`/app/contacts/open/${kim.userAccountId}`);
+    await page.getByRole('button', { name: 'Edit Profile', exact: true }).click();
+    const form = page.locator('app-edit-contact');
+    await expect(form.getByText('Administrators change the email address')).toBeVisible();
+    await expect(form.getByLabel('Email', { exact: true })).toBeHidden();
+    await form.getByLabel('First name').fill('Kim');
+    await form.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect(page.getByRole('heading', { name: 'Kim Vale' })).toBeVisible();
+    expect(kim.email).toBe('kim@people.example');
+  });
+
   test('hears that an allergy couldn’t be read, who opens a member by a link', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Sami Haddad');
     server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
