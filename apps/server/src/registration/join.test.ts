@@ -10,6 +10,7 @@ import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
+import { answeringFor } from '../sign-up/accounts';
 import { marksOf } from '../sign-up/marks';
 import { World } from '../world';
 import { joinPaths } from './join';
@@ -207,6 +208,34 @@ it('takes a child who has an account along with a parent, and with nobody else',
   expect(save('two', [child], [person('Noor', noor.email, proof)]).players[0]?.userAccountId).toBe(
     userAccountId,
   );
+});
+
+it('takes the word of who answers for a child by the club’s for this club alone, and the family’s for all', () => {
+  const { world, save } = setUp();
+  const proofOf = (name: string) => {
+    const { userAccountId } = world.personNamed(name);
+    return { userAccountId, userHash: world.userHash(userAccountId) };
+  };
+  const wren = proofOf('Wren Ito');
+  const { userAccountId } = world.addAccount({
+    firstName: 'Leo',
+    lastName: 'Ruiz',
+    email: '',
+    dob: '01/02/2015',
+  });
+  const appointed = [wren.userAccountId];
+  const member = world.join('saltmarsh', userAccountId, { guardianIds: appointed, appointedIds: appointed });
+  const leo = person('Leo', '', { userAccountId, dateOfBirth: '01/02/2015', mobileNumber: '+447700900444' });
+  const register = (uuid: string, more: object = {}) =>
+    save(uuid, [{ ...leo, ...more }], [person('Wren', '', wren)]).players[0]?.userAccountId;
+
+  expect(register('one')).toBe(userAccountId);
+  expect(world.accounts.get(userAccountId)?.mobiles).toEqual([]);
+  expect(answeringFor(world, userAccountId)).toEqual([]);
+  // The child is there, too.
+  expect(register('two', { userHash: world.userHash(userAccountId) })).toBe(userAccountId);
+  expect(answeringFor(world, userAccountId)).toEqual(appointed);
+  expect(member.guardianIds).toEqual(appointed);
 });
 
 it('lets in a child whom a member adds, unless the club wants to see it first', () => {

@@ -29,6 +29,7 @@ import { checkedText } from '../shapes';
 import {
   accountOf,
   answeringFor,
+  isMeant,
   isProven,
   keepInvitations,
   ownerOf,
@@ -275,8 +276,12 @@ class Registration {
       const member = known ? this.askAgain(known) : this.enter(userAccountId, mustWait, groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
       if (isChild) {
-        member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
-        member.appointedIds = member.appointedIds?.filter((id) => !guardianIds.includes(id));
+        const { appointedIds = [] } = member;
+        const added = guardianIds.filter((id) => !member.guardianIds.includes(id));
+        member.guardianIds = [...member.guardianIds, ...new Set(added)];
+        member.appointedIds = this.proven.has(userAccountId)
+          ? appointedIds.filter((id) => !guardianIds.includes(id))
+          : [...appointedIds, ...added];
       }
       // Some groups ask adults for somebody to call, who does nothing in their name.
       else if (isCared) this.relate(member, guardianIds);
@@ -377,6 +382,7 @@ class Registration {
       const { userAccountId } = claimed;
       if (world.ownerOf(person.userHash ?? '') === userAccountId) this.enterAs(userAccountId);
       if (this.present.has(userAccountId)) this.own.add(userAccountId);
+      if (this.isClubsWord(userAccountId)) return claimed;
       const isTheirs = this.proven.has(userAccountId) || this.isChild(userAccountId);
       insist(isTheirs, 'Please prove first that this account is yours');
       this.proven.add(userAccountId);
@@ -390,6 +396,7 @@ class Registration {
     const known = owner();
     const child = this.childNamed(person);
     insist(!known || known === child, 'Somebody with this number or email address already has an account');
+    if (child && this.isClubsWord(child.userAccountId)) return child;
     if (child) {
       this.proven.add(child.userAccountId);
       return complete(world, child, person);
@@ -430,7 +437,8 @@ class Registration {
       .flatMap((club) => world.members(club))
       .filter(({ guardianIds }) => guardianIds.some((id) => present.has(id)))
       .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
-      .find((child) => isSamePerson(child, person) && this.isChild(child.userAccountId));
+      .filter((child) => isSamePerson(child, person))
+      .find(({ userAccountId }) => this.isChild(userAccountId) || this.isClubsWord(userAccountId));
   }
 
   /** As if nobody had registered. Who has proven meanwhile who they are, or was let in, stays. */
@@ -474,6 +482,23 @@ class Registration {
     const { world } = this;
     const guardianIds = answeringFor(world, userAccountId);
     return isMinor(world.accounts.get(userAccountId)) && guardianIds.some((id) => this.present.has(id));
+  }
+
+  /**
+   * Whether somebody answers for a child only because an officer of this club named them: that is enough to register it here,
+   * and changes nothing for other clubs.
+   */
+  private isClubsWord(userAccountId: number): boolean {
+    const { world, asked, present, proven } = this;
+    const { entered, guardianIds = [] } = world.membership(asked.club, userAccountId) ?? {};
+    const isNamed =
+      !entered &&
+      guardianIds.some((id) => {
+        const guardian = world.membership(asked.club, id);
+        return present.has(id) && !!guardian && isMeant(world, guardian);
+      });
+    const isFamilys = proven.has(userAccountId) || this.isChild(userAccountId);
+    return isNamed && !isFamilys && isMinor(world.accounts.get(userAccountId));
   }
 
   /** In a club that knows them already only a guardian there brings another, or an administrator. */
