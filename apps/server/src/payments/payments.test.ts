@@ -771,8 +771,10 @@ it('asks for the rest of a plan at another rate, if a treasurer says so', async 
 });
 
 it('counts what a member paid in part as money of the club, until that is undone', async () => {
-  const { ask, charge, named, world } = await setUp();
+  const { ask, charge, clubSeasonId, named, world } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+  const fees = () => ask(treasurer, 'getOutstandingFees', { clubSeasonId });
+  const before = await fees();
   const give = (amount: number, clubIncome = amount) =>
     ask(treasurer, 'recordPartPayment', {
       ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome, notes: 'In cash' },
@@ -782,6 +784,7 @@ it('counts what a member paid in part as money of the club, until that is undone
   expect(stripeInvoice).toMatchObject({ amount: 20, partPaid: 12, paidTimestamp: -1 });
   expect(part).toMatchObject({ amount: 12, amountVat: 2, paymentType: 'CASH', clubIncome: 12 });
   expect(part?.invoiceProducts[0]?.title).toBe('Part payment: Club hoodie');
+  expect((await fees()).paid).toBeCloseTo(before.paid + 12);
   const { creditStripeInvoice: pence } = await give(0.5);
   expect(pence).toMatchObject({ amount: 0.5, paymentType: 'CASH', clubIncome: 0.5 });
   const rest = await give(19.5);

@@ -33,7 +33,8 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const putOff = open.filter(
       (invoice) => !isTaken(invoice) && deferral(invoice, session.clubRecord, false).isDeferred,
     );
-    const parts = asked.map(({ partPaid = 0 }) => partPaid);
+    const ledger = ledgerOf(session.world)(session.club);
+    const parts = asked.map((invoice) => ledger.partPaid(invoice));
     return {
       due: total(open),
       paid: sumOf([total(asked.filter(isPaid)), ...parts]),

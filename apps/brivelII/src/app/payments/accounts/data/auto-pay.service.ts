@@ -10,7 +10,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService } from '@app/shared/modal.service';
 import { autoPayAccount, autoPayLimit, isAutoPayable, wantedLimit } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
-import { guardiansOf, isDeletedMember, isLive, relativeIds } from '@common/members';
+import { guardiansOf, inCareOf, isDeletedMember, isLive } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -214,11 +214,8 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   /** Those for whom the club collects monthly. */
-  private async coveredChildren(
-    { dependants }: Pick<CurrentUser, 'dependants'>,
-    club: ClubRecord,
-  ): Promise<Contact[]> {
-    const ids = relativeIds(dependants, club.addressBookId).sort((one, other) => one - other);
+  private async coveredChildren(user: Pick<CurrentUser, 'dependants'>, club: ClubRecord): Promise<Contact[]> {
+    const ids = inCareOf(user, club.addressBookId).sort((one, other) => one - other);
     const children = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
     const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
     return children.filter((_, at) => covered[at]);

@@ -57,7 +57,7 @@ export class MembershipCellsService {
     }
     if (!this.table.hasPaymentMethod(member)) return this.say('noMethod');
     const limit = autoPayLimit(this.table.club(), member, payer ?? member);
-    return this.say('limit', { amount: this.money(limit) });
+    return limit ? this.say('limit', { amount: this.money(limit) }) : this.say('notAgreed');
   }
 
   private say(name: string, values?: Record<string, unknown>): string {

@@ -1,7 +1,8 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 
 /**
- * A report with what has changed since. Empty values in a change say nothing, except about a payment that was undone.
+ * A report with what has changed since. Empty values in a change say nothing, except about a payment that was undone, and
+ * an amount, which may be 0.
  */
 export function mergedInvoices(known: readonly Invoice[], changes: readonly Invoice[]): Invoice[] {
   const changed = new Map(changes.map((invoice) => [invoice.stripeInvoiceId, invoice]));
@@ -18,11 +19,12 @@ export function mergedInvoices(known: readonly Invoice[], changes: readonly Invo
 function renew(invoice: Invoice, change: Invoice): Invoice {
   const said = Object.fromEntries(Object.entries(change).filter(([, value]) => !!value));
   const isUndone = invoice.paidTimestamp > -1 && change.paidTimestamp === -1;
+  const { amount, amountCash, partPaid } = change;
   const { paymentType, paidById, goCardlessStatus, goCardlessMandateId, movedFromId } = change;
   return {
     ...invoice,
     ...said,
-    partPaid: change.partPaid,
+    ...{ amount, amountCash, partPaid },
     ...(isUndone && { paymentType, paidById, goCardlessStatus, goCardlessMandateId, movedFromId }),
   };
 }

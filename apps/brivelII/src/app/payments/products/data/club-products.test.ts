@@ -204,7 +204,11 @@ it('reads a report of memberships once, and then what has changed', async () => 
   });
   const { invoices, answers, sent, clubs, rights } = setUp({
     getMembershipInvoiceReport: {
-      stripeInvoices: [invoice(1, { ...paid, notes: 'Kept' }), invoice(2, paid), invoice(3, paid)],
+      stripeInvoices: [
+        invoice(1, { ...paid, notes: 'Kept', amount: 30 }),
+        invoice(2, paid),
+        invoice(3, paid),
+      ],
     },
   });
   const filter = { clubSeasonId: 1, invoiceSearchField: 'created' };
@@ -217,12 +221,12 @@ it('reads a report of memberships once, and then what has changed', async () => 
   const undone = { paidTimestamp: -1, paymentType: null, paidById: 0 };
   answers['getMembershipInvoiceReport'] = {
     stripeInvoices: [
-      ...[invoice(1, { paidTimestamp: 6, notes: '' }), invoice(2, undone)],
+      ...[invoice(1, { paidTimestamp: 6, notes: '', amount: 0 }), invoice(2, undone)],
       ...[invoice(3, { deletedTimestamp: 8 }), invoice(4, paid)],
     ],
   };
   expect(await read()).toEqual([
-    invoice(1, { ...paid, paidTimestamp: 6, notes: 'Kept' }),
+    invoice(1, { ...paid, paidTimestamp: 6, notes: 'Kept', amount: 0 }),
     expect.objectContaining(invoice(2, undone)),
     invoice(4, paid),
   ]);
