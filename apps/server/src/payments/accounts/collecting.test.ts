@@ -152,10 +152,18 @@ it('counts as the club’s what was taken, and not what a credit paid, also when
   const move = { stripeInvoiceId: 2, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: '' };
   const treasurer = asking(world);
   const { creditStripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
-  expect(creditStripeInvoice).toMatchObject({ userAccountId, amount: 40, clubIncome: 40 });
-  expect(ledger.find(2).amount).toBe(60);
+  // The credit goes with it: it was the member's.
+  expect(creditStripeInvoice).toMatchObject({ userAccountId, amount: 60, clubIncome: 40 });
+  expect(ledger.find(2).amount).toBe(40);
   await treasurer('Wren Ito', 'deleteStripeInvoice', creditStripeInvoice!, { club: 'tern' });
   expect(kept()).toMatchObject({ amount: 60, refundedTimestamp: -1, clubIncome: 39.2 });
+
+  ledger.change(2, { amount: 60, amountCash: 60 }, { userId: 0 });
+  const { stripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
+  expect(stripeInvoice).toMatchObject({ paymentType: 'STRIPE', clubIncome: 40 });
+  await treasurer('Wren Ito', 'clearPaymentData', stripeInvoice, { club: 'tern' });
+  expect(kept()).toMatchObject({ refundedTimestamp: -1, clubIncome: 39.2, credited: { sum: 20 } });
+  expect(ledger.find(2)).toMatchObject({ paidTimestamp: -1, credited: undefined });
 });
 
 it('takes what is left of a month that had failed on the day that the treasurer chose after an objection', async () => {

@@ -39,7 +39,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { paidFrom, stripeInvoiceId } = invoice;
     insist(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
     insist(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
-    insist(!invoice.credited?.sum, 'A credit has paid this, and is used up');
+    insist(paidFrom?.invoice || !invoice.credited?.sum, 'A credit has paid this, and is used up');
     insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
@@ -197,7 +197,7 @@ function insistClubsPrice(
 
 const unpaid: Partial<KeptInvoice> = {
   ...{ paidTimestamp: -1, paymentType: null, paidById: 0, collectedById: 0, clubIncome: 0 },
-  ...{ goCardlessStatus: null, goCardlessMandateId: 0, paidFrom: undefined },
+  ...{ goCardlessStatus: null, goCardlessMandateId: 0, paidFrom: undefined, credited: undefined },
   ...{ stripeTransactionId: undefined, stripePaymentIntentId: undefined },
 };
 
@@ -329,7 +329,10 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   return made;
 }
 
-/** What one invoice brought goes to another of the same member, and no penny more or less. */
+/**
+ * What paid for one invoice pays for another of the same member: the money that it brought first, then what a credit had made
+ * it less, which is no income there either.
+ */
 function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
@@ -341,10 +344,15 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   // What paid a part of another invoice would be spent twice.
   insist(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';
-  const there = inMinor(amountAsked(existing)) - inMinor(existing.credited?.sum ?? 0);
+  const there = inMinor(amountAsked(existing));
   const wanted = inMinor(amountAsked({ ...invoice, paymentType }));
   const moved = Math.min(there, wanted);
   insist(moved, 'There is nothing to pay for this');
+  const { sum: credit = 0, by = [] } = existing.credited ?? {};
+  const brought = there - inMinor(credit);
+  const money = Math.min(brought, moved);
+  const credited = (minor: number) => (minor ? { sum: fromMinor(minor), by } : undefined);
+  const worth = { clubIncome: fromMinor(money), credited: credited(moved - money) };
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
   const { collectedById, paidTimestamp } = existing;
   const stripeInvoice =
@@ -352,7 +360,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
       ? ledger.change(
           stripeInvoiceId,
           {
-            ...paidBy(invoice, paymentType),
+            ...{ ...paidBy(invoice, paymentType), ...worth },
             ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
             ...taxChange(invoice.amount, fromMinor(wanted), invoice),
             // The club has had it since then, and its payout came with that month's.
@@ -362,26 +370,26 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           session,
         )
       : ledger.change(stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
-  const isEmpty = moved === there;
-  const rest = fromMinor(inMinor(amountAsked(existing)) - moved);
+  const rest = fromMinor(there - moved);
   const { amount, amountCash, amountVat, amendedAmountTimestamp } = existing;
   const whole = existing.whole ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
   // The provider kept its fee.
-  const clubIncome = fromMinor(there - moved - inMinor(existing.stripeFee ?? 0));
+  const clubIncome = fromMinor(brought - money - inMinor(existing.stripeFee ?? 0));
+  const left = { credited: credited(inMinor(credit) - moved + money), whole };
   const existingStripeInvoice = ledger.change(
     existing.stripeInvoiceId,
-    !isEmpty
+    rest
       ? {
-          ...{ amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now(), whole },
+          ...{ ...left, amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
         }
-      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0, whole },
+      : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0, ...left },
     session,
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
   // The money is there, only its invoice is another.
-  const money = { paymentType, paidTimestamp, clubIncome: fromMinor(moved), paidFrom: { invoice: existing } };
-  const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, money)]);
+  const part = { paymentType, paidTimestamp, ...worth, paidFrom: { invoice: existing } };
+  const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, part)]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
@@ -392,17 +400,19 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
+  const amount = sumOf([amountAsked(invoice), isEmpty ? 0 : amountAsked(from)]);
   // A credit that made it less brought no money.
-  const credited = from.credited?.sum ?? 0;
-  const amount = sumOf([amountAsked(invoice), isEmpty ? credited : amountAsked(from)]);
+  const credits = [invoice, from].flatMap(({ credited }) => credited ?? []);
+  const sum = sumOf(credits.map((credit) => credit.sum));
   const isWhole = from.whole && amount === amountAsked({ ...from, ...from.whole });
   const asked = isWhole
     ? { ...from.whole, whole: undefined }
     : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
-  const clubIncome = sumOf([amount, -credited, -(from.stripeFee ?? 0)]);
+  const clubIncome = sumOf([amount, -sum, -(from.stripeFee ?? 0)]);
+  const credited = credits[0] && { ...credits[0], sum };
   ledger.change(
     from.stripeInvoiceId,
-    { ...asked, refundedTimestamp: -1, isMoved: false, clubIncome },
+    { ...asked, refundedTimestamp: -1, isMoved: false, clubIncome, credited },
     session,
   );
 }
