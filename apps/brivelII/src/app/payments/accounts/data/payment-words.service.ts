@@ -67,7 +67,8 @@ export class PaymentWordsService {
   ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
     const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
-    if (deferredPaymentLimit <= 0 || invoices.every(isPutOff)) return nothing;
+    // Who only sees the app as this member puts off nothing in their name.
+    if (deferredPaymentLimit <= 0 || this.account.isAssumed || invoices.every(isPutOff)) return nothing;
     const products = await this.products.getProducts(-1, false, true);
     if (!products) return false;
     const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
