@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { StoreCollection, type StoreRows } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { hasDraft } from '@app/session/data/written-here';
 import type { Conversation, ConversationMessage, Draft } from '@common/wire/chats';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { isNews } from './chat-list';
@@ -415,9 +416,6 @@ const draftFields = [
   'pendingDocuments',
   'pendingQuotedMessage',
 ] as const satisfies (keyof Draft)[];
-
-const hasDraft = ({ pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage }: Draft) =>
-  !!(pendingMessageText || pendingMarkup || pendingDocuments?.length || pendingQuotedMessage);
 
 /** Of nothing it is one that takes the place of any other. */
 export const draftOf = (chat: Draft = {}): Draft =>

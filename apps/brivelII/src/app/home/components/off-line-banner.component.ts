@@ -1,21 +1,19 @@
 import { afterNextRender, Component, computed, DestroyRef, ElementRef, inject, signal } from '@angular/core';
-import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { QueueBadgesComponent } from '@app/session/components/queue-badges.component';
 import { assumedLogin } from '@app/session/data/assumed-login';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { LogOutService } from '@app/session/data/log-out.service';
-import { SyncTimeKey } from '@app/session/data/store/schema';
-import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, firstValueFrom, of, pairwise, switchMap } from 'rxjs';
-import { ConnectionBannerService } from '../data/connection-banner.service';
+import { firstValueFrom, map, of, switchMap } from 'rxjs';
+import { ConnectionBannerService, isLost } from '../data/connection-banner.service';
 import { keepPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
 
@@ -35,7 +33,6 @@ export class OffLineBannerComponent {
   private readonly basics = inject(ClubBasicsService);
   private readonly banner = inject(ConnectionBannerService);
   private readonly badges = inject(BadgesService);
-  private readonly store = inject(StoreWorkerAdapterService);
 
   private readonly leaving = inject(LogOutService);
   private readonly account = inject(UserAccountService);
@@ -55,7 +52,7 @@ export class OffLineBannerComponent {
   private readonly restartWarning = toSignal(this.banner.restartWarning);
   protected readonly lowMemoryWarning = signal(false);
 
-  protected readonly lost = computed(() => ['noNet', 'noWs', '501'].includes(this.status()));
+  protected readonly lost = computed(() => isLost(this.status()));
   /** Those that wait in chats. Who isn't signed in has none. */
   protected readonly messages = toSignal(
     toObservable(computed(() => this.lost() && this.user().userAccountId > 0)).pipe(
@@ -63,23 +60,12 @@ export class OffLineBannerComponent {
     ),
     { initialValue: 0 },
   );
-  /** Since the app was opened. */
-  private connectedLast = 0;
-  private readonly knownSince = toSignal(
-    toObservable(this.lost).pipe(
-      filter(Boolean),
-      switchMap(() => this.store.clubIsLoaded),
-      filter(Boolean),
-      switchMap(
-        async () => this.connectedLast || this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime),
-      ),
+  /** From when the pages are, where somebody could take them for those of today. */
+  protected readonly asOf = toSignal(
+    this.banner.knownSince.pipe(
+      map((since) => (since && this.dates.now() - since > RECENT ? this.dates.toRelative(since) : '')),
     ),
   );
-  /** From when the pages are, where somebody could take them for those of today. */
-  protected readonly asOf = computed(() => {
-    const since = this.lost() && this.knownSince();
-    return since && this.dates.now() - since > RECENT ? this.dates.toRelative(since) : '';
-  });
   protected readonly outage = computed(() => {
     const warning = this.restartWarning();
     if (this.status() !== 'scheduled' || !warning) return undefined;
@@ -100,9 +86,6 @@ export class OffLineBannerComponent {
     afterNextRender(() => {
       const places = keepPlace(nativeElement.parentElement!.lastElementChild as HTMLElement);
       destroyed.onDestroy(() => places.disconnect());
-    });
-    this.wss.socketConnected.pipe(pairwise(), takeUntilDestroyed()).subscribe(([before]) => {
-      if (before === 'isOpenWs') this.connectedLast = Date.now();
     });
     void inject(MemoryWarningService)
       .listenForWarning(() => this.lowMemoryWarning.set(true))

@@ -1,29 +1,40 @@
 import { TestBed } from '@angular/core/testing';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import type { ConnectionState } from '@app/session/data/connection';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { BehaviorSubject, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { ConnectionBannerService } from './connection-banner.service';
 
-it('tells who has taken note of an outage when it has begun', async () => {
+const minute = 60_000;
+
+/** The banner of a person in a club, whose connection the test changes. */
+function start(restartWarning?: { startTime: number; duration: number }) {
   vi.useFakeTimers();
-  const startTime = Date.now() + 600_000;
-  const currentUser = of({ brivelSettings: { restartWarning: { startTime, duration: 30 } } });
   const socketConnected = new BehaviorSubject<ConnectionState>('isOpenWs');
-  const queueLengthSubject = new BehaviorSubject(0);
+  const clubIsLoaded = new BehaviorSubject(true);
+  const socket = {
+    ...{ socketConnected, networkConnected: of(true), currentClubCode: 'tern' },
+    queueLengthSubject: new BehaviorSubject(0),
+  };
+  const currentUser = of({ brivelSettings: { restartWarning } });
+  const getClubSyncTime = vi.fn(async () => 1);
   TestBed.configureTestingModule({
     providers: [
       { provide: ClubBasicsService, useValue: { hasFailed: of(false) } },
+      { provide: StoreWorkerAdapterService, useValue: { clubIsLoaded, getClubSyncTime } },
       { provide: UserAccountService, useValue: { currentUser, hasLoginDetails: of(true) } },
-      {
-        provide: WebsocketService,
-        useValue: { socketConnected, networkConnected: of(true), queueLengthSubject },
-      },
+      { provide: WebsocketService, useValue: socket },
     ],
   });
-  const banner = TestBed.inject(ConnectionBannerService);
+  return { banner: TestBed.inject(ConnectionBannerService), socket, clubIsLoaded, getClubSyncTime };
+}
+
+it('tells who has taken note of an outage when it has begun', async () => {
+  const startTime = Date.now() + 10 * minute;
+  const { banner, socket } = start({ startTime, duration: 30 });
   let status = '';
   banner.status.subscribe((now) => (status = now));
   await vi.advanceTimersByTimeAsync(0);
@@ -31,7 +42,32 @@ it('tells who has taken note of an outage when it has begun', async () => {
   banner.notedOutage.next(startTime);
   expect(status).toBe('');
 
-  socketConnected.next('noWs');
+  socket.socketConnected.next('noWs');
   await vi.advanceTimersByTimeAsync(3000);
   expect(status).toBe('noWs');
+});
+
+it('knows from when the pages are, also of a club to which somebody turns without a connection', async () => {
+  const { banner, socket, clubIsLoaded, getClubSyncTime } = start();
+  const known: (number | undefined)[] = [];
+  banner.knownSince.subscribe((since) => known.push(since));
+  const lost = Date.now();
+  socket.socketConnected.next('noWs');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(known.at(-1)).toBe(lost);
+
+  // Whoever asked for the club before hears that it was left.
+  const turnTo = async (club: string) => {
+    clubIsLoaded.next(false);
+    expect(known.at(-1)).toBeUndefined();
+    socket.currentClubCode = club;
+    clubIsLoaded.next(true);
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  getClubSyncTime.mockRejectedValueOnce(new Error('club'));
+  void turnTo('saltmarsh');
+  await turnTo('saltmarsh');
+  expect(known.at(-1)).toBe(1);
+  await turnTo('tern');
+  expect(known.at(-1)).toBe(lost);
 });

@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import type { ConnectionState } from '@app/session/data/connection';
+import { SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { RestartWarning } from '@common/wire/contacts';
@@ -12,6 +14,7 @@ import {
   map,
   type Observable,
   of,
+  pairwise,
   scan,
   shareReplay,
   startWith,
@@ -33,6 +36,7 @@ const betweenLooks = 7500;
 @Injectable({ providedIn: 'root' })
 export class ConnectionBannerService {
   private readonly account = inject(UserAccountService);
+  private readonly store = inject(StoreWorkerAdapterService);
   private readonly wss = inject(WebsocketService);
 
   readonly restartWarning: Observable<RestartWarning | undefined> = this.account.currentUser.pipe(
@@ -87,7 +91,34 @@ export class ConnectionBannerService {
     distinctUntilChanged(),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
+
+  /** In which club the connection was last lost, and when. */
+  private readonly lostIn = new Map<string, number>();
+
+  /** While the connection is lost: from when the club's pages are, again every minute. */
+  readonly knownSince: Observable<number | undefined> = this.status.pipe(
+    map(isLost),
+    distinctUntilChanged(),
+    switchMap((lost) => (lost ? this.store.clubIsLoaded : of(false))),
+    switchMap((isLoaded) => (isLoaded ? this.lastNews() : of(undefined))),
+    switchMap((since) => (since ? timer(0, minute).pipe(map(() => since)) : of(undefined))),
+  );
+
+  constructor() {
+    this.wss.socketConnected.pipe(pairwise()).subscribe(([before]) => {
+      if (before === 'isOpenWs') this.lostIn.set(this.wss.currentClubCode, Date.now());
+    });
+  }
+
+  private async lastNews(): Promise<number | undefined> {
+    return (
+      this.lostIn.get(this.wss.currentClubCode) ??
+      this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime)
+    );
+  }
 }
+
+export const isLost = (status: BannerStatus): boolean => ['noNet', 'noWs', '501'].includes(status);
 
 /** Whether the page shows the shape of what it asked for. `app-known` speaks for itself. */
 const showsShapes = () =>

@@ -428,6 +428,26 @@ it('carries what was written in chats and for the website over a refresh', async
   ]);
 });
 
+it('hands over what was put away, or not yet read, while a draft was a part of its chat', async () => {
+  const { CONVERSATIONS } = StoreCollection;
+  const chat = { conversationId: 3, pendingMessageText: 'Dear' } as never;
+  const written = { unsent: [], chats: [chat], pages: [], club: 'tern' };
+  localStorage.setItem('brivel.written', JSON.stringify({ userAccountId: 7, written }));
+  const { account } = await start('/welcome');
+  await account.login(login(7, 'tern'), true);
+  await wait(3000);
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  const kept = async () => {
+    const rows = store.getCollectionData(CONVERSATIONS);
+    await wait(100);
+    return rows;
+  };
+  expect(await kept()).toMatchObject([chat]);
+  void account.reinit();
+  await wait(5000);
+  expect(await kept()).toMatchObject([chat]);
+});
+
 it('keeps what somebody wrote who asks for a refresh after a sign-out elsewhere, until they are back', async () => {
   let isOut = false;
   const { account } = await start('/welcome', (asked) => (isOut ? refusal() : answer(asked)));
