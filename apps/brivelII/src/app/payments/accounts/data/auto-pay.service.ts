@@ -106,9 +106,18 @@ export class AutoPayService extends AutoPayStatements {
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.known();
     const target = userAccountId ? this.contacts.get(userAccountId) : member;
-    const payerId = target?.address.autoPayerId ?? 0;
-    const payer = payerId === target?.userAccountId ? target : this.contacts.get(payerId);
-    return autoPayLimit(club, target, payer);
+    return autoPayLimit(club, target, this.payerOf(target));
+  }
+
+  /** Whether somebody pays for a member every month, also while they have yet to agree to how much. */
+  isPaidMonthly(member: Contact): boolean {
+    this.known();
+    return !!this.payerOf(member)?.address.clubData?.autoPay?.paymentMethod;
+  }
+
+  private payerOf(member?: Contact): Contact | undefined {
+    const payerId = member?.address.autoPayerId ?? 0;
+    return payerId === member?.userAccountId ? member : this.contacts.get(payerId);
   }
 
   /** Whether a member is in one of the sections for which the club collects monthly; without any, all are. */

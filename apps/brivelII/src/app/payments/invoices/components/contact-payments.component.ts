@@ -109,12 +109,12 @@ export class ContactPaymentsComponent {
 
   protected readonly currentSection = signal<Section>('paymentsDue');
   protected readonly hasDeferredPayments = signal(false);
-  private readonly limit = resource({
+  private readonly paidMonthly = resource({
     params: stable(() => ({ club: this.currentClub(), member: this.userAccount() })),
     loader: async ({ params: { club, member } }) =>
-      (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.checkUserAutoPayLimit(club, member) > 0,
+      (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.isPaidMonthly(member),
   });
-  protected readonly userHasAutoPay = computed(() => this.limit.hasValue() && this.limit.value());
+  protected readonly userHasAutoPay = computed(() => this.paidMonthly.hasValue() && this.paidMonthly.value());
   protected readonly sections = computed<Section[]>(() => [
     'paymentsDue',
     ...(this.hasDeferredPayments() ? (['deferredPayments'] as const) : []),
