@@ -156,6 +156,23 @@ it('keeps the newer word when an older one comes late from a phone without a net
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
 });
 
+it('reads long lists ahead only for who has a child in them', async () => {
+  const { ask, id, world, next } = setUp();
+  const { eventFixtureId } = next('Under 12 Otters');
+  const event = eventsOf(world)('saltmarsh').get(eventFixtureId)!;
+  const places = calendarOf(world, 'saltmarsh').placesOf(event);
+  const [place] = places.values();
+  for (let one = 1; one <= 100; one++) places.set(-one, { ...place!, userAccountId: -one });
+  const readers = async (name: string, ahead: boolean) =>
+    Object.keys(
+      (await ask(name, 'eventFixturesUsers', { eventFixtureIds: [eventFixtureId], ahead })).eventUsersMap,
+    );
+  expect(places.has(id(son))).toBe(true);
+  expect(await readers(coach, true)).toEqual([]);
+  expect(await readers(coach, false)).toHaveLength(1);
+  expect(await readers(player, true)).toHaveLength(1);
+});
+
 it('refuses a pick that is older than the “No” of who is picked', async () => {
   const { ask, id, next } = setUp();
   const match = next('Under 12 Otters');

@@ -43,11 +43,9 @@ const isForEvent = ({ eventFixtureId }: Pick<KeptEvent, 'eventFixtureId'>) => ev
 export const eventHandlers: Handlers<EventsMethods> = {
   syncEvents: ({ syncTimestamp = -1 }, session) => {
     const view = new EventView(session);
-    // Whoever buys a ticket changes how many are left, and what their other devices say.
-    const sold = ledgerOf(session.world)(session.club).changedSince(syncTimestamp, isForEvent);
-    const soldIds = new Set(sold.map(({ eventFixtureId }) => eventFixtureId));
+    dateBySales(view, session, syncTimestamp);
     const eventFixtures = [...view.calendar.events.values()].flatMap((event) => {
-      const isChanged = event.editedDate > syncTimestamp || soldIds.has(event.eventFixtureId);
+      const isChanged = event.editedDate > syncTimestamp;
       // Time alone makes a draft known.
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
       if (!isChanged && !mayBeNew) return [];
@@ -247,6 +245,17 @@ export const eventHandlers: Handlers<EventsMethods> = {
     return { eventFixtures: batch.map((event) => view.show(event)) };
   },
 };
+
+/** Whoever buys a ticket changes how many are left, and what their other devices say: once for each sale. */
+function dateBySales(view: EventView, { world, club }: Session, since: number): void {
+  const { events } = view.calendar;
+  for (const { eventFixtureId, editedTimestamp } of ledgerOf(world)(club).changedSince(since, isForEvent)) {
+    const event = events.get(eventFixtureId);
+    if (event && event.editedDate < editedTimestamp) {
+      events.set(eventFixtureId, sameWith(event, editedTimestamp));
+    }
+  }
+}
 
 /**
  * Several people write down the same match, some without a network. The last one's score holds, and all that anybody noted

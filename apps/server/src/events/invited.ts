@@ -15,6 +15,8 @@ import { type Calendar, type KeptEvent, leaveChat, membersOn, placeOf, runs, sam
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
+const MOST_AHEAD = 100;
+
 export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixtureUsers: ({ eventFixtureId, isOpened }, session) => {
     const view = new EventView(session);
@@ -28,14 +30,18 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     return { eventFixtureId: event.eventFixtureId, eventUsers: view.invited(event) };
   },
 
-  eventFixturesUsers: ({ eventFixtureIds }, session) => {
+  eventFixturesUsers: ({ eventFixtureIds, ahead }, session) => {
     insistFew(eventFixtureIds, eventsAtOnce);
     const view = new EventView(session);
     // Also for those that are gone: the app asks about what it has.
     const seen = view.seen();
-    const lists = [...new Set(eventFixtureIds)].map((id) => {
+    const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
       const event = seen.find((one) => isIt(id, one.eventFixtureId));
-      return [id, event ? view.invited(event) : []];
+      if (!event) return [[id, []]];
+      const people = ahead ? [...view.calendar.placesOf(event).keys()] : [];
+      const hasChild = (one: number) => one !== session.userId && session.speaksFor(one);
+      // In a club of thousands a start would read each of them for each event.
+      return people.length > MOST_AHEAD && !people.some(hasChild) ? [] : [[id, view.invited(event)]];
     });
     return { eventUsersMap: Object.fromEntries(lists) };
   },

@@ -216,8 +216,10 @@ export class ManageKestroPage {
   });
   protected readonly uninvited = computed(() => {
     const rows = this.checkInData() ?? [];
+    // Who doesn't manage the event isn't told who is invited, only how many.
+    const isTold = !this.invited.getEventUserMap(this.eventId()).some((place) => place.userAccountId < 0);
     const isKnown = !!this.event.value() && this.invited.hasUsers(this.eventId());
-    return isKnown ? rows.filter(({ checked }) => !checked) : [];
+    return isKnown && isTold ? rows.filter(({ checked }) => !checked) : [];
   });
   protected readonly limit = linkedSignal({ source: this.asked, computation: () => BLOCK });
 

@@ -159,6 +159,10 @@ export class CalendarListComponent {
   private rowFrom(time: number): CalendarRow | undefined {
     const rows = this.rows();
     const row = rowFrom(rows, time);
+    // Of a month before all of them only the way to earlier ones can tell.
+    const [start] = rows;
+    const isBefore = !!start && time < this.dates.fromMillis(start.startDate).startOf('month').toMillis();
+    if (isBefore && this.start()) return start;
     const before = row && rows[rows.indexOf(row) - 1];
     return before?.kind === 'day' ? before : row;
   }

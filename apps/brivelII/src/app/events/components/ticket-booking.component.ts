@@ -154,7 +154,11 @@ export class TicketBookingComponent {
     const row = this.rows().find(({ key }) => key === this.typing());
     const name = foldText(row?.name.trim() ?? '');
     if (name.length < ENOUGH || row?.userAccountId) return [];
-    const taken = new Set([this.currentUser().userAccountId, ...this.rows().map((one) => one.userAccountId)]);
+    const taken = new Set([
+      this.currentUser().userAccountId,
+      ...this.rows().map((one) => one.userAccountId),
+      ...this.state().usersPaid.flatMap(({ covered }) => covered.map((one) => one.userAccountId)),
+    ]);
     return (this.members() ?? [])
       .filter(
         ({ firstName, lastName, userAccountId }) =>
@@ -272,8 +276,14 @@ export class TicketBookingComponent {
     if (!(await this.pus.mayOrder({ ...product, cost: this.subTotal() }))) return;
     const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
     if (!held) return;
-    // Somebody else of the family was quicker.
-    if (held.length) return this.changed.emit();
+    if (held.length) {
+      // Somebody else was quicker. The family's own places are told once they are known.
+      const served = held.flatMap(({ covered }) => covered.map((one) => one.userAccountId));
+      const guests = rows.filter((row) => row.guestIndex && served.includes(row.userAccountId));
+      if (guests.length) this.tellServed(guests.map((guest) => guest.userAccountId));
+      this.setRows(this.rows().filter(({ key }) => !guests.some((guest) => guest.key === key)));
+      return this.changed.emit();
+    }
     const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
     const invoices = await this.clubInvoices.createInvoices({
       ...{ targetUserAccountId: this.currentUser().userAccountId, eventFixtureId, description },

@@ -53,6 +53,8 @@ export abstract class EventInvitees extends EventSync {
   protected readonly dates = inject(DateTimeService);
 
   private readonly wanted = this.clubs.hold<Set<number>>();
+  /** Those of them for which a screen waits. */
+  private readonly onScreen = new Set<number>();
   private readonly keepPlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
   private burst?: ReturnType<typeof setTimeout>;
   private lastBurst = 0;
@@ -78,11 +80,15 @@ export abstract class EventInvitees extends EventSync {
     return true;
   }
 
-  /** Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). */
-  getEventUserStats(eventFixtureId: number, force = false): void {
+  /**
+   * Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). What no
+   * screen shows yet is read ahead (`isAhead`), if it isn't long.
+   */
+  getEventUserStats(eventFixtureId: number, force = false, isAhead = false): void {
     // The calendar may have lost them again since they were loaded.
     const isKnown = this.eums.hasUsers(eventFixtureId) && !!this.known(eventFixtureId)?.eventUsersData;
     if (this.headless || (!force && isKnown)) return;
+    if (!isAhead) this.onScreen.add(eventFixtureId);
     this.wanted.next(new Set([...(this.wanted.value ?? []), eventFixtureId]));
     const pause = Date.now() - this.lastBurst < SCROLLING ? BURST : AT_ONCE;
     this.burst ??= setTimeout(() => {
@@ -110,14 +116,19 @@ export abstract class EventInvitees extends EventSync {
   async getEventFixturesUsers(
     eventFixtureIds: number[],
     options?: RequestOptions,
+    ahead = false,
   ): Promise<Map<number, EventUser[]>> {
     const lists = new Map<number, EventUser[]>();
     for (let from = 0; from < eventFixtureIds.length; from += eventsAtOnce) {
       const ids = eventFixtureIds.slice(from, from + eventsAtOnce);
       const asked = Date.now();
-      const fields = { eventFixtureIds: ids };
+      const fields = { eventFixtureIds: ids, ...(ahead && { ahead }) };
       const { eventUsersMap } = await this.wss.request('eventFixturesUsers', fields, options);
-      for (const id of ids) lists.set(id, this.confirmed.inUsers(id, eventUsersMap[id] ?? [], asked));
+      for (const id of ids) {
+        const users = eventUsersMap[id] ?? (ahead ? undefined : []);
+        // A list that was left out isn't an empty one.
+        if (users) lists.set(id, this.confirmed.inUsers(id, users, asked));
+      }
     }
     await this.keepUsers([...lists]);
     return lists;
@@ -378,13 +389,16 @@ export abstract class EventInvitees extends EventSync {
     this.wanted.next(undefined);
     if (!ids.length) return;
     const { club } = this.clubs.getCurrentClub();
+    const shown = new Set(ids.filter((id) => this.onScreen.delete(id)));
+    const ahead = ids.filter((id) => !shown.has(id));
     try {
-      await this.getEventFixturesUsers(ids);
+      if (shown.size) await this.getEventFixturesUsers([...shown]);
+      if (ahead.length) await this.getEventFixturesUsers(ahead, {}, true);
     } catch (error) {
       const isSlow = error instanceof RequestError && error.reason === 'late';
       if (!isSlow || club !== this.clubs.getCurrentClub().club) throw error;
       // Cards wait for them, and nobody else would ask again.
-      for (const id of ids) this.getEventUserStats(id, true);
+      for (const id of ids) this.getEventUserStats(id, true, !shown.has(id));
     }
   }
 

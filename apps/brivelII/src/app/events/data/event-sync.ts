@@ -243,7 +243,7 @@ export abstract class EventSync {
   }
 
   abstract getInviteData(eventFixtureId: number, fresh?: boolean, isOpened?: boolean): Promise<boolean>;
-  abstract getEventUserStats(eventFixtureId: number, force?: boolean): void;
+  abstract getEventUserStats(eventFixtureId: number, force?: boolean, isAhead?: boolean): void;
 
   /** The event as it is known now. */
   find(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
@@ -298,14 +298,14 @@ export abstract class EventSync {
 
   /** An answer changes no event, so what others answered meanwhile comes with no sync. */
   private refreshPeople(): void {
-    for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId, true);
+    for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId, true, true);
   }
 
   /** A coach needs them at a ground without a network, also of what was planned since the last start. */
   private learnPeople(club: string): void {
     if (club !== this.clubs.getCurrentClub().club) return;
     for (const { eventFixtureId } of [...this.coming(), ...this.justPlayed()]) {
-      this.getEventUserStats(eventFixtureId);
+      this.getEventUserStats(eventFixtureId, false, true);
     }
   }
 

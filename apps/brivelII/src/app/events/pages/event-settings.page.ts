@@ -1,12 +1,15 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { answersUntil } from '@common/events';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -30,7 +33,7 @@ const heardOf = {
 /** When people are reminded, until when they may answer, which answers managers hear of, and who sees what. */
 @Component({
   selector: 'app-event-settings',
-  imports: [ionic, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, DateTimePipe, ModalHeadComponent, TranslatePipe],
   templateUrl: './event-settings.page.html',
   styleUrl: './event-settings.page.css',
 })
@@ -57,6 +60,11 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   protected readonly isValid = computed(
     () => !this.enableDeadline() || toDeadline(this.deadline()) !== undefined,
   );
+  /** Of a series it is said of the first, which is over before all others. */
+  protected readonly until = computed(() =>
+    this.enableDeadline() && this.isValid() ? answersUntil(this.edited()) : undefined,
+  );
+  protected readonly now = inject(DateTimeService).now;
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
   protected readonly answers = computed(() => heardOf[this.isMatch() ? 'Fixture' : 'Other']);
   protected readonly selection = ['confirmSelection', 'noteOnAvailable', 'draftEvent'] as const;

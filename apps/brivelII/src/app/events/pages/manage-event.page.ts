@@ -358,7 +358,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ...when(isPicked(row) && isMatch, ['editPosition', () => selection.editPosition(row)]),
       ['editEventRole', () => this.editEventRole(row)] as Action,
       ['viewAvailability', () => this.pickers.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
-      ...when(isPicked(row), ['quickChat', () => this.sendEventMessage(row, 'quickChat')]),
+      ['quickChat', () => this.sendEventMessage(row, 'quickChat')] as Action,
       ...when(!isPicked(row) && !answerIn(event, eventUser), [
         'remindIndividual',
         () => this.sendEventMessage(row, 'reminder'),
