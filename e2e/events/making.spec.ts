@@ -50,6 +50,23 @@ test('a reload asks before a half-filled form is lost', async ({ page }) => {
   await expect(form(page).getByLabel('Title')).toHaveValue('Throw-ins');
 });
 
+test('a coach learns that nobody can answer any more before she invites people for tomorrow', async ({
+  page,
+}) => {
+  await page.goto('/app/events');
+  await fillTraining(page, 'Extra session');
+  await form(page).getByText('Date', { exact: true }).click();
+  const picker = page.locator('app-select-dates');
+  const tomorrow = DateTime.now().setZone('Europe/London').plus({ days: 1 }).toFormat('cccc d MMMM');
+  await picker.getByRole('button', { name: tomorrow, exact: true }).press('Enter');
+  await picker.getByRole('button', { name: 'Done' }).press('Enter');
+  await form(page).getByText('Event settings', { exact: true }).click();
+  const settings = page.locator('app-event-settings');
+  // The day that the form proposes counts from midnight.
+  await settings.getByText('Set a deadline', { exact: true }).click();
+  await expect(settings.getByText('Nobody can answer any more')).toBeVisible();
+});
+
 test('a reload asks before a match is at home again that somebody moved away', async ({ page, server }) => {
   await editMatch(page, server.world);
   const sides = form(page).getByRole('group', { name: 'Home or away' });

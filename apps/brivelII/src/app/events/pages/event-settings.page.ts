@@ -38,6 +38,7 @@ const heardOf = {
   styleUrl: './event-settings.page.css',
 })
 export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
+  private readonly dates = inject(DateTimeService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly language = inject(LanguageService);
   private readonly explanations = inject(MoreInfoService);
@@ -64,7 +65,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   protected readonly until = computed(() =>
     this.enableDeadline() && this.isValid() ? answersUntil(this.edited()) : undefined,
   );
-  protected readonly now = inject(DateTimeService).now;
+  protected readonly isClosed = computed(() => (this.until() ?? Infinity) < this.dates.now());
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
   protected readonly answers = computed(() => heardOf[this.isMatch() ? 'Fixture' : 'Other']);
   protected readonly selection = ['confirmSelection', 'noteOnAvailable', 'draftEvent'] as const;
