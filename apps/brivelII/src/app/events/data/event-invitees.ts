@@ -55,6 +55,8 @@ export abstract class EventInvitees extends EventSync {
   private readonly wanted = this.clubs.hold<Set<number>>();
   /** Those of them for which a screen waits. */
   private readonly onScreen = new Set<number>();
+  /** Too many are invited there to read them ahead. */
+  private readonly long = new Set<number>();
   private readonly keepPlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
   private burst?: ReturnType<typeof setTimeout>;
   private lastBurst = 0;
@@ -87,7 +89,7 @@ export abstract class EventInvitees extends EventSync {
   getEventUserStats(eventFixtureId: number, force = false, isAhead = false): void {
     // The calendar may have lost them again since they were loaded.
     const isKnown = this.eums.hasUsers(eventFixtureId) && !!this.known(eventFixtureId)?.eventUsersData;
-    if (this.headless || (!force && isKnown)) return;
+    if (this.headless || (!force && isKnown) || (isAhead && this.long.has(eventFixtureId))) return;
     if (!isAhead) this.onScreen.add(eventFixtureId);
     this.wanted.next(new Set([...(this.wanted.value ?? []), eventFixtureId]));
     const pause = Date.now() - this.lastBurst < SCROLLING ? BURST : AT_ONCE;
@@ -128,6 +130,7 @@ export abstract class EventInvitees extends EventSync {
         const users = eventUsersMap[id] ?? (ahead ? undefined : []);
         // A list that was left out isn't an empty one.
         if (users) lists.set(id, this.confirmed.inUsers(id, users, asked));
+        else this.long.add(id);
       }
     }
     await this.keepUsers([...lists]);
