@@ -172,8 +172,9 @@ export class LongList<Row> {
     return this.options.covered?.() ?? 0;
   }
 
+  /** What was drawn of a longer list is beyond the end of a filtered one. */
   private topOf(index: number): number {
-    return (this.offsets[index] ?? 0) + this.shift;
+    return (this.offsets[Math.min(index, this.list.length)] ?? 0) + this.shift;
   }
 
   private indexAt(place: number): number {
