@@ -5,7 +5,6 @@ import { AddressBookService, type ProfileResult } from '@app/contacts/data/addre
 import { PortraitService } from '@app/contacts/data/portrait.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -60,7 +59,6 @@ export class EditContactComponent extends FormScreen<void> {
   private readonly navigation = inject(NavController);
   private readonly portraits = inject(PortraitService);
   private readonly rights = inject(RightsService);
-  private readonly toasts = inject(ToastService);
   private readonly user = inject(UserAccountService);
   protected readonly stack = inject(IonNav, { optional: true });
 

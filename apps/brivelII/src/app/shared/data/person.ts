@@ -53,8 +53,12 @@ function firstFraction(seed: string): number {
   return ((mixed ^ (mixed >>> 16)) >>> 0) / 2 ** 32;
 }
 
-/** "U12" for "Under 12" as for "U12": a team's own short name, or the capitals and numbers of its name. */
-export function teamInitials({ initials: own, name }: { initials?: string; name: string }): string {
-  const signs = (own || name.replace(/\p{Ll}\p{M}*/gu, '')).match(/[\p{L}\p{N}]/gu);
-  return signs?.slice(0, 3).join('') ?? initials(name);
+/** A team's own short name, or the capitals and numbers of its name: "Under 12 Otters" is "U12O", "Alevín B" is "AB". */
+export const shortName = ({ initials: own, name }: { initials?: string; name: string }): string =>
+  own || name.replace(/\p{Ll}\p{M}*| /gu, '');
+
+/** The same with three signs at most, for a small place. */
+export function teamInitials(team: { initials?: string; name: string }): string {
+  const signs = shortName(team).match(/[\p{L}\p{N}]/gu);
+  return signs?.slice(0, 3).join('') ?? initials(team.name);
 }

@@ -8,7 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { calcSportCode, isCancelled, isLiveEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
-import { cricketScore, isCricketMatch, isPlayed } from '@common/scores';
+import { cricketScore, isCricketMatch, isPlayed, outcomeOf } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -140,7 +140,7 @@ export class GraphicFixturesService {
       const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
       const hasResult = isPlayed(event);
       const sentence = hasResult ? this.utils.calcFixtureResult(event) : '';
-      const outcome = /won/.test(sentence) ? 'win' : /lost/.test(sentence) ? 'loss' : '';
+      const outcome = { won: 'win', drawn: '', lost: 'loss' }[outcomeOf(event) ?? 'drawn'];
       return {
         ...event,
         eventUsersData: undefined,

@@ -128,4 +128,9 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   expect(offered && offered.fixtures.map(({ eventFixtureId }) => eventFixtureId)).toEqual([
     next.eventFixtureId,
   ]);
+
+  // Who has won isn't told by the words of a league.
+  const awayScore = '{"runs":117}';
+  const { fixtures: played } = await fixtures.shape([{ ...event, homeScore, awayScore }]);
+  expect(played[0]?.result).toBe('win');
 });
