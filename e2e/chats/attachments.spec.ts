@@ -9,7 +9,7 @@ const synced = { timeout: 30_000 };
 
 async function open(page: Page) {
   await page.goto('/app/chats');
-  await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click(synced);
+  await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click();
   await expect(page.getByPlaceholder('Message')).toBeVisible();
 }
 

@@ -24,14 +24,14 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
   for (const member of both.members) member.primaryUser = member.userAccountId === bo;
   await page.goto('/app/chats');
   const chat = page.locator('app-chat-row', { hasText: 'Bo Li' });
-  await chat.click(synced);
+  await chat.click();
   await page.getByRole('button', { name: 'Chat info' }).click();
   await page.getByRole('button', { name: 'Block User' }).click();
   await expect(page.getByText('Bo is blocked')).toBeVisible();
   await expect(chat).toBeHidden();
 
   await page.goto('/app/contacts');
-  await page.getByPlaceholder(/^Search \d+ members/).fill('Bo Li', synced);
+  await page.getByPlaceholder(/^Search \d+ members/).fill('Bo Li');
   await page.locator('app-contacts app-contact', { hasText: 'Bo Li' }).click();
   await page.locator('app-contact-detail').getByRole('button', { name: 'Chat' }).click();
   await page.getByRole('button', { name: 'Unblock' }).click();
@@ -45,7 +45,7 @@ test('who blocked somebody on another device finds their chat gone, also when it
   test.slow();
   await page.goto('/app/chats');
   const chat = page.locator('app-chat-row', { hasText: 'Bo Li' });
-  await chat.click(synced);
+  await chat.click();
   await expect(page.getByText('That was quick! See you on Sunday')).toBeVisible();
   const { userAccountId } = server.world.personNamed('Bo Li');
   const noor = server.world.personNamed('Noor Haddad');

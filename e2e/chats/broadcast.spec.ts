@@ -7,17 +7,17 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 const late = { timeout: 30_000 };
 
 async function chooseTeam(page: Page): Promise<void> {
-  await page.locator('app-push-notifications').getByRole('button', { name: 'Choose' }).click(late);
+  await page.locator('app-push-notifications').getByRole('button', { name: 'Choose' }).click();
   const chooser = page.locator('app-forward-message-page');
-  await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click(late);
-  await chooser.getByRole('checkbox', { name: /^Women’s 2nds/ }).click(late);
+  await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click();
+  await chooser.getByRole('checkbox', { name: /^Women’s 2nds/ }).click();
   await chooser.getByRole('button', { name: 'Done', exact: true }).click();
 }
 
 test('an administrator writes to a whole team at once', async ({ page, server }) => {
   await page.goto('/app/chats');
-  await page.getByRole('button', { name: 'New Chat' }).click(late);
-  await page.locator('ion-modal').getByText('Many people', { exact: true }).click(late);
+  await page.getByRole('button', { name: 'New Chat' }).click();
+  await page.locator('ion-modal').getByText('Many people', { exact: true }).click();
 
   const composer = page.locator('app-push-notifications');
   await chooseTeam(page);
@@ -25,7 +25,7 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   await composer.getByLabel('Name of the list').fill('Kit');
   await composer.getByRole('textbox', { name: 'Message' }).fill('Kit is here!');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
-  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await page.getByRole('button', { name: 'Send now' }).click();
   await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
   expect(server.received('sendMessageMkII')).toHaveLength(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
@@ -46,7 +46,7 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   await expect(info).toContainText('Wren Ito', late);
   await info.getByRole('button', { name: 'Close' }).click();
 
-  await page.getByRole('button', { name: 'Write to them' }).click(late);
+  await page.getByRole('button', { name: 'Write to them' }).click();
   await expect(composer.getByRole('textbox', { name: 'Message' })).toHaveValue('');
   await expect(composer.getByLabel('Name of the list')).toHaveValue('Kit');
   await expect(composer.locator('app-recipient-chips')).toContainText('Wren Ito');
@@ -56,15 +56,15 @@ test('a notification leads each reader to their own profile', async ({ page, pag
   await page.goto('/app/manage/notifications');
   const composer = page.locator('app-push-notifications');
   const kit = { name: 'kit.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') };
-  await composer.locator('input[type=file]').setInputFiles(kit, late);
-  await composer.locator('ion-segment-button', { hasText: 'Notification' }).click(late);
+  await composer.locator('input[type=file]').setInputFiles(kit);
+  await composer.locator('ion-segment-button', { hasText: 'Notification' }).click();
   await expect(composer.getByText('your attachment won’t be sent')).toBeVisible();
   await chooseTeam(page);
   await composer.locator('ion-select').click();
   await page.getByText('Recipients Profile Page').last().click();
   await composer.getByRole('textbox', { name: 'Message' }).fill('Is your address right?');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
-  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await page.getByRole('button', { name: 'Send now' }).click();
   await expect(page.getByText('The notification is on its way')).toBeVisible(late);
   expect(server.received('sendNotification')[0]?.fields['targetUrl']).toBe('contact:myProfile');
   await expect(composer.getByText('your attachment won’t be sent')).toBeHidden();
@@ -73,7 +73,7 @@ test('a notification leads each reader to their own profile', async ({ page, pag
 
   const reader = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   await reader.goto('/app/notifications');
-  await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click(late);
+  await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click();
   await expect(reader.locator('app-contact-detail')).toContainText('Maëlle', late);
 });
 
@@ -89,20 +89,20 @@ test('a notification to a child leads the parent to the page of whom they mean',
   });
   const reader = await pageOf('Noor Haddad', 'saltmarsh');
   await reader.goto('/app/notifications');
-  await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click(late);
-  await reader.locator('ion-action-sheet').getByText('Sami Haddad').click(late);
+  await reader.locator('app-notification-item', { hasText: 'Is your address right?' }).click();
+  await reader.locator('ion-action-sheet').getByText('Sami Haddad').click();
   await expect(reader.locator('app-contact-detail')).toContainText('Sami Haddad', late);
 });
 
 test('an administrator shares a folder of the club with a team', async ({ page, server }) => {
   await page.goto('/app/club/documents');
-  await page.getByRole('button', { name: 'More about' }).first().click(late);
+  await page.getByRole('button', { name: 'More about' }).first().click();
   await page.locator('app-file-menu-popover').getByText('Share with members').click();
   const composer = page.locator('app-push-notifications');
   await expect(composer.getByText('has shared the folder')).toBeVisible(late);
   await chooseTeam(page);
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
-  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await page.getByRole('button', { name: 'Send now' }).click();
   await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('/app/club/documents/');
 });
@@ -113,9 +113,9 @@ test('a treasurer writes to all who still have to pay, and is asked before the m
 }) => {
   await page.goto('/app/manage/notifications');
   const composer = page.locator('app-push-notifications');
-  await composer.getByRole('button', { name: 'Choose' }).click(late);
+  await composer.getByRole('button', { name: 'Choose' }).click();
   const chooser = page.locator('app-forward-message-page');
-  await chooser.getByRole('button', { name: 'Filter', exact: true }).click(late);
+  await chooser.getByRole('button', { name: 'Filter', exact: true }).click();
   await page.getByRole('checkbox', { name: 'Still have to pay' }).click();
   await page.getByRole('button', { name: 'Apply' }).click();
   const { userAccountId } = server.world.personNamed('Noor Haddad');
@@ -127,7 +127,7 @@ test('a treasurer writes to all who still have to pay, and is asked before the m
   await composer.getByRole('button', { name: 'Back' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
-  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await page.getByRole('button', { name: 'Send now' }).click();
   await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
   expect(server.received('sendMessageMkII')[0]?.fields['userAccountIds']).toContain(userAccountId);
 });

@@ -10,7 +10,7 @@ test('an administrator sends a message on to all whom a search finds, and to a t
   server,
 }) => {
   await page.goto('/app/chats');
-  await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click(synced);
+  await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click();
   await page.locator('app-chat-message .text').last().dispatchEvent('contextmenu');
   await page.getByText('Forward', { exact: true }).click();
   const chooser = page.locator('app-forward-message-page');

@@ -18,12 +18,12 @@ test('what a colleague writes comes to the top of the list, and is read beside i
     project.name === 'phone'
       ? page.getByRole('button', { name: 'Back' }).click()
       : page.getByRole('link', { name: 'Chats' }).click();
-  await row(page, 'Women’s 2nds').click(synced);
+  await row(page, 'Women’s 2nds').click();
   await expect(page.locator('app-chat-message', { hasText: 'I’ll cycle and regret it' })).toBeVisible(synced);
   await leaveChat();
   await expect(row(page, 'Women’s 2nds').locator('ion-badge')).toBeHidden();
 
-  await row(colleague, 'Women’s 2nds').click(synced);
+  await row(colleague, 'Women’s 2nds').click();
   await colleague.getByPlaceholder('Message').fill('Bring the spare bibs');
   await colleague.getByRole('button', { name: 'Send' }).click();
 
@@ -69,7 +69,7 @@ test('a chat that was marked as unread stays so until somebody reads it again', 
   project,
 }) => {
   await page.goto('/app/chats');
-  await row(page, 'Women’s 2nds').click(synced);
+  await row(page, 'Women’s 2nds').click();
   const message = page.locator('app-chat-message', { hasText: 'I’ll cycle and regret it' });
   await expect(message).toBeVisible(synced);
   await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
@@ -106,7 +106,7 @@ test('a server that can’t tell older messages is left in peace for a while', a
   for (let times = 0; times < 60; times++) chats.add(chat, { userAccountId, message: 'Still raining' });
   for (let times = 0; times < 20; times++) server.trouble('previousMessages', { refuse: 'Not now' });
   await page.goto('/app/chats');
-  await row(page, 'Women’s 2nds').click(synced);
+  await row(page, 'Women’s 2nds').click();
   await expect.poll(() => server.received('previousMessages').length).toBeGreaterThan(0);
   await page.waitForTimeout(3000);
   expect(server.received('previousMessages')).toHaveLength(1);

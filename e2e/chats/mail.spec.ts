@@ -4,7 +4,7 @@ test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 
 test('a coach writes a mail of the club to the guardian of a child', async ({ page, server, announced }) => {
   await page.goto('/app/contacts');
-  await page.getByPlaceholder(/^Search \d+ members/).fill('Sami Haddad', { timeout: 60_000 });
+  await page.getByPlaceholder(/^Search \d+ members/).fill('Sami Haddad');
   await page.locator('app-contacts app-contact', { hasText: 'Sami Haddad' }).click();
   await page.getByRole('button', { name: 'Message', exact: true }).click();
   await page.getByText('Email the guardian').click();

@@ -27,7 +27,7 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   await expect(page.getByText('No connection')).toBeVisible();
   await context.setOffline(false);
   server.trouble('createConversation', { refuse: 'Not now' });
-  await create.click({ timeout: 30_000 });
+  await create.click();
   await expect(page.getByText('Not now')).toBeVisible({ timeout: 30_000 });
   // What was chosen is still there.
   await create.click();
@@ -36,7 +36,7 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
   expect(server.received('createConversation').at(-1)?.fields['userAccountIds']).toEqual([userAccountId]);
 
   await page.goto('/app/chats');
-  await row('Under 12 Otters parents').click(synced);
+  await row('Under 12 Otters parents').click();
   const photo = page.locator('app-chat-message', { hasText: 'It has a friend now' }).last();
   await photo.locator('.text').dispatchEvent('contextmenu');
   await page.getByText('Forward', { exact: true }).click();
@@ -50,7 +50,7 @@ test('a new group is named, and a photo sent on to it', async ({ page, context, 
 test('a new device finds a team’s chat before it offers a second one', async ({ page, server }) => {
   const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
   await page.goto(`/app/club/team/${team?.teamId}`);
-  await page.locator('ion-segment-button', { hasText: 'Contact' }).click(synced);
+  await page.locator('ion-segment-button', { hasText: 'Contact' }).click();
   await page.getByText('Open the team chat').click();
   await expect(page.getByRole('alertdialog')).toContainText('Women’s 2nds', synced);
   await page.getByRole('alertdialog').getByRole('button', { name: 'Open', exact: true }).click();

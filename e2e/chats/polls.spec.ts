@@ -9,7 +9,7 @@ test('who manages a team hears once of polls, where they are started', async ({ 
   actions.get(userAccountId)?.delete('seenPollPrompt');
   await page.goto('/app/chats');
   const row = page.locator('app-chat-row', { hasText: 'Noor Haddad' });
-  await row.click({ timeout: 30_000 });
+  await row.click();
   const prompt = page.locator('app-polls-prompt');
   await expect(prompt).toContainText('Start a poll behind the', { timeout: 30_000 });
   await prompt.getByRole('button', { name: 'Ok, got it!' }).click();

@@ -67,7 +67,7 @@ test('what waited for a network goes out though the device was signed out elsewh
   await expect(message(page, 'See you at').getByRole('img', { name: 'Waiting to be sent' })).toBeVisible();
   server.world.signOut(await page.evaluate(() => localStorage.getItem('brivel.userHash') ?? ''));
   await page.context().setOffline(false);
-  await page.getByRole('button', { name: 'Sign in', exact: true }).click({ timeout: 60_000 });
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
 
   const { email } = server.world.personNamed('Noor Haddad');
   await page.getByLabel('Email').fill(email);

@@ -10,7 +10,7 @@ const field = (page: Page) => page.getByPlaceholder('Message');
 async function openChat(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
   await page.goto('/app/chats');
-  await row(page).click(synced);
+  await row(page).click();
   await expect(field(page)).toBeVisible();
   return page;
 }
@@ -44,7 +44,7 @@ test('what came while the phone had no network stays new on the computer', async
   const small = await phone.newPage();
   await small.goto('/app/chats');
   // The page of a chat has to be there before the network goes.
-  await small.locator('app-chat-row', { hasText: 'Bo Li' }).click(synced);
+  await small.locator('app-chat-row', { hasText: 'Bo Li' }).click();
   await expect(field(small)).toBeVisible();
   await small.getByRole('button', { name: 'Back' }).click();
   await expect(row(small).locator('ion-badge')).toBeVisible(synced);
@@ -55,7 +55,7 @@ test('what came while the phone had no network stays new on the computer', async
   await expect(row(small).locator('ion-badge')).toBeHidden();
 
   await colleague.goto('/app/chats');
-  await row(colleague).click(synced);
+  await row(colleague).click();
   await field(colleague).fill('Kick-off is an hour earlier');
   await colleague.getByRole('button', { name: 'Send' }).click();
   await expect(row(computer)).toContainText('Kick-off is an hour earlier');

@@ -81,7 +81,7 @@ test.describe('a club that has nothing', () => {
     await club.getByRole('button', { name: 'Club options' }).click();
     await page.getByRole('button', { name: 'Match Reports' }).click();
     const details = page.locator('app-edit-club-details');
-    await details.getByRole('switch', { name: 'Team news (match reports etc)' }).click({ timeout: 30_000 });
+    await details.getByRole('switch', { name: 'Team news (match reports etc)' }).click();
     await details.getByRole('button', { name: isMobile ? 'Save' : 'Done', exact: true }).click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Save', exact: true }).click();
     await expect

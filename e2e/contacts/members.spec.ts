@@ -110,7 +110,7 @@ test('who is on no team can be found: to be given one, or to be asked for help',
   await page.goto('/app/contacts');
   const search = page.getByPlaceholder(/^Search \d+ members/);
   for (const name of ['Tomasz Quill', 'Nia Okafor']) {
-    await search.fill(name, synced);
+    await search.fill(name);
     await expect(row(page, name)).toBeVisible();
   }
 });

@@ -169,7 +169,7 @@ test.describe('a coach', () => {
     const { userAccountId } = server.world.personNamed('Sami Haddad');
     await page.goto(`/app/events/${userAccountId}`);
     const maybe = page.getByRole('button', { name: 'Maybe', exact: true }).first();
-    await maybe.click({ timeout: 60_000 });
+    await maybe.click();
     await expect(page.getByRole('button', { name: 'Sami: Maybe. Change' }).first()).toBeVisible();
     const answeredFor = () => server.received('respondToEvent').at(-1)?.fields['targetUserAccountId'];
     await expect.poll(answeredFor).toBe(userAccountId);

@@ -33,7 +33,7 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await page.goto('/app/events');
   await startEvent(page);
   await page.locator('app-new-event').getByText('Match', { exact: true }).click();
-  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click(late);
+  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
   await page.getByText('Import matches', { exact: true }).click();
   if (isMobile) {
     await expect(page.getByText(/desktop|computer/i).last()).toBeVisible();
@@ -41,7 +41,7 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   }
 
   const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Choose where your matches are' }).click(late);
+  await page.getByRole('button', { name: 'Choose where your matches are' }).click();
   await page.getByRole('button', { name: 'Upload File' }).click();
   await (await chooser).setFiles({ name: 'season.csv', mimeType: 'text/csv', buffer: Buffer.from(season) });
   const question = page.getByRole('alertdialog');
@@ -76,7 +76,7 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await page.getByRole('button', { name: 'Save 4 matches' }).click();
   await question.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('Not today')).toBeVisible();
-  await page.getByRole('button', { name: 'Save 4 matches' }).click(late);
+  await page.getByRole('button', { name: 'Save 4 matches' }).click();
   await question.getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('All matches are in the calendar.')).toBeVisible(late);
   const opponents = ['Lower Tansy', 'Mill Lane', 'Quay Street'];

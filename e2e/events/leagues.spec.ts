@@ -33,7 +33,7 @@ test.describe('a match of a cricket league', () => {
       ({ platformData, homeScore }) => platformData?.platformName === 'playCricket' && !!homeScore,
     );
     await page.goto(`/app/events/open/${played?.eventFixtureId}`);
-    await page.getByRole('button', { name: 'Scorecard' }).click({ timeout: 30_000 });
+    await page.getByRole('button', { name: 'Scorecard' }).click();
     const card = page.locator('app-cricket-scorecard');
     await expect(card.getByRole('heading', { name: /Result: .* Won by/ })).toBeVisible();
     await expect(card.getByText('Fall of wickets')).toBeVisible();

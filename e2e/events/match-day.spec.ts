@@ -59,7 +59,7 @@ test('whoever checks in the whole team with the keyboard goes on from how many a
   await page.goto(`/app/events/register/${id}`);
   const register = page.locator('app-attendance-register');
   const markAll = register.getByRole('button', { name: 'Mark all' });
-  await markAll.press('Enter', { timeout: 60_000 });
+  await markAll.press('Enter');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();
   await expect(markAll).toBeDisabled();
   await expect(register.locator('ion-footer').getByRole('status')).toBeFocused();
@@ -148,7 +148,7 @@ test('a parent of the juniors is offered as a helper, and marks who comes from t
 }) => {
   const id = bringToday(server, 'Training', 0.2);
   await page.goto(`/app/events/details/${id}`);
-  await page.getByRole('button', { name: 'More options' }).last().click({ timeout: 60_000 });
+  await page.getByRole('button', { name: 'More options' }).last().click();
   await page.getByText('Assign Attendance Helper').click();
   const form = page.locator('app-assign-helper');
   const { world } = server;
@@ -167,7 +167,7 @@ test('a parent of the juniors is offered as a helper, and marks who comes from t
 
   const parent = await pageOf(name, 'saltmarsh');
   await parent.goto('/app/chats');
-  await parent.getByText('ATTENDANCE REGISTER').first().click({ timeout: 60_000 });
+  await parent.getByText('ATTENDANCE REGISTER').first().click();
   await parent.locator('app-chat-message').getByText('Open the register').click();
   const rows = parent.locator('app-attendance-register').getByRole('checkbox');
   const child = await rows

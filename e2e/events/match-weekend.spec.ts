@@ -52,7 +52,7 @@ function plan(world: World, hours: number, picked: string[] = []): number {
 
 async function edit(page: Page, id: number) {
   await page.goto(`/app/events/open/${id}`);
-  await page.getByRole('button', { name: 'More options' }).click(start);
+  await page.getByRole('button', { name: 'More options' }).click();
   await page.getByText('Edit event', { exact: true }).click();
   return page.locator('app-edit-event');
 }
@@ -66,7 +66,7 @@ test('who was ticked off at the ground without a network counts as there', async
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|Failed to load resource/);
   const id = plan(server.world, 0.4, ['Sami Haddad', 'Stefan Georgiou']);
   await page.goto(`/app/events/open/${id}`);
-  await page.getByRole('button', { name: 'Mark attendance' }).click(start);
+  await page.getByRole('button', { name: 'Mark attendance' }).click();
   const row = page.getByRole('checkbox').filter({ hasText: 'Haddad, Sami' });
   await expect(row).toBeVisible();
   await context.setOffline(true);

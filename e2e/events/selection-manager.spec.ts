@@ -22,7 +22,7 @@ async function open(page: Page, isMobile: boolean): Promise<void> {
 }
 
 async function show(page: Page, isMobile: boolean): Promise<void> {
-  if (isMobile) await page.getByText('Selection Manager Mobile', { exact: true }).click(late);
+  if (isMobile) await page.getByText('Selection Manager Mobile', { exact: true }).click();
   const filter = page.locator('app-match-filter');
   for (const team of [/ Men’s 1sts$/, / Men’s 2nds$/]) {
     const box = filter.getByRole('checkbox', { name: team });
@@ -43,13 +43,13 @@ test('a player moves up into another team, and is told once it is saved', async 
   const [from, to] = [column(page, 'Men’s 2nds'), column(page, 'Men’s 1sts')];
   if (isMobile) {
     // The match covers most of a phone, and the way back leads from there to the teams.
-    await to.getByRole('button').first().click(late);
+    await to.getByRole('button').first().click();
     await expect(page.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
     await page.goBack();
   }
   const player = from.getByRole('button', { name: 'Benedict Diallo' }).first();
-  await player.click(late);
-  await page.getByRole('button', { name: 'Change selections', exact: true }).click(late);
+  await player.click();
+  await page.getByRole('button', { name: 'Change selections', exact: true }).click();
   await to.getByRole('button', { name: /^Select for Men’s 1sts/ }).click();
   await page.getByRole('button', { name: 'Confirm changes', exact: true }).click();
   await expect(to.getByText('Not saved', { exact: true })).toBeInViewport();
@@ -69,7 +69,7 @@ test('a player moves up into another team, and is told once it is saved', async 
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
   await expect(page.getByRole('img', { name: 'Not saved' })).toBeVisible(late);
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
-  await page.getByRole('button', { name: 'Carry on picking', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Carry on picking', exact: true }).click();
   await expect(to.getByText('Not saved', { exact: true })).toBeHidden();
   const id = server.world.personNamed('Benedict Diallo').userAccountId;
   expect(server.received('selectForEvent').at(-1)?.fields).toMatchObject({ targetUserAccountId: id });
@@ -80,7 +80,7 @@ test('who couldn’t be loaded comes on another try', async ({ page, server, isM
   await page.goto('/app/manage/selectionManager');
   await show(page, isMobile);
   const team = column(page, 'Men’s 2nds');
-  await team.getByRole('button', { name: 'Try again' }).click(late);
+  await team.getByRole('button', { name: 'Try again' }).click();
   await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeVisible();
 });
 

@@ -8,11 +8,11 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
   server,
 }) => {
   await page.goto('/app/manage');
-  await page.getByText('Club roles & officers', { exact: true }).click({ timeout: 30_000 });
-  await page.getByRole('button', { name: 'Add Club Roles/Officers' }).click({ timeout: 30_000 });
+  await page.getByText('Club roles & officers', { exact: true }).click();
+  await page.getByRole('button', { name: 'Add Club Roles/Officers' }).click();
   const picker = page.locator('app-select-contact-modal');
   await picker.getByRole('searchbox').fill('Wren Ito');
-  await picker.getByText('Wren Ito', { exact: true }).click({ timeout: 30_000 });
+  await picker.getByText('Wren Ito', { exact: true }).click();
   const editor = page.locator('app-edit-club-roles');
   await editor.getByRole('radio', { name: /^Treasurer/ }).click();
   await expect(editor.getByLabel('Club role/title')).toHaveValue('Treasurer');

@@ -10,8 +10,8 @@ test('an administrator makes a team in a section, puts it in its place, and dele
 }) => {
   const structure = page.getByText('Club structure', { exact: true }).filter({ visible: true }).first();
   await page.goto('/app/manage');
-  await structure.click(late);
-  await page.getByRole('button', { name: 'Add a team or group under Juniors', exact: true }).click(late);
+  await structure.click();
+  await page.getByRole('button', { name: 'Add a team or group under Juniors', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).fill('Under 16’s Girls');
   await expect(page.getByLabel('Email name')).toHaveValue('under16sgirls');
   await expect(page.getByRole('switch', { name: 'Team', exact: true })).toBeChecked();
@@ -20,7 +20,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await expect(page).toHaveURL(/editTeams$/, late);
   await page.goBack();
   await expect(page).toHaveURL(/manage$/);
-  await structure.click(late);
+  await structure.click();
 
   const tree = page.locator('app-edit-teams').last();
   const team = tree.locator('.line', { hasText: 'Under 16’s Girls' });
@@ -42,7 +42,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await expect(grip).toBeFocused();
 
   await team.getByText('Under 16’s Girls').click();
-  await page.getByRole('button', { name: 'Delete team/group' }).click(late);
+  await page.getByRole('button', { name: 'Delete team/group' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(team).toHaveCount(0, late);
 });
@@ -50,7 +50,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
 test('who plans the first training of a club makes its first team on the way', async ({ pageOf, server }) => {
   const page = await pageOf('Gwenllian Prys-Abercrombie', 'hollowood');
   await page.goto('/app/events');
-  await page.getByRole('button', { name: 'Add event' }).first().click(late);
+  await page.getByRole('button', { name: 'Add event' }).first().click();
   await page.getByText('Training', { exact: true }).last().click();
   await page.getByRole('button', { name: 'Add a team', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).fill('First Harriers');

@@ -11,8 +11,8 @@ test('an administrator changes the club’s details, and a refusal keeps them on
   isMobile,
 }) => {
   await page.goto('/app/manage');
-  await page.getByText('Club details', { exact: true }).click(late);
-  await page.getByRole('switch', { name: 'Photo consent', exact: true }).click(late);
+  await page.getByText('Club details', { exact: true }).click();
+  await page.getByRole('switch', { name: 'Photo consent', exact: true }).click();
   // The other tools stay in sight where there is room for them.
   const others = page.locator('app-manage-panes').getByText('Club structure', { exact: true });
   await expect(others).toHaveCount(isMobile ? 0 : 1);
@@ -38,13 +38,13 @@ test('who keeps the money is told when it can’t be read, and not that there is
   server.trouble('clubOverview', { refuse: 'Not today' });
   await page.goto('/app/manage');
   const overview = page.locator('app-club-overview');
-  await overview.getByRole('button', { name: 'Try again' }).click(late);
+  await overview.getByRole('button', { name: 'Try again' }).click();
   await expect(overview.getByText('90 days')).toBeVisible(late);
 });
 
 test('members see the advert that their club runs', async ({ page, colleague }) => {
   await page.goto('/app/manage/adverts');
-  await page.getByRole('button', { name: 'Create New' }).click(late);
+  await page.getByRole('button', { name: 'Create New' }).click();
   await page.getByLabel('Caption').fill('New shirts are here');
   await page.getByLabel('Link').fill('www.kitroom.example/saltmarsh');
   const next = page.getByRole('button', { name: 'Next', exact: true });
@@ -61,8 +61,8 @@ test('members see the advert that their club runs', async ({ page, colleague }) 
 
 test('an administrator sees who didn’t get an email, and why', async ({ page, isMobile }) => {
   await page.goto('/app/manage/emailReports');
-  await page.getByRole('button', { name: 'This week’s matches' }).first().click(late);
-  await page.getByRole('button', { name: /Not Sent$/ }).click(late);
+  await page.getByRole('button', { name: 'This week’s matches' }).first().click();
+  await page.getByRole('button', { name: /Not Sent$/ }).click();
   await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
   if (!isMobile) return;
   // On a phone it covers the list, to which the way back leads.

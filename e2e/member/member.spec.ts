@@ -14,7 +14,7 @@ const part = (page: Page, name: string) => detail(page).locator('ion-segment-but
 
 async function find(page: Page, name: string): Promise<void> {
   await page.goto('/app/contacts');
-  await page.getByPlaceholder(/^Search \d+ members/).fill(name, synced);
+  await page.getByPlaceholder(/^Search \d+ members/).fill(name);
   await list(page, name).click();
   await expect(detail(page).getByRole('heading', { name })).toBeVisible();
 }

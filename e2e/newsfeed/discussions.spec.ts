@@ -6,7 +6,7 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 const open = async (page: Page) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-  await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+  await post.getByRole('button', { name: '3 comments' }).click();
   return page.locator('app-feed-post-detail');
 };
 
@@ -28,7 +28,7 @@ test('two members talk about a post between themselves', async ({ page, colleagu
   await expect(detail.getByText('Only you and Wren Ito can read this')).toBeVisible();
 
   await colleague.goto('/app/notifications');
-  await colleague.getByText('Noor Haddad wrote to you privately about a post').click({ timeout: 30_000 });
+  await colleague.getByText('Noor Haddad wrote to you privately about a post').click();
   const theirs = colleague.locator('app-feed-post-detail');
   await expect(theirs.getByText('a surprise')).toBeVisible();
   await theirs.locator('.discussion').getByRole('button', { name: 'Reply' }).click();

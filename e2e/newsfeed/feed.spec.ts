@@ -184,13 +184,13 @@ test('who wants to comment on a post can write at once, and goes on after the pa
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   const comment = post.getByRole('button', { name: 'Comment', exact: true });
-  await comment.click({ timeout: 60_000 });
+  await comment.click();
   const detail = page.locator('app-feed-post-detail');
   const box = detail.getByPlaceholder('Write a comment');
   await expect(box).toBeFocused();
   await box.fill('I bring the tea');
   await page.reload();
-  await comment.click({ timeout: 60_000 });
+  await comment.click();
   await expect(box).toHaveValue('I bring the tea');
   // What is meant for one of them must not come back as a comment for everybody.
   await box.fill('@Bo only between us');
@@ -204,7 +204,7 @@ test('who wants to comment on a post can write at once, and goes on after the pa
 test('a member answers a comment under a post, and complains about another', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-  await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+  await post.getByRole('button', { name: '3 comments' }).click();
   const detail = page.locator('app-feed-post-detail');
   const comment = (text: string) => detail.locator('.comment', { hasText: text });
   await comment('I promised to think').getByRole('button', { name: 'Reply' }).click();
@@ -236,7 +236,7 @@ test('a comment on one of several pictures is seen there, and counted on the car
   Object.assign(several, { posted: Date.now(), comments: [] });
   await page.goto('/app/dashboard');
   const card = page.locator('app-newsfeed-card-new', { hasText: several.postItems[0]!.caption.slice(0, 20) });
-  await card.getByRole('button', { name: 'Comment', exact: true }).click({ timeout: 60_000 });
+  await card.getByRole('button', { name: 'Comment', exact: true }).click();
   const detail = page.locator('app-feed-post-detail');
   await detail.locator('.chip', { hasText: 'Comment' }).first().click();
   await detail.getByPlaceholder('Write a comment').fill('Great catch');
@@ -249,7 +249,7 @@ test('a comment on one of several pictures is seen there, and counted on the car
 test('a comment that is refused while its writer goes on comes back', async ({ page, server }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-  await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+  await post.getByRole('button', { name: '3 comments' }).click();
   const detail = page.locator('app-feed-post-detail');
   const box = detail.getByPlaceholder('Write a comment');
   server.trouble('postComment', { delay: 1500, refuse: 'Not today' });
@@ -269,7 +269,7 @@ test('an answer is not lost with the comment that somebody deletes meanwhile', a
   const open = async (reader: Page) => {
     await reader.goto('/app/dashboard');
     const post = reader.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
-    await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+    await post.getByRole('button', { name: '3 comments' }).click();
     return reader.locator('app-feed-post-detail');
   };
   const mine = await open(page);
@@ -292,7 +292,7 @@ test('a post with a picture reaches the others, and a draft waits for its writer
 }) => {
   await page.goto('/app/dashboard');
   const start = page.getByRole('button', { name: 'New post' });
-  await start.click({ timeout: 60_000 });
+  await start.click();
   const composer = page.locator('app-new-post');
   await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeDisabled();
   await composer.getByPlaceholder('What is new').fill('Bring a mug');
@@ -345,7 +345,7 @@ test('what is begun about a match and for the whole club stay apart, and each wa
   await page.goto('/app/dashboard');
   const composer = page.locator('app-new-post');
   const start = page.getByRole('button', { name: 'New post' });
-  await start.click({ timeout: 60_000 });
+  await start.click();
   await composer.locator('input[type=file]').setInputFiles(photo);
   await expect(composer.getByText('mug.png')).toBeVisible();
   await composer.getByRole('button', { name: 'Close' }).click();
@@ -389,7 +389,7 @@ test('a post written without a network goes out though the app is closed', async
 }) => {
   announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource|imported module|worker/);
   await page.goto('/app/dashboard');
-  await page.getByRole('button', { name: 'New post' }).click({ timeout: 60_000 });
+  await page.getByRole('button', { name: 'New post' }).click();
   const composer = page.locator('app-new-post');
   await composer.getByPlaceholder('What is new').fill('Bring a mug');
   await page.waitForLoadState('networkidle');

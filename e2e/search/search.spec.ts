@@ -50,7 +50,7 @@ test('finds what somebody wrote, and opens the chat there', async ({ page }) => 
   await search(page, 'keys tea');
   const found = page.locator('app-search-results').getByText('The spare keys are in the tea tin');
   // The chats of a new device come last.
-  await found.click({ timeout: 40_000 });
+  await found.click();
   await expect(page.locator('app-chat').getByText('The spare keys are in the tea tin')).toBeInViewport();
 });
 

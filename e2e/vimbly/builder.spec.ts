@@ -166,7 +166,7 @@ test('paints a photo out once it could be read, and asks before the paint is los
   await page.locator('app-media-library img').first().click();
   await page.getByRole('button', { name: 'Continue' }).click();
   await builder.getByRole('button', { name: 'Remove background' }).click();
-  await page.getByRole('button', { name: 'Continue' }).click({ timeout: 30_000 });
+  await page.getByRole('button', { name: 'Continue' }).click();
   const breaks = '**/originals/*';
   await page.route(breaks, (route) => route.abort());
   await builder.getByRole('button', { name: 'Paint over' }).click();

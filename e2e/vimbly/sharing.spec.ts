@@ -46,7 +46,7 @@ test('shares a picture of the result from the match’s page', async ({ page, se
   const builder = page.locator('app-vimbly-builder');
   await builder.locator('ion-segment-button', { hasText: 'Picture' }).click();
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 30_000 });
+  await page.getByRole('button', { name: 'Have a look' }).click();
 
   const preview = page.locator('app-vimbly-preview');
   await expect(preview.getByText(`vs ${match.opponent}`)).toBeVisible();
@@ -237,7 +237,7 @@ test('makes a video of the weekend’s matches', async ({ page, server }) => {
   await builder.getByRole('button', { name: 'Done' }).first().click();
   await expect(poster).toContainText(/derby weekend/i);
   await builder.getByRole('button', { name: 'Generate' }).click();
-  await page.getByRole('button', { name: 'Have a look' }).click({ timeout: 90_000 });
+  await page.getByRole('button', { name: 'Have a look' }).click();
   const video = page.locator('app-vimbly-preview video');
   await expect.poll(() => video.evaluate((film: HTMLVideoElement) => film.duration)).toBeGreaterThan(4);
 });
@@ -264,7 +264,7 @@ test('fills in one of the first templates, which remembers how it was told', asy
   await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
   await expect.poll(() => server.received('vimblyGenerate')).toHaveLength(1);
   // It would lie over the match when that opens again.
-  await page.getByRole('button', { name: 'Later', exact: true }).click({ timeout: 60_000 });
+  await page.getByRole('button', { name: 'Later', exact: true }).click();
 
   await open();
   await expect(design.getByLabel('Opposition')).toHaveValue('The Rovers');

@@ -21,7 +21,7 @@ test('two webmasters change the menu at once, and the site shows both once it is
   const rename = async (one: typeof page, before: string, name: string) => {
     await one.getByRole('button', { name: `Edit ${before}`, exact: true }).click();
     const editor = one.locator('app-edit-menu-item');
-    await editor.getByLabel('Menu Name').fill(name, late);
+    await editor.getByLabel('Menu Name').fill(name);
     await editor.getByRole('button', { name: 'Save changes', exact: true }).click();
     await expect(editor).toHaveCount(0);
   };
@@ -32,7 +32,7 @@ test('two webmasters change the menu at once, and the site shows both once it is
   await expect.poll(() => menuOf(server)).toMatch(/Stories.*Find us/);
 
   await page.getByRole('button', { name: /^Publish/ }).click();
-  await page.getByText('Publish all edited', { exact: true }).click(late);
+  await page.getByText('Publish all edited', { exact: true }).click();
   const tasks = page.locator('app-publish-task-modal');
   await expect(tasks.getByText('Menu, header, footer and sponsors')).toBeVisible(late);
   await expect(tasks).toHaveCount(0, { timeout: 90_000 });
@@ -52,7 +52,7 @@ test('a contact page whose venues could not be loaded says so, and names them af
   await expect(page.getByText('Something that the page shows could not be read.')).toBeVisible(late);
   await page.getByRole('button', { name: 'Edit page', exact: true }).click();
   const form = page.locator('app-create-page');
-  await form.getByRole('button', { name: 'Try again', exact: true }).click(late);
+  await form.getByRole('button', { name: 'Try again', exact: true }).click();
   await expect(form.getByText('Saltmarsh Ground')).toBeVisible(late);
 });
 
@@ -61,9 +61,9 @@ test('the page for missing addresses gets other words, and stays where visitors 
   server,
 }) => {
   await page.goto('/app/website/pages/preview?page=%2F404');
-  await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Edit page', exact: true }).click();
   const form = page.locator('app-create-page');
-  await form.getByRole('textbox', { name: 'Page title' }).fill('Lost ball', late);
+  await form.getByRole('textbox', { name: 'Page title' }).fill('Lost ball');
   // Its address would follow its name.
   await expect(form.getByRole('textbox', { name: 'Page name' })).toHaveCount(0);
   await form.getByRole('button', { name: 'Done', exact: true }).click();
@@ -78,7 +78,7 @@ test('a webmaster turns between header and footer, loses nothing, and sees the o
 }) => {
   await page.goto('/app/website/headerFooter');
   const name = page.getByRole('textbox', { name: 'Name of the site' });
-  await name.fill('Saltmarsh United', late);
+  await name.fill('Saltmarsh United');
   const site = page.frameLocator('app-site-preview iframe');
   const turnTo = (part: string) => page.locator('ion-segment-button', { hasText: part }).click();
   await turnTo('Footer');
@@ -91,7 +91,7 @@ test('a webmaster turns between header and footer, loses nothing, and sees the o
 test('a key that is held moves only the entry of the menu on which it was pressed', async ({ page }) => {
   await page.goto('/app/website/pages');
   const grip = page.getByRole('button', { name: /^Move Contact/ });
-  await grip.focus(late);
+  await grip.focus();
   for (let press = 0; press < 8; press++) await page.keyboard.press('ArrowUp', { delay: 25 });
   await expect(grip).toBeFocused();
   const names = await page
@@ -109,7 +109,7 @@ test('of hundreds of reports the latest are there at once, and each is found', a
     pages.set(own.sitesPageId, { ...report, ...own, editedTimestamp: at });
   }
   await page.goto('/app/website/pages');
-  await page.getByText('Pages', { exact: true }).last().click(late);
+  await page.getByText('Pages', { exact: true }).last().click();
   const rows = page.locator('app-page-finder ion-item-sliding');
   await expect(rows).toHaveCount(50, late);
   await rows.last().scrollIntoViewIfNeeded();
@@ -128,16 +128,16 @@ const menuOf = (server: Parameters<typeof siteOf>[0]) => siteOf(server).files.ge
 
 test('a new calendar also shows the matches of a team that the club has later', async ({ page, server }) => {
   await page.goto('/app/website/pages');
-  await page.getByRole('button', { name: 'New page', exact: true }).click(late);
+  await page.getByRole('button', { name: 'New page', exact: true }).click();
   const form = page.locator('app-create-page');
   await form.getByLabel('Page name', { exact: true }).fill('All games');
   await form.getByRole('button', { name: 'Choose a template', exact: true }).click();
-  await page.getByRole('radio', { name: /^Calendar/ }).click(late);
+  await page.getByRole('radio', { name: /^Calendar/ }).click();
   const confirm = page.getByRole('button', { name: 'Confirm template', exact: true });
   await confirm.click();
   await expect(page.getByText('the calendar shows all of them')).toBeVisible();
   await confirm.click();
-  await form.getByRole('button', { name: 'Done', exact: true }).click(late);
+  await form.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(form).toHaveCount(0, late);
 
   const { teamId } = server.world.addTeam({

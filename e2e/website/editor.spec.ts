@@ -12,7 +12,7 @@ const late = { timeout: 30_000 };
 
 async function openAbout(page: Page) {
   await page.goto('/app/website/pages/preview?page=about');
-  await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Edit content', exact: true }).click();
   return page.locator('app-diy-layout-one');
 }
 
@@ -21,16 +21,14 @@ const textOf = (world: World) => siteOf(world).files.get('about_template_1.json'
 
 test('a webmaster writes on the page itself, and lets go of it when done', async ({ page, server }) => {
   const editor = await openAbout(page);
-  await editor
-    .getByRole('textbox', { name: 'Heading', exact: true })
-    .fill('It began <b>with</b> a buoy', late);
+  await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began <b>with</b> a buoy');
   const text = editor.getByRole('textbox', { name: 'Text', exact: true }).last();
   await text.click();
   await text.press('ControlOrMeta+a');
   await editor.getByRole('button', { name: 'Bold', exact: true }).click();
 
   await editor.getByRole('button', { name: 'Add content', exact: true }).click();
-  await page.locator('app-block-kinds').getByRole('button', { name: 'Table', exact: true }).click(late);
+  await page.locator('app-block-kinds').getByRole('button', { name: 'Table', exact: true }).click();
   await expect(editor.getByRole('textbox', { name: 'Row 1, column 1', exact: true })).toBeFocused();
   await page.keyboard.type('Who');
   await editor.getByRole('textbox', { name: 'Row 2, column 2', exact: true }).fill('Tuesday');
@@ -70,7 +68,7 @@ test('with the keyboard alone words get a link, and a part goes where it belongs
   test.skip(isMobile, 'A phone has no arrow keys');
   const editor = await openAbout(page);
   const text = editor.getByRole('textbox', { name: 'Text', exact: true }).first();
-  await text.fill('By the sea', late);
+  await text.fill('By the sea');
   await text.press('ControlOrMeta+a');
   const linked = editor.getByRole('button', { name: 'Link', exact: true });
   // Whoever turns back finds the same words selected.
@@ -103,7 +101,7 @@ test('who leaves the editor with the phone’s own way back takes along what the
   server,
 }) => {
   const editor = await openAbout(page);
-  await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy', late);
+  await editor.getByRole('textbox', { name: 'Heading', exact: true }).fill('It began with a buoy');
   // Without a title it would be a blank in the lists of pages.
   await editor.getByRole('textbox', { name: 'Page title', exact: true }).fill('');
   await page
@@ -118,7 +116,7 @@ test('who leaves the editor with the phone’s own way back takes along what the
 
 test('links lead on in the preview of a page that is being written', async ({ page }) => {
   const editor = await openAbout(page);
-  await editor.getByRole('button', { name: 'Preview', exact: true }).click(late);
+  await editor.getByRole('button', { name: 'Preview', exact: true }).click();
   const preview = editor.frameLocator('app-site-preview iframe');
   await expect(preview.getByRole('heading', { level: 1 })).toContainText('About', late);
   await preview.locator('footer a[href$="contact"], .footer a[href$="contact"]').first().click();
@@ -132,8 +130,8 @@ test('links lead on in the preview of a page that is being written', async ({ pa
   await page.goto('/app/website/pages/preview?page=news');
   const form = page.locator('#create-page');
   for (let time = 0; time < 2; time++) {
-    await page.getByRole('button', { name: 'New article', exact: true }).click(late);
-    await form.getByRole('button', { name: 'Close', exact: true }).click(late);
+    await page.getByRole('button', { name: 'New article', exact: true }).click();
+    await form.getByRole('button', { name: 'Close', exact: true }).click();
     await expect(form).toHaveCount(0);
   }
   await expect(editor).toHaveCount(0);
@@ -159,7 +157,7 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   test.slow();
   const other = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
   const mine = await openAbout(page);
-  await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story', late);
+  await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story');
 
   const theirs = await openAbout(other);
   await expect(theirs.getByRole('heading', { name: 'Gwenllian is writing this page' })).toBeVisible(late);
@@ -171,7 +169,7 @@ test('a page stays with who writes it, also after a save that was refused', asyn
   await expect(mine.getByText(/Saved \d/)).toBeVisible(late);
   server.trouble('saveSitesPage', { refuse: 'Not today' });
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
-  await page.getByRole('button', { name: 'Cancel', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
   expect(textOf(server.world)).toContain('lockUserId');
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(mine).toHaveCount(0, late);
@@ -187,7 +185,7 @@ test('who waits for a page writes it as soon as its writer is done, with what st
 }) => {
   test.slow();
   const mine = await openAbout(page);
-  await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story', late);
+  await mine.getByRole('textbox', { name: 'Page title', exact: true }).fill('Our long story');
   const theirs = await openAbout(await pageOf('Maëlle Kowalczyk', 'saltmarsh'));
   await expect(theirs.getByRole('heading', { name: 'Gwenllian is writing this page' })).toBeVisible(late);
   await mine.getByRole('button', { name: 'Done', exact: true }).click();
@@ -240,7 +238,7 @@ test('who opens a page on a second device goes on there, and loses nothing on th
   const [one, other] = [await openAbout(page), await openAbout(laptop)];
   const headingOf = (editor: typeof one) => editor.getByRole('textbox', { name: 'Heading', exact: true });
   await headingOf(one).waitFor(late);
-  await headingOf(other).fill('On the laptop', late);
+  await headingOf(other).fill('On the laptop');
   await expect.poll(() => textOf(server.world), late).toContain('On the laptop');
 
   await headingOf(one).fill('On the phone');
@@ -249,7 +247,7 @@ test('who opens a page on a second device goes on there, and loses nothing on th
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(one).toHaveCount(0, late);
   await openAbout(page);
-  await page.getByRole('button', { name: 'Mine', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Mine', exact: true }).click();
   await expect(headingOf(one)).toHaveText('On the phone');
 });
 
@@ -281,7 +279,7 @@ test('a page that somebody deletes while it is written comes back only when its 
   await (await openAbout(page)).getByRole('textbox', { name: 'Heading', exact: true }).waitFor(late);
   await remove();
   await heading.fill('It ended with a buoy');
-  await page.getByRole('button', { name: 'Leave it deleted', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Leave it deleted', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
   expect(about().deleted).toBeGreaterThan(0);
 });
@@ -340,12 +338,12 @@ test('who leaves a page that could not be saved keeps nobody from it', async ({
   const isHeld = () => textOf(server.world).includes('lockUserId');
   const leave = async (editor: Awaited<ReturnType<typeof openAbout>>) => {
     await editor.getByRole('button', { name: 'Done', exact: true }).click();
-    await page.getByRole('button', { name: 'Leave', exact: true }).click(late);
+    await page.getByRole('button', { name: 'Leave', exact: true }).click();
     await expect(editor).toHaveCount(0, late);
   };
   const editor = await openAbout(page);
   const heading = editor.getByRole('textbox', { name: 'Heading', exact: true });
-  await heading.fill('Written in the rain', late);
+  await heading.fill('Written in the rain');
   server.trouble('saveSitesPage', { refuse: 'Not today' });
   await leave(editor);
   await expect.poll(isHeld, late).toBe(false);
@@ -370,7 +368,7 @@ test('a preview whose pages could not be loaded says so, and comes at another tr
 }) => {
   server.trouble('findSitesPages', { refuse: 'Not now' });
   await page.goto('/app/website/pages/preview?page=about');
-  await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click(late);
+  await page.getByRole('alert').getByRole('button', { name: 'Try again' }).click();
   await expect(page.getByRole('button', { name: 'Edit content', exact: true })).toBeVisible(late);
 });
 
@@ -397,17 +395,17 @@ test.describe('who manages a team', () => {
 
     const editor = page.locator('app-diy-layout-one');
     const open = async () => {
-      await page.getByText('Write match report', { exact: true }).click(late);
+      await page.getByText('Write match report', { exact: true }).click();
     };
     const noor = await pageOf('Noor Haddad', 'saltmarsh');
     await noor.goto(`/app/events/open/${id}`);
     await noor.locator('app-event-report').waitFor({ state: 'attached', ...late });
     const shown = noor.locator('app-event-report').getByRole('button');
     await page.goto(`/app/events/open/${id}`);
-    await page.getByRole('button', { name: 'Manager tools' }).click(late);
+    await page.getByRole('button', { name: 'Manager tools' }).click();
     await open();
-    await page.getByRole('button', { name: 'Write report', exact: true }).click(late);
-    await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    await page.getByRole('button', { name: 'Write report', exact: true }).click();
+    await editor.getByRole('textbox', { name: 'Text', exact: true }).click();
     await page.keyboard.type('Wren took off her gloves.');
     await editor.getByRole('button', { name: 'Done', exact: true }).click();
     await expect(
@@ -420,7 +418,7 @@ test.describe('who manages a team', () => {
     await expect(shown).toHaveCount(1, late);
 
     await open();
-    await editor.getByRole('button', { name: 'Live', exact: true }).click(late);
+    await editor.getByRole('button', { name: 'Live', exact: true }).click();
     await page.getByRole('button', { name: 'Revert to draft', exact: true }).click();
     await expect(editor.getByRole('button', { name: 'Draft', exact: true })).toBeVisible(late);
     await expect.poll(() => report()?.data.isDraft).toBe(true);
@@ -443,10 +441,10 @@ test.describe('who manages a team', () => {
           eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
       )!;
     await page.goto(`/app/events/open/${id}`);
-    await page.getByRole('button', { name: 'Manager tools' }).click(late);
-    await page.getByText('Write match report', { exact: true }).click(late);
-    await page.getByRole('button', { name: 'Assign', exact: true }).click(late);
-    await page.getByRole('searchbox').last().fill('Noor', late);
+    await page.getByRole('button', { name: 'Manager tools' }).click();
+    await page.getByText('Write match report', { exact: true }).click();
+    await page.getByRole('button', { name: 'Assign', exact: true }).click();
+    await page.getByRole('searchbox').last().fill('Noor');
     await page.getByText('Noor Haddad').last().click();
     await page.getByRole('button', { name: /send/i }).last().click();
     await expect.poll(() => server.received('sendMessageMkII').length).toBeGreaterThan(0);
@@ -456,10 +454,10 @@ test.describe('who manages a team', () => {
     await noor
       .getByText(/Kowalczyk/)
       .first()
-      .click(late);
-    await noor.locator('a', { hasText: /open/i }).last().click(late);
+      .click();
+    await noor.locator('a', { hasText: /open/i }).last().click();
     const editor = noor.locator('app-diy-layout-one');
-    await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    await editor.getByRole('textbox', { name: 'Text', exact: true }).click();
     // Only a webmaster may write what the site's assistant answers, or show the report to everybody.
     await expect(editor.getByRole('button', { name: 'Table', exact: true })).toBeVisible();
     await expect(editor.getByRole('button', { name: 'Questions', exact: true })).toHaveCount(0);
@@ -484,7 +482,7 @@ test('who reads an article can write to its author only while they are in the cl
   const write = reader.getByRole('button', { name: 'Message the author' });
   const read = async () => {
     await page.goto('/app/club');
-    await page.getByText(title).last().click(late);
+    await page.getByText(title).last().click();
     await expect(reader.getByRole('heading', { name: title })).toBeVisible(late);
   };
   await read();

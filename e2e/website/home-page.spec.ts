@@ -10,10 +10,10 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
 }) => {
   test.slow();
   await page.goto('/app/website/pages/preview?page=%2F');
-  await page.getByRole('button', { name: 'Edit page' }).click(late);
+  await page.getByRole('button', { name: 'Edit page' }).click();
   const editor = page.locator('app-website-home-editor');
 
-  await editor.getByRole('button', { name: /^Fixtures and results/ }).click(late);
+  await editor.getByRole('button', { name: /^Fixtures and results/ }).click();
   await editor.getByRole('button', { name: 'Edit sections' }).click();
   const sections = page.locator('app-home-sections');
   await sections.getByRole('switch', { name: 'Juniors' }).click();
@@ -40,8 +40,8 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
   await expect(editor).toHaveCount(0);
 
   await page.goto('/app/website');
-  await page.getByRole('button', { name: /^Publish/ }).click(late);
-  await page.getByText('Publish all edited', { exact: true }).click(late);
+  await page.getByRole('button', { name: /^Publish/ }).click();
+  await page.getByText('Publish all edited', { exact: true }).click();
   await expect(page.locator('app-publish-task-modal')).toBeVisible(late);
   await expect(page.locator('app-publish-task-modal')).toHaveCount(0, { timeout: 90_000 });
 
@@ -55,9 +55,9 @@ test('a webmaster arranges the home page, and visitors see it once it is publish
 
 test('the order of the sections on the home page stays when other teams are chosen', async ({ page }) => {
   await page.goto('/app/website/pages/preview?page=%2F');
-  await page.getByRole('button', { name: 'Edit page' }).click(late);
+  await page.getByRole('button', { name: 'Edit page' }).click();
   const editor = page.locator('app-website-home-editor');
-  await editor.getByRole('button', { name: 'Fixtures and results Seniors, Juniors' }).click(late);
+  await editor.getByRole('button', { name: 'Fixtures and results Seniors, Juniors' }).click();
   await editor.getByRole('button', { name: /^Move Juniors/ }).press('ArrowUp');
   const moved = editor.getByRole('button', { name: 'Fixtures and results Juniors, Seniors' });
   await expect(moved).toBeVisible();

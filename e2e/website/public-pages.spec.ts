@@ -24,7 +24,7 @@ test('a visitor finds the squad of a team, without the player who doesn’t want
   says(server.world, 'Noor Haddad', { photoPermission: false, publicationConsent: undefined });
   says(server.world, 'Wren Ito', { publicationConsent: false });
   await page.goto(`/sites/saltmarsh/teams/team/${teamId}`, late);
-  await page.locator('.team-nav').getByRole('link', { name: 'Squad' }).first().click(late);
+  await page.locator('.team-nav').getByRole('link', { name: 'Squad' }).first().click();
   const squad = page.locator('.emailWrap');
   await expect(squad.filter({ hasText: 'Noor Haddad' })).toBeVisible(late);
   await expect(squad.filter({ hasText: 'Noor Haddad' }).locator('img')).toHaveCount(0);
@@ -164,12 +164,12 @@ test.describe('a manager', () => {
     const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
     for (const actions of marksOf(world).actions.values()) actions.set(seen.name, seen);
     await page.goto(`/app/events/open/${match.eventFixtureId}`);
-    await page.getByRole('button', { name: 'More options' }).click(late);
+    await page.getByRole('button', { name: 'More options' }).click();
     await page.getByText('Edit event', { exact: true }).click();
     const form = page.locator('app-edit-event');
     const shop = 'https://pies.example';
     const typed = `<%= 6 * 7 %> pies, <script>alert(1)</script> & tea: ${shop}`;
-    await form.getByLabel('Notes').fill(typed, late);
+    await form.getByLabel('Notes').fill(typed);
     await form.getByRole('button', { name: 'Done', exact: true }).click();
     await form.getByRole('button', { name: 'Save and send' }).click();
     await expect(form).toBeHidden(late);

@@ -17,8 +17,8 @@ const pageAt = (world: World, url: string) => {
 
 async function publish(page: Page) {
   await page.goto('/app/website/pages');
-  await page.getByRole('button', { name: /^Publish/ }).click(late);
-  await page.getByText('Publish all edited', { exact: true }).click(late);
+  await page.getByRole('button', { name: /^Publish/ }).click();
+  await page.getByText('Publish all edited', { exact: true }).click();
   const tasks = page.locator('app-publish-task-modal');
   await expect(tasks).toBeVisible(late);
   return tasks;
@@ -39,10 +39,10 @@ test('what a webmaster writes stands in the preview at once, and before anybody 
   await expect(visitor.getByRole('heading', { name: 'It began without a ball' })).toBeVisible();
 
   await page.goto('/app/website/pages/preview?page=about');
-  await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Edit content', exact: true }).click();
   const editor = page.locator('app-diy-layout-one');
   const typed = 'Founded <% throw 1 %> with a buoy => 1911';
-  await editor.getByRole('textbox', { name: 'Heading', exact: true }).first().fill(typed, late);
+  await editor.getByRole('textbox', { name: 'Heading', exact: true }).first().fill(typed);
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect(editor).toHaveCount(0, late);
 
@@ -175,9 +175,9 @@ test('an article that is for members only now is no longer among the news of the
   const { url } = [...pages.values()].find((one) => one.title === title)!;
 
   await page.goto(`/app/website/pages/preview?page=${url}`);
-  await page.getByRole('button', { name: 'Edit content', exact: true }).click(late);
+  await page.getByRole('button', { name: 'Edit content', exact: true }).click();
   const editor = page.locator('app-diy-layout-one');
-  await editor.getByLabel('Visible to', { exact: true }).selectOption('teamOnly', late);
+  await editor.getByLabel('Visible to', { exact: true }).selectOption('teamOnly');
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await expect.poll(text, late).not.toContain(title);
 });
@@ -291,11 +291,11 @@ test.describe('of a young club', () => {
     const visitor = await (await browser.newContext({ ...contextOptions, viewport, baseURL })).newPage();
 
     await page.goto('/app/club');
-    await page.getByText('New Article', { exact: true }).click(late);
-    await page.getByRole('textbox', { name: 'Page name' }).fill('Ya somos once', late);
+    await page.getByText('New Article', { exact: true }).click();
+    await page.getByRole('textbox', { name: 'Page name' }).fill('Ya somos once');
     await page.getByRole('button', { name: 'Continue', exact: true }).click();
     const editor = page.locator('app-diy-layout-one');
-    await editor.getByRole('textbox', { name: 'Text', exact: true }).click(late);
+    await editor.getByRole('textbox', { name: 'Text', exact: true }).click();
     await page.keyboard.type('Ya podemos jugar.');
     await editor.getByRole('button', { name: 'Preview', exact: true }).click();
     const preview = page.frameLocator('app-site-preview iframe');
@@ -317,10 +317,10 @@ test.describe('of a young club', () => {
 
     // Nobody would get what visitors write.
     await page.goto('/app/club-website');
-    await page.getByText('Assign Webmaster').click(late);
-    await page.getByRole('button', { name: 'Make me webmaster' }).click(late);
-    await page.getByRole('button', { name: /^Publish/ }).click(late);
-    await page.getByRole('button', { name: 'Visitors can’t write to the club yet' }).click(late);
+    await page.getByText('Assign Webmaster').click();
+    await page.getByRole('button', { name: 'Make me webmaster' }).click();
+    await page.getByRole('button', { name: /^Publish/ }).click();
+    await page.getByRole('button', { name: 'Visitors can’t write to the club yet' }).click();
     const addresses = page.getByLabel('Email addresses, separated by commas');
     await expect(addresses).toBeFocused(late);
     await addresses.fill('hola@hollowood.example');

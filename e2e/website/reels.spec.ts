@@ -26,7 +26,7 @@ function ask(world: World): void {
 
 async function openRequest(page: Page): Promise<Locator> {
   await page.goto('/app/website/reels', late);
-  await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click(late);
+  await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click();
   await expect(page.getByText('From Noor Haddad')).toBeVisible();
   await page.getByText('Cake sale').click();
   return page.locator('app-reel-item');
@@ -70,7 +70,7 @@ test('a webmaster takes away what is always shown, one after the other', async (
   const always = () => [...features.values()].filter(({ defaultOrderIndex = -1 }) => defaultOrderIndex > -1);
   const count = always().length;
   await page.goto('/app/website/reels', late);
-  await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click(late);
+  await page.locator('ion-modal#siteTutorial').getByRole('button', { name: 'Close' }).click();
   await page.locator('ion-segment-button').filter({ hasText: 'Default' }).click();
   server.trouble('requestFeature', { delay: 1000 });
   for (const { title } of always().slice(0, 2)) {
@@ -85,7 +85,7 @@ test.describe('a member', () => {
   test('writes the text of what she would like to see there anew', async ({ page, server }) => {
     test.slow();
     await page.goto('/app/club', late);
-    await page.getByText('New floodlights go on this Friday').click(late);
+    await page.getByText('New floodlights go on this Friday').click();
     await page.getByRole('button', { name: 'Request to be featured' }).first().click();
     const text = page.getByRole('textbox', { name: 'Item Subtext' });
     await text.click();

@@ -27,9 +27,9 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
       ?.squadInfo;
 
   await page.goto('/app/website/teams');
-  await page.locator('app-teams').getByText('Women’s 2nds', { exact: true }).click(late);
+  await page.locator('app-teams').getByText('Women’s 2nds', { exact: true }).click();
   const options = page.locator('app-team-options');
-  await options.locator('ion-segment-button', { hasText: 'Squad' }).click(late);
+  await options.locator('ion-segment-button', { hasText: 'Squad' }).click();
   await expect(options.locator('.without')).toContainText('Wren Ito', late);
 
   await options.getByRole('button', { name: 'Organise Squad' }).click();
@@ -82,9 +82,9 @@ test('what somebody left without saving is gone when they come back, and holds u
   });
   await page.goto('/app/website/teams');
   const team = page.locator('app-teams').getByText('Women’s 2nds', { exact: true });
-  await team.click(late);
+  await team.click();
   const introduction = page.getByRole('textbox', { name: 'Introduction' });
-  const stored = await introduction.innerText(late);
+  const stored = await introduction.innerText();
   await introduction.click();
   await page.keyboard.type('Never saved. ');
   // A phone has no tabs here.
