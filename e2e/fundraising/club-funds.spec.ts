@@ -1,3 +1,4 @@
+import { ticketsOf } from '../../apps/server/src/fundraising/rewards';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -21,6 +22,7 @@ test('ticket sales are booked once, for members only, also when the import is le
   const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
   const headers = { authorization: `Bearer ${server.world.userHash(userAccountId)}` };
   const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv', { headers });
+  const before = ticketsOf(server.world).length;
   const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };
   const choose = async (...leaveOut: string[]) => {
     await page.goto('/app/manage/fundraising/lottery');
@@ -38,7 +40,8 @@ test('ticket sales are booked once, for members only, also when the import is le
   await choose('Say who one buyer is', 'Not a member: leave out');
   await page.getByRole('button', { name: /^Only the other/ }).click();
   await expect(page.locator('app-lottery-upload').getByLabel('Booked')).toHaveCount(7);
-  expect(server.received('upsertRewardConversion')).toHaveLength(7);
+  // One that was on its way as the page was left may be sent again, and counts once.
+  expect(ticketsOf(server.world)).toHaveLength(before + 7);
   await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();
   await expect(page.locator('app-lottery-upload')).toBeHidden();
 });
