@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { isOccupied } from '@app/platform/data/is-occupied';
 import { isShown } from '@app/platform/data/is-shown';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { wait } from '@common/wait';
@@ -23,8 +24,8 @@ export class DayOneService {
       await wait(1000);
     }
     const button = document.getElementById('quickLinksBut');
-    // Who has gone on to another page meanwhile is shown them the next time.
-    if (!button || !isShown(button)) return;
+    // Who has gone on to another page meanwhile, or has begun something, is shown them the next time.
+    if (!button || !isShown(button) || isOccupied()) return;
     this.actions.record('openedQuickLinksDayOne');
     button.click();
   }

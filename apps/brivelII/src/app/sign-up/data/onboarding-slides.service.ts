@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { isOccupied } from '@app/platform/data/is-occupied';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -191,10 +192,7 @@ export class OnboardingSlidesService {
 
   private isIdleAtHome(): boolean {
     const [page] = this.router.url.split(/[?#]/);
-    const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]');
-    const other =
-      'ion-popover:not(.overlay-hidden), ion-action-sheet:not(.overlay-hidden), ion-menu.show-menu';
-    return page === '/app/dashboard' && !isTyping && !document.querySelector(other);
+    return page === '/app/dashboard' && !isOccupied();
   }
 
   /** The tour waits until what else was asked has its answer. */
