@@ -46,7 +46,7 @@ export class EventCardComponent {
   protected readonly score = computed(() => {
     const event = this.event();
     const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
-    return isShown && `${scoreText(event.homeScore) || 0}\u00a0– ${scoreText(event.awayScore) || 0}`;
+    return isShown && [event.homeScore, event.awayScore].map((score) => String(scoreText(score) || 0));
   });
   protected readonly teams = computed(() => this.utils.invitedSentence(this.event(), this.contactLabels()));
   protected readonly place = computed(() => {

@@ -16,6 +16,11 @@ import { ClubCurrencyService } from '../data/club-currency.service';
       }}</ion-button>
     }
   `,
+  styles: `
+    ion-button {
+      margin-block-start: var(--space-3);
+    }
+  `,
   host: { class: 'card' },
 })
 export class CountryFirstComponent {
