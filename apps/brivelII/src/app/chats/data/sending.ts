@@ -573,7 +573,8 @@ export abstract class Sending extends Messages {
       return question ? this.language.text('chatView.poll', { question }) : POLL_TIME_MESSAGE.slice(0, -1);
     }
     const text = this.sanitizeString(this.toReader(message, conversation), sender);
-    return attachments.length ? `${this.checkLastMessageAttachments(attachments)} ${text}`.trim() : text;
+    const attached = attachments.length && this.checkLastMessageAttachments(attachments);
+    return [attached, text].filter(Boolean).join(' · ');
   }
 
   private toReader({ message, userAccountId }: ConversationMessage, conversation: Conversation): string {
