@@ -41,4 +41,6 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
   const chooser = page.locator('app-vimbly-template-chooser');
   await chooser.getByRole('button', { name: 'Result' }).click();
   await expect(page.locator('app-vimbly-builder .poster[role=img]')).toBeVisible();
+  // Files may still be on their way.
+  await page.unrouteAll({ behavior: 'ignoreErrors' });
 });
