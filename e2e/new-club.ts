@@ -7,10 +7,17 @@ import type { World } from '../apps/server/src/world';
 /** Makes a club as the app does, with Marta López who runs it and Sian Webb on its only team. Answers with its code. */
 export async function makeClub(world: World): Promise<string> {
   const query = new URLSearchParams({
-    ...{ uuid: crypto.randomUUID(), recaptchaToken: humanToken('PushCreateClub') },
-    ...{ title: 'Little Marlow FC', club: 'littlemarlowfc', teamName: 'Under 12s' },
-    ...{ email: 'marta@mail.example', firstName: 'Marta', lastName: 'López' },
-    ...{ countryCode: 'GB', timezone: 'Europe/London', sportCodeId: '1001' },
+    uuid: crypto.randomUUID(),
+    recaptchaToken: humanToken('PushCreateClub'),
+    title: 'Little Marlow FC',
+    club: 'littlemarlowfc',
+    teamName: 'Under 12s',
+    email: 'marta@mail.example',
+    firstName: 'Marta',
+    lastName: 'López',
+    countryCode: 'GB',
+    timezone: 'Europe/London',
+    sportCodeId: '1001',
   });
   const create = newClubPaths(world)['POST /brivel/Club/Create.do'];
   const answer = await create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);

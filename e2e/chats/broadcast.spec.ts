@@ -85,7 +85,9 @@ test('a notification to a child leads the parent to the page of whom they mean',
   const [mother, son] = [world.personNamed('Noor Haddad'), world.personNamed('Sami Haddad')];
   const directMessage = { message: 'Is your address right?', targetUrl: 'contact:myProfile' };
   notificationsOf(world).add(mother.userAccountId, 'saltmarsh', 'created', [], Date.now(), {
-    ...{ contentType: 'DirectMessage', directMessage, dependants: [son.userAccountId] },
+    contentType: 'DirectMessage',
+    directMessage,
+    dependants: [son.userAccountId],
   });
   const reader = await pageOf('Noor Haddad', 'saltmarsh');
   await reader.goto('/app/notifications');

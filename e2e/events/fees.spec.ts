@@ -99,8 +99,11 @@ test('tickets are also sold before the day, to who has said that they come', asy
     ({ title }) => title === 'Social evening',
   )!;
   const { stripeInvoices } = await asking(world)('Bo Li', 'createInvoices', {
-    ...{ targetUserAccountId: userAccountId, eventFixtureId: quiz.eventFixtureId, description: '' },
-    ...{ paymentDueDate: -1, livemode: true },
+    targetUserAccountId: userAccountId,
+    eventFixtureId: quiz.eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
+    livemode: true,
     invoiceItems: [
       { stripeInvoiceProductId: evening.currentStripeInvoiceProductId, userAccountId, notes: '' },
     ],

@@ -30,11 +30,11 @@ test('the server draws an event in the name of a member, whom the address names'
   const events = [...eventsOf(world)('saltmarsh').values()];
   const event = events.find(({ opponent }) => opponent === 'Hillside Rovers');
   const who = new URLSearchParams({
-    ...{ pr: 'true', e: 'order', clubCode: 'saltmarsh' },
-    ...{
-      uaId: String(userAccountId),
-      userHash: world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: event?.eventFixtureId }),
-    },
+    pr: 'true',
+    e: 'order',
+    clubCode: 'saltmarsh',
+    uaId: String(userAccountId),
+    userHash: world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: event?.eventFixtureId }),
   });
   await page.goto(`/app/events/open/${event?.eventFixtureId}?${who}`);
   // As the club's website shows it, over the app's own page.

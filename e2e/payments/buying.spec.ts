@@ -199,7 +199,10 @@ test.describe('a family', () => {
     await page.locator('ion-popover').getByText('Sami Haddad').click();
     const [order] = createInvoices(
       {
-        ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+        targetUserAccountId: userAccountId,
+        eventFixtureId: -1,
+        description: '',
+        paymentDueDate: -1,
         invoiceItems: [
           { stripeInvoiceProductId: pass.currentStripeInvoiceProductId, userAccountId, notes: '' },
         ],

@@ -169,8 +169,12 @@ test('the plan of who has left, which the treasurer had kept, is ended from the 
     ({ title }) => title === 'Adult membership in instalments',
   );
   const { stripeInvoices } = await ask('Gwenllian Prys-Abercrombie', 'createInvoices', {
-    ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
-    ...{ sendNotification: false, livemode: true },
+    targetUserAccountId: userAccountId,
+    eventFixtureId: -1,
+    description: '',
+    paymentDueDate: -1,
+    sendNotification: false,
+    livemode: true,
     invoiceItems: [
       { stripeInvoiceProductId: plan?.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },
     ],

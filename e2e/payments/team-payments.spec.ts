@@ -195,7 +195,9 @@ test('who keeps the books of a section gives its players a membership from the l
   const treasurer = world.membership('saltmarsh', world.personNamed('Tomasz Quill').userAccountId)!;
   world.assign(treasurer, team('Juniors'), 'Member').name = 'Treasurer';
   const { userAccountId } = world.addAccount({
-    ...{ firstName: 'Nia', lastName: 'Okoro', email: 'nia@mail.example' },
+    firstName: 'Nia',
+    lastName: 'Okoro',
+    email: 'nia@mail.example',
   });
   world.assign(world.join('saltmarsh', userAccountId), team('Under 12 Otters'), 'Player');
   const page = await pageOf('Tomasz Quill', 'saltmarsh');

@@ -125,14 +125,12 @@ function askMore(world: World, titles: string[]) {
   for (const title of titles) {
     const registrationOptionId = world.nextId('registrationOption');
     own.push({
-      ...{
-        registrationOptionId,
-        dravoVoucherId,
-        tag: 'General',
-        title,
-        type: 'TEXT',
-        newRegistrations: false,
-      },
+      registrationOptionId,
+      dravoVoucherId,
+      tag: 'General',
+      title,
+      type: 'TEXT',
+      newRegistrations: false,
       clubOption: clubOptionOf(dravoVoucherId, registrationOptionId, { orderIndex: own.length }),
       value: null,
     });

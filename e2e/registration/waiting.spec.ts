@@ -61,17 +61,33 @@ test.describe('in a club that was made today', () => {
 
     const registrationLabelIds = world.teamsOf(club).map(({ teamId }) => teamId);
     const person = {
-      ...{ lastName: 'Ruiz', email: '', mobileNumber: '', mobileObj: {}, gender: '', registrationLabelIds },
-      ...{ dateOfBirth: '', countryName: '', countryId: -1 },
+      lastName: 'Ruiz',
+      email: '',
+      mobileNumber: '',
+      mobileObj: {},
+      gender: '',
+      registrationLabelIds,
+      dateOfBirth: '',
+      countryName: '',
+      countryId: -1,
       address: {
-        ...{ addressBookId: -1, address1: '', address2: '', city: '', postCode: '', state: '' },
+        addressBookId: -1,
+        address1: '',
+        address2: '',
+        city: '',
+        postCode: '',
+        state: '',
         occupation: '',
       },
     };
     const registration = {
-      ...{ uuid: crypto.randomUUID(), club },
+      uuid: crypto.randomUUID(),
+      club,
       players: ['Leo', 'Mia'].map((firstName) => ({
-        ...{ ...person, firstName, fullName: `${firstName} Ruiz`, dateOfBirth: '12062016' },
+        ...person,
+        firstName,
+        fullName: `${firstName} Ruiz`,
+        dateOfBirth: '12062016',
       })),
       guardians: [{ ...person, firstName: 'Ana', fullName: 'Ana Ruiz', email: 'ana@people.example' }],
     };

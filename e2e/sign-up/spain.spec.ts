@@ -18,10 +18,17 @@ const english =
 /** Lucía's club with its one team, as the app makes it. */
 function found(world: World) {
   const query = new URLSearchParams({
-    ...{ uuid: crypto.randomUUID(), recaptchaToken: humanToken('PushCreateClub') },
-    ...{ title: 'CD Río Alberche', club, teamName: 'Alevín A' },
-    ...{ email: 'lucia@correo.example', firstName: 'Lucía', lastName: 'Fernández' },
-    ...{ countryCode: 'ES', timezone: 'Europe/Madrid', sportCodeId: '1011' },
+    uuid: crypto.randomUUID(),
+    recaptchaToken: humanToken('PushCreateClub'),
+    title: 'CD Río Alberche',
+    club,
+    teamName: 'Alevín A',
+    email: 'lucia@correo.example',
+    firstName: 'Lucía',
+    lastName: 'Fernández',
+    countryCode: 'ES',
+    timezone: 'Europe/Madrid',
+    sportCodeId: '1011',
   });
   const create = newClubPaths(world)['POST /brivel/Club/Create.do'];
   create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);

@@ -261,7 +261,8 @@ test('a page that somebody deletes while it is written comes back only when its 
   const remove = () => {
     const before = about();
     return ask('Maëlle Kowalczyk', 'saveSitesPage', {
-      ...{ sitesPage: { ...before, deleted: Date.now() }, before },
+      sitesPage: { ...before, deleted: Date.now() },
+      before,
     });
   };
   const editor = await openAbout(page);

@@ -20,7 +20,10 @@ function ask(world: World): void {
     title: 'Cake sale & <b>more</b>',
     message: 'We need buyers!',
     requested: Date.now(),
-    ...{ activated: -1, expiry: -1, denied: -1, defaultOrderIndex: -1 },
+    activated: -1,
+    expiry: -1,
+    denied: -1,
+    defaultOrderIndex: -1,
   });
 }
 

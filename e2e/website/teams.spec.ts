@@ -40,7 +40,8 @@ test('a webmaster puts a squad in order, and visitors find it so once it is publ
   const { sitesData } = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
   const squadData = { lastUpdated: 1, squadInfo: [...squad()!, { subtitle: 'On loan' }] };
   await asking(world)('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', {
-    ...{ contactLabelId: teamId, sitesData: { ...sitesData, squadData } },
+    contactLabelId: teamId,
+    sitesData: { ...sitesData, squadData },
   });
   await organiser.getByLabel('Position of Noor Haddad').fill('CPT');
   await organiser.getByRole('button', { name: 'Add a heading' }).click();

@@ -95,7 +95,11 @@ function connect(): Ahead {
     await allEvents;
   });
   return {
-    ...{ worker, uuid, order, events, questions },
+    worker,
+    uuid,
+    order,
+    events,
+    questions,
     store,
     askMore: async () => {
       await asked;

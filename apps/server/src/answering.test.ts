@@ -11,8 +11,16 @@ function setUp(memory?: number) {
     const { userAccountId } = world.personNamed(name);
     const userHash = world.userHash(userAccountId);
     const text = await answering.answer({
-      ...{ syncTimestamp: -1, localId: 1, sendPrompts: false, eventFixtureId: 1, e: '' },
-      ...{ method, club: 'saltmarsh', userAccountId, userHash, metadata: { uuid } },
+      syncTimestamp: -1,
+      localId: 1,
+      sendPrompts: false,
+      eventFixtureId: 1,
+      e: '',
+      method,
+      club: 'saltmarsh',
+      userAccountId,
+      userHash,
+      metadata: { uuid },
       ...fields,
     });
     return text && JSON.parse(text);

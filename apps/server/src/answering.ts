@@ -1,3 +1,4 @@
+import { wait } from '@common/wait';
 import { signedOutWords } from '@common/wire/connection';
 import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
@@ -38,9 +39,22 @@ const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
 
 /** What the app tells of itself with every request. */
 const enveloped = new Set([
-  ...['method', 'club', 'metadata', 'userHash'],
-  ...['appId', 'realDiskFree', 'memoryUsed', 'mkII', 'isPlatform', 'queueData'],
-  ...['activeWidget', 'apiKey', 'origin', 'wak', 'appVersion', 'deviceUUID'],
+  'method',
+  'club',
+  'metadata',
+  'userHash',
+  'appId',
+  'realDiskFree',
+  'memoryUsed',
+  'mkII',
+  'isPlatform',
+  'queueData',
+  'activeWidget',
+  'apiKey',
+  'origin',
+  'wak',
+  'appVersion',
+  'deviceUUID',
 ]);
 
 function framed({ method, club, metadata }: Envelope, answer: Partial<Frame>): string {
@@ -139,7 +153,7 @@ export class Answering {
     const trouble = this.troubles.get(method)?.shift();
     const fields = Object.fromEntries(Object.entries(asked).filter(([name]) => !enveloped.has(name)));
     this.received.push({ method, club, userAccountId: userId, fields });
-    if (trouble?.delay) await new Promise((later) => setTimeout(later, trouble.delay));
+    if (trouble?.delay) await wait(trouble.delay);
     if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
     // The app sends again what stays unanswered. That may not do it twice.

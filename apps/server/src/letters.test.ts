@@ -33,7 +33,10 @@ it('writes to a child’s parents, in the club’s language, and counts whom it 
 it('lets a club only invite who never opened it, and not without end', () => {
   const { world, id, sender, sent } = setUp();
   const stranger = world.addAccount({
-    ...{ firstName: 'Zoe', lastName: 'Hill', email: 'zoe@mail.example', lastActive: -1 },
+    firstName: 'Zoe',
+    lastName: 'Hill',
+    email: 'zoe@mail.example',
+    lastActive: -1,
   });
   const owner = world.accounts.get(id('Wren Ito'))!;
   world.join('saltmarsh', stranger.userAccountId);

@@ -41,7 +41,8 @@ export class Wording {
     return this.at(time).toLocaleString({
       ...(parts !== 'date' && { weekday: 'long' }),
       ...(parts !== 'weekday' && { year: 'numeric' }),
-      ...{ day: 'numeric', month: 'long' },
+      day: 'numeric',
+      month: 'long',
     });
   }
 
@@ -51,7 +52,9 @@ export class Wording {
 
   money(amount: number, currency: string): string {
     return new Intl.NumberFormat(this.locale, {
-      ...{ style: 'currency', currency, currencyDisplay: 'narrowSymbol' },
+      style: 'currency',
+      currency,
+      currencyDisplay: 'narrowSymbol',
     }).format(amount);
   }
 
@@ -143,12 +146,10 @@ export class Reader {
     const address = email || (this.texts && mobiles[0]?.number);
     if (!record || !address || !postOf(world).takes(sender, address, this.invited)) return false;
     const addressed = {
-      ...{
-        name: nameOf(sender, firstName),
-        address,
-        isForReader: people.includes(id),
-        club: asName(record.title),
-      },
+      name: nameOf(sender, firstName),
+      address,
+      isForReader: people.includes(id),
+      club: asName(record.title),
       children: dependants.map((child) => asName(world.personIn(club, child)?.firstName ?? '')),
     };
     const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });

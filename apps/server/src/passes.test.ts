@@ -19,7 +19,10 @@ function setUp() {
     const metadata = { uuid: crypto.randomUUID() };
     const text = await answering.answer({
       ...whole(method as Method, fields),
-      ...{ method, club, userHash, metadata },
+      method,
+      club,
+      userHash,
+      metadata,
     });
     const { responseType, responseMessage, responseData } = JSON.parse(text!);
     return responseType === 'success' ? responseData : responseMessage;

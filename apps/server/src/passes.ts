@@ -56,7 +56,10 @@ const days = 24 * 60 * minutes;
 const lasts = { registration: 60 * days, assume: 60 * minutes, link: 15 * minutes };
 
 export const linkFor = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
-  ...{ purpose, userAccountId, club, until: Date.now() + lasts[purpose] },
+  purpose,
+  userAccountId,
+  club,
+  until: Date.now() + lasts[purpose],
 });
 
 /** Whether somebody sits there, and not a page that shows something to all. */

@@ -73,8 +73,12 @@ it('answers a posted request with the frame that the websocket would bring', asy
   const { server, open } = await setUp();
   const userAccountId = server.world.personNamed('Maëlle Kowalczyk').userAccountId;
   const asked = {
-    ...{ method: 'initUser', club: '', metadata: { uuid: 'long' }, padding: 'x'.repeat(9000) },
-    ...{ userAccountId, userHash: server.world.userHash(userAccountId) },
+    method: 'initUser',
+    club: '',
+    metadata: { uuid: 'long' },
+    padding: 'x'.repeat(9000),
+    userAccountId,
+    userHash: server.world.userHash(userAccountId),
   };
   const post = (body: string) => fetch(`${server.url}${socketPath}?uuid=mine`, { method: 'POST', body });
   expect(await (await post(JSON.stringify(asked))).json()).toMatchObject({

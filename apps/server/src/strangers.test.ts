@@ -132,7 +132,10 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
     const paths = Object.assign({}, ...areas.map((area) => area.paths?.(world))) as Paths;
     const texts = Object.entries(family.fields).map(([name, value]) => [name, String(value)]);
     const fields = {
-      ...{ ...Object.fromEntries(texts), ...family.form, club, userHash: credential },
+      ...Object.fromEntries(texts),
+      ...family.form,
+      club,
+      userHash: credential,
       recaptchaToken: humanToken(proofs[path] ?? /(\w+)\.do/.exec(path)![1]!),
     };
     const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
@@ -176,8 +179,11 @@ it.each(Object.keys(strangers))(
 
 /** Each may do something of all that. */
 const entitled = [
-  ...['Noor Haddad', 'Oluwaseun Adébáyò-Fairweather', 'Gwenllian Prys-Abercrombie'],
-  ...['Bo Li', 'Brivel Support'],
+  'Noor Haddad',
+  'Oluwaseun Adébáyò-Fairweather',
+  'Gwenllian Prys-Abercrombie',
+  'Bo Li',
+  'Brivel Support',
 ];
 
 /** What needs a service outside or a code from a mail, and the questions that the product suggests to clubs. */
@@ -185,12 +191,25 @@ const elsewhere = [
   ...['Apple', 'Google', 'Facebook'].flatMap((provider) =>
     ['Login', 'Register'].map((way) => `POST /brivel/${provider}${way}.do`),
   ),
-  ...['POST /brivel/Voucher/SitePalette.do', 'scrapeUrl', 'matchScrape', 'simulateStripePayment'],
-  ...['addCardMkII', 'confirmPaidViaClient', 'getPaymentIntent', 'userCardRegisters'],
-  ...['registerCustomerDetails', 'registerCustomerDetailsMkII', 'confirmSignIn', 'qrLogin'],
-  ...['deleteRegistrationOption', 'registrationOptionLive', 'linkRegistrationOption'],
+  'POST /brivel/Voucher/SitePalette.do',
+  'scrapeUrl',
+  'matchScrape',
+  'simulateStripePayment',
+  'addCardMkII',
+  'confirmPaidViaClient',
+  'getPaymentIntent',
+  'userCardRegisters',
+  'registerCustomerDetails',
+  'registerCustomerDetailsMkII',
+  'confirmSignIn',
+  'qrLogin',
+  'deleteRegistrationOption',
+  'registrationOptionLive',
+  'linkRegistrationOption',
   // What is drawn, and who stands on a page that was.
-  ...['makeVimblyPostThumbnail', 'publishEvent', 'POST /brivel/Websites/ContactUser.do'],
+  'makeVimblyPostThumbnail',
+  'publishEvent',
+  'POST /brivel/Websites/ContactUser.do',
   // Of any club, for who doesn't know it yet.
   'POST /brivel/Club/RegistrationOptions.do',
 ];

@@ -1,5 +1,6 @@
 import { EnvironmentInjector, inject, Injectable, runInInjectionContext } from '@angular/core';
 import { type PreloadingStrategy, type Route, Router } from '@angular/router';
+import { wait } from '@common/wait';
 import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
 import { renderPath } from './session/data/render-order';
 
@@ -18,7 +19,7 @@ export class PagesAhead implements PreloadingStrategy {
     // Nobody taps anything where the website is drawn.
     if (!data?.['ahead'] || location.pathname === renderPath) return EMPTY;
     return defer(() => {
-      this.last ??= this.wayBack().then(() => new Promise((later) => setTimeout(later, SETTLED)));
+      this.last ??= this.wayBack().then(() => wait(SETTLED));
       return (this.last = this.last.then(() => lastValueFrom(load(), { defaultValue: 0 })).catch(() => 0));
     });
   }

@@ -27,7 +27,7 @@ export class StartService {
   private readonly router = inject(Router);
   private readonly seo = inject(SeoService);
   private readonly slots = inject(AREA_SLOTS);
-  private readonly userAccount = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly isVimbly = inject(AppNameService).isVimbly();
 
   /** When this copy of the app was built, in seconds since the epoch. */
@@ -54,7 +54,7 @@ export class StartService {
         app.get(OpenedPageService);
       }),
     );
-    this.userAccount.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
+    this.account.isAuthenticated.pipe(first(Boolean)).subscribe(async () => {
       await this.firstView.shown;
       void this.run(async (app) => {
         const { LostRightsService } = await import('./lost-rights.service');
@@ -104,7 +104,7 @@ export class StartService {
       filter((event) => event instanceof NavigationEnd && event.urlAfterRedirects.startsWith('/app')),
       take(1),
     );
-    this.userAccount.isAuthenticated
+    this.account.isAuthenticated
       .pipe(
         filter(Boolean),
         switchMap(() => (this.router.url.startsWith('/app') ? [true] : inApp)),
@@ -119,7 +119,7 @@ export class StartService {
 
   /** In each club, a member under 18 needs a guardian there. */
   private followMinors(): void {
-    const { clubService, member } = this.userAccount;
+    const { clubService, member } = this.account;
     member
       .pipe(
         filter((user) => !!user),
@@ -128,7 +128,7 @@ export class StartService {
         map(([user, { club, addressBookId }]) => ({
           who: `${user.userAccountId} ${user.addressBookId}`,
           // Who came by a mailed link can add nobody before they have logged in.
-          lacks: club !== SUPPORT_CLUB && !this.userAccount.isByLink && lacksGuardian(user, addressBookId),
+          lacks: club !== SUPPORT_CLUB && !this.account.isByLink && lacksGuardian(user, addressBookId),
         })),
         // The club may learn only now how old somebody is.
         distinctUntilChanged((one, next) => one.who === next.who && one.lacks === next.lacks),

@@ -91,7 +91,10 @@ export function mailBranding({
   const { bgColor = '', textColor = '', highlight = '' } = branding;
   const isLight = (colour: string) => lightOrDark(colour) === 'light';
   return {
-    ...{ clubImage: groupIcon, clubName: title, bgColor, highlight },
+    clubImage: groupIcon,
+    clubName: title,
+    bgColor,
+    highlight,
     textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
   };
 }

@@ -52,7 +52,10 @@ it('credits each team with what its members raise', () => {
   expect(found).toMatchObject({ totalPayment: 14, totalProgress: 28, lastSixWeeksPayment: 6 });
   expect(found.recentWeeklyPayments.at(-1)?.total).toBe(6);
   const rows = ranked(found.paymentsByTeam, true).map((team) => [
-    ...[team.teamName, team.contribution, team.contributionLastSixWeeks, team.payingUserAccountIds],
+    team.teamName,
+    team.contribution,
+    team.contributionLastSixWeeks,
+    team.payingUserAccountIds,
   ]);
   expect(rows).toEqual([
     ['Seconds', 14, 6, [1, 2]],

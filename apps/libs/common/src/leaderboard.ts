@@ -107,7 +107,9 @@ export function leaderboard(
       );
       const isOn = ({ userAccountId }: RewardConversion) => team.has(userAccountId);
       return {
-        ...{ contactLabel, teamName, contribution: sumOfPounds(counted.filter(isOn)) },
+        contactLabel,
+        teamName,
+        contribution: sumOfPounds(counted.filter(isOn)),
         contributionLastSixWeeks: sumOfPounds(recent.filter(isOn)),
         payingUserAccountIds: payers(counted.filter(isOn)),
         payingLastSixWeeks: payers(recent.filter(isOn)),

@@ -6,7 +6,12 @@ import { checkPhoto, filterQuestions, isMedical, isOpen, sectionsOf } from './re
 
 const question = (more: object = {}, clubOption: object = {}) =>
   ({
-    ...{ tag: 'About you', title: 'How?', type: 'TEXT', newRegistrations: false, value: null, ...more },
+    tag: 'About you',
+    title: 'How?',
+    type: 'TEXT',
+    newRegistrations: false,
+    value: null,
+    ...more,
     clubOption: { deleted: -1, isLive: true, ageGroup: 'ALL', contactLabelIds: null, ...clubOption },
   }) as RegistrationOption;
 
@@ -100,7 +105,8 @@ it('greets who joins a group without a mail of its own with that of the nearest 
     { contactLabelId: 3, registrationSettings: { welcomeLive: true } },
   ];
   const group = (parentSubSectionContactLabelId: number, welcomeLive = false) => ({
-    ...{ parentSectionContactLabelId: 1, parentSubSectionContactLabelId },
+    parentSectionContactLabelId: 1,
+    parentSubSectionContactLabelId,
     registrationSettings: { welcomeLive },
   });
   expect(checkForWelcomeLabels(group(3), labels)).toBe(3);

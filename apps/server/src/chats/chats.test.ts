@@ -42,15 +42,16 @@ it('gives a conversation to its members only', async () => {
   const conversationMessageId = messages[0]?.conversationMessageId;
   const asked = { ...key, lastReceivedMessageId: -1, conversationMessageId, targetUserAccountId: 1001 };
   for (const method of [
-    ...['syncConversationMessages', 'previousMessages', 'getConversationMessage', 'getConversation'],
-    ...[
-      'sendMessage',
-      'deleteMessage',
-      'viewedMessage',
-      'typingMessage',
-      'conversationAddUser',
-      'markUnread',
-    ],
+    'syncConversationMessages',
+    'previousMessages',
+    'getConversationMessage',
+    'getConversation',
+    'sendMessage',
+    'deleteMessage',
+    'viewedMessage',
+    'typingMessage',
+    'conversationAddUser',
+    'markUnread',
   ]) {
     expect(await ask('Tomasz Quill', method, { ...said, ...asked })).toBe('There is no such conversation');
   }
@@ -102,7 +103,9 @@ it('lets who sent a photo send it on, which names it only, also in a copy by mai
   const named = { contentType: 'CustomPractice', contentId: sketch.customPracticeId };
   const send = (title: string, attachment: object) =>
     ask('Noor Haddad', 'sendMessage', {
-      ...{ ...said, ...chat(title).key, attachments: [attachment] },
+      ...said,
+      ...chat(title).key,
+      attachments: [attachment],
       emailUserAccountIds: [world.personNamed('Wren Ito').userAccountId],
     });
   const externalFilePath = `${awsDirectoryKey}/mud.png`;
@@ -123,7 +126,10 @@ it('lets everybody send a document of the club that they may read, also who has 
   const send = async (name: string, title: string, contentId: number) => {
     const attachment = { contentType: 'SessionEntity', contentId };
     const answer = await ask(name, 'sendMessage', {
-      ...{ ...said, ...chat(title).key, sentLocal: contentId, attachments: [attachment] },
+      ...said,
+      ...chat(title).key,
+      sentLocal: contentId,
+      attachments: [attachment],
     });
     return answer.attachments?.[0]?.contentId ?? answer;
   };
@@ -163,7 +169,10 @@ it('tells who sent something to many, and nobody else, who has read it', async (
   const admin = 'Gwenllian Prys-Abercrombie';
   const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
   const sent = await ask(admin, 'sendMessageMkII', {
-    ...{ ...said, message: 'The pitch is closed', conversationHash: 'broadcast', broadcast: true },
+    ...said,
+    message: 'The pitch is closed',
+    conversationHash: 'broadcast',
+    broadcast: true,
     userAccountIds: [wren, noor],
   });
   const theirs = chatsOf(world)
@@ -183,7 +192,10 @@ it('takes back what went to many people from each of them', async () => {
   const { ask, world } = server();
   const names = ['Wren Ito', 'Noor Haddad'];
   const sent = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
-    ...{ ...said, message: 'You are all useless', conversationHash: 'broadcast', broadcast: true },
+    ...said,
+    message: 'You are all useless',
+    conversationHash: 'broadcast',
+    broadcast: true,
     userAccountIds: names.map((name) => world.personNamed(name).userAccountId),
   });
   const read = (name: string) => {
@@ -251,7 +263,10 @@ it('leaves unread what waits for somebody who writes to many, and read what they
     (name) => world.personNamed(name).userAccountId,
   );
   const to = (...userAccountIds: (number | undefined)[]) => ({
-    ...{ ...said, conversationHash: 'broadcast', broadcast: true, userAccountIds },
+    ...said,
+    conversationHash: 'broadcast',
+    broadcast: true,
+    userAccountIds,
   });
   const { conversationId } = await ask('Noor Haddad', 'sendMessageMkII', to(admin));
   const state = async () => {
@@ -652,12 +667,15 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   const list = { userAccountIds: ids, listName: 'Helpers', copyViaEmail: true };
   const [team, other] = world.teamsOf('saltmarsh').map(({ teamId }) => teamId);
   const { conversationId } = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
-    ...{ ...to, ...list },
+    ...to,
+    ...list,
     linkedTeamIds: [team, 987_654],
   });
   await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
-    ...{ ...to, ...list },
-    ...{ copyViaEmail: false, linkedTeamIds: [other] },
+    ...to,
+    ...list,
+    copyViaEmail: false,
+    linkedTeamIds: [other],
   });
   const { record, members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
   expect([record?.title, members.length]).toEqual(['Helpers', 1]);
@@ -706,7 +724,12 @@ it('keeps a test to oneself apart from what others got, with a copy by mail', as
   const noor = world.personNamed('Noor Haddad').userAccountId;
   const send = (message: string, userAccountIds: number[], list = {}) =>
     ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
-      ...{ ...said, message, conversationHash: 'broadcast', broadcast: true, userAccountIds, ...list },
+      ...said,
+      message,
+      conversationHash: 'broadcast',
+      broadcast: true,
+      userAccountIds,
+      ...list,
     });
   const test = await send('Does this look right?', [userAccountId], { copyViaEmail: true });
   const real = await send('Kit is here', [wren, noor]);

@@ -171,14 +171,15 @@ export class Chats {
       deleted: -1,
       joinedDateTimestamp: since,
       removedDateTimestamp: -1,
-      ...{ sentId: 0, sentDateTimestamp: -1, deliveredId: 0, deliveredDateTimestamp: -1 },
-      ...{
-        viewedId: 0,
-        viewedDateTimestamp: -1,
-        archivedTimestamp: -1,
-        silent: false,
-        muteUntilTimestamp: -1,
-      },
+      sentId: 0,
+      sentDateTimestamp: -1,
+      deliveredId: 0,
+      deliveredDateTimestamp: -1,
+      viewedId: 0,
+      viewedDateTimestamp: -1,
+      archivedTimestamp: -1,
+      silent: false,
+      muteUntilTimestamp: -1,
     };
     chat.members.push(member);
     return member;
@@ -387,7 +388,8 @@ export class Chats {
     const { record, members } = chat.leftAt.get(userId) ?? chat;
     const { addressBookId = record.addressBookId } = this.world.clubs.get(this.clubFor(chat, userId)) ?? {};
     return {
-      ...{ ...record, addressBookId },
+      ...record,
+      addressBookId,
       conversationUsers: members.map(withoutOwnMarks),
       ...(own && { userConversationData: ownMarks(own) }),
       messages: [],
@@ -451,8 +453,11 @@ export class Chats {
         .filter((member) => member.userAccountId !== sender && wasThere(member, copy))
         .map((member) => ({
           ...withoutOwnMarks(member),
-          ...{ joinedDateTimestamp: 0, removedDateTimestamp: -1, absences: undefined },
-          ...{ deliveredId: here(member.deliveredId), viewedId: here(member.viewedId) },
+          joinedDateTimestamp: 0,
+          removedDateTimestamp: -1,
+          absences: undefined,
+          deliveredId: here(member.deliveredId),
+          viewedId: here(member.viewedId),
         }));
     });
     // Parents may have it in their child's chat, too.

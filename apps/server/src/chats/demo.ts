@@ -119,7 +119,11 @@ class Telling {
       const pollAnswerOptionId = world.nextId('pollAnswerOption');
       const answers = voters.splice(0, Number(votes)).map((id) => ({
         pollAnswerId: world.nextId('pollAnswer'),
-        ...{ pollQuestionId, pollAnswerOptionId, answeredById: id, userAccountId: id, edited: time },
+        pollQuestionId,
+        pollAnswerOptionId,
+        answeredById: id,
+        userAccountId: id,
+        edited: time,
       }));
       return { option: { pollAnswerOptionId, pollQuestionId, orderIndex, answerText }, answers };
     });
@@ -129,7 +133,10 @@ class Telling {
       allowMultipleAnswers: false,
       type: 'BASIC',
       dravoVoucherId: world.clubs.get(this.club)?.dravoVoucherId ?? 0,
-      ...{ created: time, edited: time, createdById: userAccountId, editedById: userAccountId },
+      created: time,
+      edited: time,
+      createdById: userAccountId,
+      editedById: userAccountId,
       pollAnswerOptions: pollAnswerOptions.map(({ option }) => option),
       pollAnswers: pollAnswerOptions.flatMap(({ answers }) => answers),
     });

@@ -93,7 +93,10 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         return sent;
       }
       return postToEach(message, userAccountIds ?? [], session, {
-        ...{ listName, copyViaEmail, linkedTeamIds, eventFixtureId },
+        listName,
+        copyViaEmail,
+        linkedTeamIds,
+        eventFixtureId,
       });
     },
   ),
@@ -189,7 +192,10 @@ function content(message: Outgoing, session: Session): NewMessage {
   return {
     userAccountId: session.userId,
     message: text,
-    ...{ sentLocal, localId, attachments, toBot },
+    sentLocal,
+    localId,
+    attachments,
+    toBot,
   };
 }
 
@@ -269,7 +275,11 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
 function answerFor(sent: KeptMessage): SentMessage {
   const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
   return {
-    ...{ conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId },
+    conversationId,
+    sentLocal,
+    conversationMessageId,
+    previousMessageId,
+    conversationUserId,
     sentTimestamp: sent.sentTimestamp,
     attachments: sent.attachments,
   };

@@ -14,12 +14,22 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const pollQuestionId = world.nextId('poll');
     const now = Date.now();
     const question: PollQuestion = {
-      ...{ pollQuestionId, questionText, allowMultipleAnswers, type },
+      pollQuestionId,
+      questionText,
+      allowMultipleAnswers,
+      type,
       dravoVoucherId: world.clubs.get(access.chat.club)?.dravoVoucherId ?? 0,
-      ...{ created: now, edited: now, createdById: userId, editedById: userId },
+      created: now,
+      edited: now,
+      createdById: userId,
+      editedById: userId,
       pollAnswerOptions: options.map(({ answerText, value, linked }, orderIndex) => ({
-        ...{ pollAnswerOptionId: world.nextId('pollAnswerOption'), pollQuestionId, orderIndex },
-        ...{ answerText, value, linked },
+        pollAnswerOptionId: world.nextId('pollAnswerOption'),
+        pollQuestionId,
+        orderIndex,
+        answerText,
+        value,
+        linked,
       })),
       pollAnswers: [],
     };

@@ -46,7 +46,8 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
               userAccountId,
               name: fullName(account),
               email: account.email,
-              ...{ number, mobileNumber: number },
+              number,
+              mobileNumber: number,
               checkInTime: arrival(),
               selfCheckIn: isSelf,
               managerCheckIn: !isSelf && dice.chance(0.5),
@@ -56,10 +57,17 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
         });
       const [name, number, email] = dice.pick(visitors);
       const visitor: KeptRow = {
-        ...{ ...place, userAccountId: 0, name, number, mobileNumber: number, email },
+        ...place,
+        userAccountId: 0,
+        name,
+        number,
+        mobileNumber: number,
+        email,
         checkInTime: arrival(),
         clubMarketing: !!email && dice.chance(0.6),
-        ...{ selfCheckIn: true, managerCheckIn: false, checkInType: 'WEB' },
+        selfCheckIn: true,
+        managerCheckIn: false,
+        checkInType: 'WEB',
       };
       return [...members, visitor];
     })

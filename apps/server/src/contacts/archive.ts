@@ -15,13 +15,17 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
   for (const label of current) {
     const contactLabelId = copyOf(label.contactLabelId);
     labels.set(contactLabelId, {
-      ...{ ...label, contactLabelId, archiveSeasonId, newSeasonId: label.contactLabelId },
+      ...label,
+      contactLabelId,
+      archiveSeasonId,
+      newSeasonId: label.contactLabelId,
       parentContactLabelId: copyOf(label.parentContactLabelId),
       parentSectionContactLabelId: copyOf(label.parentSectionContactLabelId),
       parentSubSectionContactLabelId: copyOf(label.parentSubSectionContactLabelId),
       displayRegistration: false,
       // Its page on the website and its league of steps go on, too.
-      ...{ sitesData: undefined, fitnessLeague: -1 },
+      sitesData: undefined,
+      fitnessLeague: -1,
     });
   }
   for (const member of world.members(club)) {

@@ -119,7 +119,10 @@ it('gives a member’s place to another account only with a proof that it is the
   expect(before.every(Boolean)).toBe(true);
   const save = (ownerHash: string) =>
     ask('Wren Ito', 'updateProfile', {
-      ...{ firstName: 'Wren', lastName: 'Ito', email: other.email, ownerHash },
+      firstName: 'Wren',
+      lastName: 'Ito',
+      email: other.email,
+      ownerHash,
       targetUserAccountId: id('Wren Ito'),
     });
   await expect(save('')).rejects.toThrow('Somebody else');
@@ -145,7 +148,10 @@ it('gives nobody’s place to a coach who types an address of his own for them',
   const own = world.addAccount({ ...kim, email: 'coach.two@people.example' });
   const change = (who: string, email: string) =>
     ask(who, 'updateProfile', {
-      ...{ ...kim, email, ownerHash: world.signIn(own.userAccountId), targetUserAccountId: targetUserId },
+      ...kim,
+      email,
+      ownerHash: world.signIn(own.userAccountId),
+      targetUserAccountId: targetUserId,
     });
   for (const email of [own.email, 'new@people.example'])
     await expect(change(coach, email)).rejects.toThrow('administrators');
@@ -315,7 +321,9 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   const told: (number[] | undefined)[] = [];
   world.deliver = ({ method, userIds }) => method === 'activateUser' && told.push(userIds);
   await ask(administrator, 'updateProfile', {
-    ...{ addressId: member.addressId, addressBookId: 101, targetUserAccountId: laila },
+    addressId: member.addressId,
+    addressBookId: 101,
+    targetUserAccountId: laila,
     updateFields: { address: { waitingData: { registered: Date.now() }, acceptedById: 0 } },
   });
   expect(await waiting(administrator)).toContain('Laila');
@@ -332,7 +340,9 @@ it('leaves it to administrators who is out of the club, also of those whom a coa
   await expect(ask(coach, 'deleteContact', { targetUserAccountId })).rejects.toThrow('may not');
   const { addressId } = world.membership('saltmarsh', targetUserAccountId)!;
   const putBack = {
-    ...{ addressId, addressBookId: 101, targetUserAccountId },
+    addressId,
+    addressBookId: 101,
+    targetUserAccountId,
     updateFields: { address: { waitingData: { registered: Date.now() }, acceptedById: 0 } },
   };
   await expect(ask(coach, 'updateProfile', putBack)).rejects.toThrow('may not');
@@ -602,7 +612,10 @@ it('lets who was asked onto a team by its manager join it, alone or with their f
     role = 'Player',
   ) =>
     ask('Noor Haddad', 'labelUser', {
-      ...{ targetUserId, contactLabelId: team, sendNotifications: true, conversationMessageId },
+      targetUserId,
+      contactLabelId: team,
+      sendNotifications: true,
+      conversationMessageId,
       clubRoleId: rolesOf(world, 'saltmarsh').find(({ name }) => name === role)?.clubRoleId ?? 0,
     });
   const asked = write(id(administrator));
@@ -633,7 +646,9 @@ it('lets a parent put their child on a team to which its manager invites by noti
   const join = () => ask('Noor Haddad', 'labelUser', place);
   const invite = (name: string) =>
     ask(name, 'sendNotification', {
-      ...{ userAccountIds: [sami], message: 'Join us', targetUrl: `join:team:${team}` },
+      userAccountIds: [sami],
+      message: 'Join us',
+      targetUrl: `join:team:${team}`,
       showNotification: true,
     });
   await invite(coach);
@@ -696,7 +711,9 @@ it('takes parents off a team with their last child there, and keeps what somebod
   };
   const person = { firstName: 'Wren', lastName: 'Ito', email, delayInvite: true, emailUser: true };
   await ask(administrator, 'inviteUser', {
-    ...{ ...person, contactLabelId: teamId, clubRoleId: 1 },
+    ...person,
+    contactLabelId: teamId,
+    clubRoleId: 1,
     registrationOptionValues: [listed as never],
   });
   expect(before).toBeTruthy();
@@ -711,7 +728,10 @@ it('still knows of who comes back that they want no photos and have an allergy',
   const { addressId, addressBookId } = contacts![0]!.address;
   const said = { photoPermission: false, publicationConsent: true, hasMedicalData: true };
   await ask(administrator, 'updateProfile', {
-    ...{ addressId, addressBookId, targetUserAccountId, updateFields: { address: said } },
+    addressId,
+    addressBookId,
+    targetUserAccountId,
+    updateFields: { address: said },
   });
   await ask(administrator, 'deleteContact', { targetUserAccountId });
   const person = { firstName: 'Wren', lastName: 'Ito', email: contacts![0]!.email, delayInvite: true };
@@ -762,7 +782,10 @@ it('has who is added without a team stand with the new members, with the number 
   const role = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Manager')!;
   const position = { shirtNo: '14', position: 'GKP' };
   const person = {
-    ...{ firstName: 'Tom', lastName: 'Reed', email: 'tom@mail.example', contactLabelId: -1 },
+    firstName: 'Tom',
+    lastName: 'Reed',
+    email: 'tom@mail.example',
+    contactLabelId: -1,
     address: { position },
   };
   const { contact } = await asking(world)(
@@ -792,7 +815,10 @@ it('asks who comes into another section for what only that one wants to know', a
   const juniors = world.teams.get(otters)!.parentId;
   const put = (contactLabelId: number) =>
     ask(administrator, 'labelUser', {
-      ...{ targetUserId: wren, contactLabelId, clubRoleId: 1, sendNotifications: false },
+      targetUserId: wren,
+      contactLabelId,
+      clubRoleId: 1,
+      sendNotifications: false,
     });
   const [first] = questions;
   const clubOption = { ...first!.clubOption!, clubRegistrationOptionId: 9001, contactLabelIds: [juniors] };
@@ -814,7 +840,10 @@ it('gives who came of age without a way in one, if need be once a parent of thei
   };
   const enter = (who: string, { firstName, userAccountId: targetUserAccountId }: Account) =>
     ask(who, 'updateProfile', {
-      ...{ firstName, lastName: 'Vale', email: `${firstName}@people.example`, targetUserAccountId },
+      firstName,
+      lastName: 'Vale',
+      email: `${firstName}@people.example`,
+      targetUserAccountId,
     });
 
   const idris = grown('Idris', ['saltmarsh']);

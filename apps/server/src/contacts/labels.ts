@@ -84,7 +84,9 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     // Another administrator may have moved one of them meanwhile.
     insist(!isUnder(session, parentId, known.contactLabelId), 'A group can’t be inside itself');
     const moved = {
-      ...{ ...known, parentContactLabelId: parentId, orderIndex },
+      ...known,
+      parentContactLabelId: parentId,
+      orderIndex,
       parentSectionContactLabelId: sectionAt(above),
     };
     return { contactLabels: [...place(session, moved), ...settleBelow(session, moved)] };

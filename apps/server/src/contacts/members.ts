@@ -296,8 +296,15 @@ function welcome(world: World, member: Member): void {
 }
 
 const withoutClub = ({ userAccountId, registered, edited }: Account): Member => ({
-  ...{ userAccountId, addressId: -1, club: '', joined: registered, edited },
-  ...{ administrator: false, treasurer: false, roles: [], guardianIds: [] },
+  userAccountId,
+  addressId: -1,
+  club: '',
+  joined: registered,
+  edited,
+  administrator: false,
+  treasurer: false,
+  roles: [],
+  guardianIds: [],
 });
 
 /** Somebody of any club, or of none yet, with all clubs that they are in: first those that they run. */
@@ -483,7 +490,11 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   const country = countries.find(({ id }) => isIt(update.countryId, id));
   const { firstName, lastName, gender, dob, occupation } = update;
   keepPerson(session, member, {
-    ...{ firstName, lastName, gender, dob, occupation },
+    firstName,
+    lastName,
+    gender,
+    dob,
+    occupation,
     ...(country && { countryId: country.id, countryName: country.name }),
   });
   const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
@@ -603,7 +614,11 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   }
   const { firstName, lastName, gender, dob, occupation, portraitSource } = fields;
   const isForAll = keepPerson(session, member, {
-    ...{ firstName, lastName, gender, dob, occupation },
+    firstName,
+    lastName,
+    gender,
+    dob,
+    occupation,
     ...(portraitSource === '' && { portraitSource, hasProfileImage: false }),
   });
   if (portraitSource === '') {

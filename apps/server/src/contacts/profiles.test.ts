@@ -43,7 +43,10 @@ it('keeps what managers change of a family in their club, and has a child’s pa
   const { clubRoleId } = rolesOf(world, club).find(({ isPlayer }) => isPlayer)!;
   const sendNotifications = false;
   await ask(coach, 'labelUser', {
-    ...{ targetUserId: sami.userAccountId, contactLabelId: teamId, clubRoleId, sendNotifications },
+    targetUserId: sami.userAccountId,
+    contactLabelId: teamId,
+    clubRoleId,
+    sendNotifications,
   });
   trap(world, id('Tomasz Quill'), [sami.userAccountId]);
 

@@ -78,8 +78,20 @@ function profileOf(account: Account) {
   const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;
   const { isSupportUser, notificationSettings } = account;
   return {
-    ...{ userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles },
-    ...{ portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered },
+    userAccountId,
+    firstName,
+    lastName,
+    email,
+    dob,
+    gender,
+    occupation,
+    mobiles,
+    portraitSource,
+    hasProfileImage,
+    countryId,
+    countryName,
+    timezoneOffset,
+    registered,
     ...(isSupportUser && { isSupportUser }),
     ...(notificationSettings && { notificationSettings }),
   };

@@ -97,7 +97,8 @@ function monthlyPayers(world: World, { addresses }: Directory): void {
       const clubData = { autoPay: { ...(userAccountId % 5 && { paymentMethod: 'STRIPE' }), upTo } };
       addresses.set(addressId, {
         ...addresses.get(addressId),
-        ...{ autoPayerId: guardianIds[0] ?? userAccountId, clubData },
+        autoPayerId: guardianIds[0] ?? userAccountId,
+        clubData,
       });
     }
   }
@@ -243,7 +244,9 @@ export function keptOf(world: World, club: string, userAccountId: number): Parti
     ...(photoPermission === false && { photoPermission }),
     ...(publicationConsent === false && { publicationConsent }),
     ...(hasMedicalData && { hasMedicalData }),
-    ...{ stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp },
-    ...{ stopBrivelSummaryEmailTimestamp, stopEventPrompts },
+    stopBrivelMailTimestamp,
+    stopBrivelNewMessageTimestamp,
+    stopBrivelSummaryEmailTimestamp,
+    stopEventPrompts,
   };
 }

@@ -119,7 +119,11 @@ function addSupport(world: World) {
   Object.assign(addClub(world, club, 'Brivel Support', ['#1d2433', '#ffffff']), { addressBookId });
   const email = 'support@club.example';
   world.addAccount({
-    ...{ userAccountId, firstName: 'Brivel', lastName: 'Support', email, isSupportUser: true },
+    userAccountId,
+    firstName: 'Brivel',
+    lastName: 'Support',
+    email,
+    isSupportUser: true,
     ...england,
   });
   world.join(club, userAccountId);

@@ -39,8 +39,15 @@ const escaped = (text: string) =>
     .replace(/[\\()]/g, '\\$&');
 
 const winAnsi: Record<string, number> = {
-  ...{ '’': 0x92, '‘': 0x91, '“': 0x93, '”': 0x94, '–': 0x96 },
-  ...{ '—': 0x97, '•': 0x95, '…': 0x85, '€': 0x80 },
+  '’': 0x92,
+  '‘': 0x91,
+  '“': 0x93,
+  '”': 0x94,
+  '–': 0x96,
+  '—': 0x97,
+  '•': 0x95,
+  '…': 0x85,
+  '€': 0x80,
 };
 
 function wrapped(text: string, width: number): string[] {

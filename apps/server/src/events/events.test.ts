@@ -214,7 +214,8 @@ it('keeps what several people note of a match, and the score of who wrote last',
   const admin = 'Gwenllian Prys-Abercrombie';
   const first = [entry(12), entry(30)];
   expect(await save(coach, { homeScore: '1', awayScore: '1', statistics: first }, [])).toEqual([
-    ...['1', '1'],
+    '1',
+    '1',
     [12, 30],
   ]);
   // Beside the pitch without a network: a goal that nobody else saw, and one less that was noted by mistake.
@@ -235,7 +236,10 @@ it('keeps what two managers change of its options and teams in one moment', asyn
   const before = { responseOptions, contactLabelIds };
   const save = (options: EventFixture['responseOptions'], added: number) =>
     ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
-      ...{ eventFixtureId, localId: 1, sendPrompts: false, before },
+      eventFixtureId,
+      localId: 1,
+      sendPrompts: false,
+      before,
       updateFields: { responseOptions: { ...responseOptions, ...options } },
       contactLabelIds: [...contactLabelIds, added],
     });
@@ -371,7 +375,11 @@ it('tells in one letter which matches of a list were moved', async () => {
   const { email } = world.accounts.get(id(player))!;
   const save = (eventFixtureId: number, fields: object, more: object) =>
     ask(manager, 'saveEvent', {
-      ...{ eventFixtureId, localId: 1, updateFields: fields, sendPrompts: true, ...more },
+      eventFixtureId,
+      localId: 1,
+      updateFields: fields,
+      sendPrompts: true,
+      ...more,
     });
   const made = {
     title: 'vs Tolver',
@@ -782,7 +790,9 @@ it('leaves out a manager who wants no messages to all people of a team’s event
     const notification = { message: 'Bring a torch', showNotification: true, eventFixtureId };
     const { sent } = await ask(chair, 'sendNotification', { ...notification, userAccountIds: people });
     const { conversations } = await ask(manager, 'syncConversations', {
-      ...{ syncTimestamp: -1, timezoneOffset: 0, clubs: ['saltmarsh'] },
+      syncTimestamp: -1,
+      timezoneOffset: 0,
+      clubs: ['saltmarsh'],
     });
     const texts = conversations.map(({ latestMessage }) => latestMessage?.message);
     return { sent, isWrittenTo: texts.includes('Bring a torch') };
@@ -962,7 +972,8 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   await ask('Gwenllian Prys-Abercrombie', 'deleteContactLabel', { contactLabelId: ended });
   expect(calendar.events.get(match.eventFixtureId)?.deletedDate).toBeGreaterThan(0);
   expect(calendar.events.get(training.eventFixtureId)).toMatchObject({
-    ...{ deletedDate: -1, contactLabelIds: [team('Women’s 2nds')] },
+    deletedDate: -1,
+    contactLabelIds: [team('Women’s 2nds')],
   });
 });
 
@@ -1046,7 +1057,9 @@ it('reminds nobody to answer whom the app doesn’t ask, such as a helper', asyn
   const become = (role: string) => {
     const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === role) ?? {};
     return ask('Gwenllian Prys-Abercrombie', 'labelUser', {
-      ...{ targetUserId: id('Tomasz Quill'), contactLabelId: team('Under 12 Otters'), clubRoleId },
+      targetUserId: id('Tomasz Quill'),
+      contactLabelId: team('Under 12 Otters'),
+      clubRoleId,
       sendNotifications: false,
     });
   };
@@ -1066,7 +1079,9 @@ it('asks a parent who plays from now on to the training that was planned before'
   expect(place()).toMatchObject({ roleInTeam: 'Guardian', player: false });
   const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player') ?? {};
   await ask('Gwenllian Prys-Abercrombie', 'labelUser', {
-    ...{ targetUserId: id('Noor Haddad'), contactLabelId: team('Under 12 Otters'), clubRoleId },
+    targetUserId: id('Noor Haddad'),
+    contactLabelId: team('Under 12 Otters'),
+    clubRoleId,
     sendNotifications: false,
   });
   expect(place()).toMatchObject({ roleInTeam: 'Player', player: true });
@@ -1090,7 +1105,11 @@ it('invites the team that a match is given to, and tells the one that had it', a
   const startDate = match.startDate + 86_400_000;
   const contactLabelIds = [team('Men’s 1sts')];
   await ask(administrator, 'saveEvent', {
-    ...{ eventFixtureId, localId: 1, contactLabelIds, updateFields: { startDate }, sendPrompts: true },
+    eventFixtureId,
+    localId: 1,
+    contactLabelIds,
+    updateFields: { startDate },
+    sendPrompts: true,
   });
   expect([await isAsked(player), await isAsked('Bo Li')]).toEqual([false, true]);
   const lastTo = (name: string) =>
@@ -1106,7 +1125,9 @@ it('asks who brings a child to a social for themselves, too', async () => {
   const startDate = Date.now() + 7 * 86_400_000;
   const administrator = 'Gwenllian Prys-Abercrombie';
   const { eventFixture } = await ask(administrator, 'saveEvent', {
-    ...{ eventFixtureId: -1, localId: 1, sendPrompts: false },
+    eventFixtureId: -1,
+    localId: 1,
+    sendPrompts: false,
     updateFields: { title: 'Spring fair', eventType: 'Social', startDate },
     contactLabelIds: [team('Under 12 Otters')],
   });
@@ -1171,7 +1192,9 @@ it.each([
       const times = { startDate: startDate + later, matchTime: matchTime + later };
       const how = { contactLabelIds: [team('Women’s 2nds')], sendPrompts: true, localId: week };
       await ask(manager, 'saveEvent', {
-        ...{ eventFixtureId: -1, updateFields: { title, eventType, ...times }, ...how },
+        eventFixtureId: -1,
+        updateFields: { title, eventType, ...times },
+        ...how,
       });
     }
     vi.advanceTimersByTime(10_000);
@@ -1204,7 +1227,10 @@ async function notedBy(ask: ReturnType<typeof setUp>['ask'], name: string): Prom
 
 const messageTo = (userAccountId: number, link: string) =>
   whole<Request<'sendMessageMkII'>>('sendMessageMkII', {
-    ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, quotedMessageId: -1 },
+    conversationHash: 'broadcast',
+    broadcast: true,
+    sentLocal: 1,
+    quotedMessageId: -1,
     userAccountIds: [userAccountId],
     message: `<a class="internalLink" ${link}>Please</a>`,
   });
@@ -1336,7 +1362,9 @@ it('keeps a draft from who is invited until its team stands, and takes it off th
   const { eventFixtureId } = match;
   const save = (draftEvent: boolean) =>
     ask(manager, 'saveEvent', {
-      ...{ eventFixtureId, localId: 1, sendPrompts: false },
+      eventFixtureId,
+      localId: 1,
+      sendPrompts: false,
       updateFields: { notes: 'For coaches', publishOptions: { ...match.publishOptions, draftEvent } },
     });
   const synced = async (name: string, syncTimestamp: number) => {
@@ -1382,7 +1410,9 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   const startDate = Date.now() + 5 * 86_400_000;
   const plan = (eventType: 'Training' | 'Social', fields: Partial<EventFixture> = {}) =>
     ask(manager, 'saveEvent', {
-      ...{ eventFixtureId: -1, localId: 1, sendPrompts: false },
+      eventFixtureId: -1,
+      localId: 1,
+      sendPrompts: false,
       updateFields: { eventType, title: 'Together', startDate, matchTime: startDate, ...fields },
       contactLabelIds: [team('Women’s 2nds'), team('Men’s 1sts')],
     });
@@ -1407,7 +1437,10 @@ it('lets who was appointed for it see, or plan, the matches of every team', asyn
   const hasIt = async () => (await calendar()).some((event) => event.eventFixtureId === eventFixtureId);
   const moved = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { kit: 'Red' } };
   const match = {
-    ...{ eventFixtureId: -1, localId: 2, sendPrompts: false, contactLabelIds: [team('Men’s 1sts')] },
+    eventFixtureId: -1,
+    localId: 2,
+    sendPrompts: false,
+    contactLabelIds: [team('Men’s 1sts')],
     updateFields: { eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', startDate } as const,
   };
   expect(await hasIt()).toBe(false);

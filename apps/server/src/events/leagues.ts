@@ -30,8 +30,14 @@ export interface Standing {
 }
 
 const teams = [
-  ...['Saltmarsh Athletic', 'Kings Ferry Nomads & District', 'Hillside Rovers', 'Oxley'],
-  ...['Upper Hollowood & St Brannoc’s', 'Bramble Hill Wanderers', 'Tolver Green', 'Port Ellery Casuals'],
+  'Saltmarsh Athletic',
+  'Kings Ferry Nomads & District',
+  'Hillside Rovers',
+  'Oxley',
+  'Upper Hollowood & St Brannoc’s',
+  'Bramble Hill Wanderers',
+  'Tolver Green',
+  'Port Ellery Casuals',
 ];
 
 const rounds = 4 * (teams.length - 1);

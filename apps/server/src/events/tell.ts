@@ -25,9 +25,14 @@ import type { EventView } from './view';
 
 /** What happened, as the app words it among the notifications. */
 const names = {
-  ...{ invited: 'firstPrompt', changed: 'edited', cancelled: 'cancelled', reinstated: 'edited' },
-  ...{ withdrawn: 'edited' },
-  ...{ selected: 'selected', dropped: 'dropped', lastCall: 'finalPrompt' },
+  invited: 'firstPrompt',
+  changed: 'edited',
+  cancelled: 'cancelled',
+  reinstated: 'edited',
+  withdrawn: 'edited',
+  selected: 'selected',
+  dropped: 'dropped',
+  lastCall: 'finalPrompt',
 } satisfies Record<keyof typeof eventLetters, string>;
 
 /** How long news of one event waits for that of others, such as those of a season, which goes into the same letter. */
@@ -134,7 +139,11 @@ export function tell(
       const isSeries = planned.every(({ title }) => title === event.title);
       const events = planned.map((one) => (isSeries ? one.about : `${one.title}: ${one.about}`));
       return reader.write(isSeries || !isShared(news) ? eventLetters[news] : toSeveral[news], {
-        ...{ title: event.title, events, reason, paid: paid?.(people), isTooLate },
+        title: event.title,
+        events,
+        reason,
+        paid: paid?.(people),
+        isTooLate,
         isAskedAnew: planned.some((one) => one.isAskedAnew),
       });
     };

@@ -144,7 +144,9 @@ export class EventView {
     const place = own && !this.manages(event) ? asTold(own) : own;
     const spacesTaken = this.salesOf(event)?.taken ?? this.unseenPlaces(event);
     return {
-      ...{ ...told(event), spacesTaken, eventUserStatus: place && this.withPayment(event, place) },
+      ...told(event),
+      spacesTaken,
+      eventUserStatus: place && this.withPayment(event, place),
       ...(this.isInPage && forEverybody(event)),
     };
   }
@@ -266,7 +268,11 @@ function withoutAnswers(places: EventUser[]): EventUser[] {
   const order = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
   answers.sort((one, other) => order(one).localeCompare(order(other)));
   const others = answers.map(({ responseType, answeredFor }, index) => ({
-    ...{ eventUserId: -index - 1, userAccountId: -index - 1, responseType, answeredFor, selected: -1 },
+    eventUserId: -index - 1,
+    userAccountId: -index - 1,
+    responseType,
+    answeredFor,
+    selected: -1,
     eventFixtureId: places[0]?.eventFixtureId ?? 0,
   }));
   return [...team, ...others];

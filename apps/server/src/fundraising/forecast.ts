@@ -42,7 +42,9 @@ export const forecastPaths = (world: World): Paths => ({
     const { firstName = '', clubName = '', total = '' } = read(field('dataMap'));
     insist(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This is no forecast');
     const values = {
-      ...{ name: asName(firstName), club: asName(clubName), total },
+      name: asName(firstName),
+      club: asName(clubName),
+      total,
       link: `${world.origin}${folder}${name}`,
     };
     const sender = { world, club: '', userId: 0 };

@@ -25,7 +25,9 @@ it('claims the tax once on what somebody gave, when the money is there', async (
       ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
     await expect(declare()).rejects.toThrow('no gift');
     await ask(wren, 'makePayments', {
-      ...{ stripeInvoiceIds: [stripeInvoiceId], goCardlessMandateId, livemode: true },
+      stripeInvoiceIds: [stripeInvoiceId],
+      goCardlessMandateId,
+      livemode: true,
     });
     return declare;
   };

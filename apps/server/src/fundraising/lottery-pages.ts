@@ -122,14 +122,44 @@ function buyersOf(world: World, club: string): Buyer[] {
 const ticketAt = (place: number) => `T-${1000 + place}`;
 
 const heading = [
-  ...['First name', 'Last name', 'Tickets', 'Price', 'Draw', 'Order', 'Address', 'Town', 'Postcode'],
-  ...['Country', 'Paid by', 'Renews', 'Source', 'Consent', 'Mobile', 'Landline', 'Email'],
+  'First name',
+  'Last name',
+  'Tickets',
+  'Price',
+  'Draw',
+  'Order',
+  'Address',
+  'Town',
+  'Postcode',
+  'Country',
+  'Paid by',
+  'Renews',
+  'Source',
+  'Consent',
+  'Mobile',
+  'Landline',
+  'Email',
 ];
 
 function tableOf(buyers: readonly Buyer[]): string {
   const rows = buyers.map(({ firstName, lastName, email }, place) => [
-    ...[firstName, lastName, '1', '5.00', 'Saturday', ticketAt(place), '1 Quay Lane, Saltmarsh', ''],
-    ...['', 'GB', 'Card', 'yes', 'Web', 'yes', '', '', email],
+    firstName,
+    lastName,
+    '1',
+    '5.00',
+    'Saturday',
+    ticketAt(place),
+    '1 Quay Lane, Saltmarsh',
+    '',
+    '',
+    'GB',
+    'Card',
+    'yes',
+    'Web',
+    'yes',
+    '',
+    '',
+    email,
   ]);
   const quoted = (cell: string) => `"${cell.replaceAll('"', '""')}"`;
   return [heading, ...rows].map((row) => row.map(quoted).join(',')).join('\r\n');

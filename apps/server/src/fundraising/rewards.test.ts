@@ -25,7 +25,11 @@ it('books the ticket of somebody who has left the club since', async () => {
   await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });
   expect(world.membership('saltmarsh', userAccountId)).toBeUndefined();
   const rewardConversion = {
-    ...{ userAccountId, created, gbpClubAmount: 2.5, status: 'Approved', rewardSource: 'LOTTERY' },
+    userAccountId,
+    created,
+    gbpClubAmount: 2.5,
+    status: 'Approved',
+    rewardSource: 'LOTTERY',
     dravoVoucherId: -1,
   };
   await ask(treasurer, 'upsertRewardConversion', { rewardConversion });

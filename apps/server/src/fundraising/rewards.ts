@@ -69,7 +69,10 @@ export function conversionsOf(world: World, dravoVoucherId: number, since: numbe
     .filter(([, user]) => user.dravoVoucherId === dravoVoucherId)
     .flatMap(([userAccountId, { transactions }]) =>
       transactions.map(({ gbpClubAmount, status, created }) => ({
-        ...{ userAccountId, dravoVoucherId, gbpClubAmount, created },
+        userAccountId,
+        dravoVoucherId,
+        gbpClubAmount,
+        created,
         ...progress({ status, created }),
         rewardSource: 'KINDRED',
       })),

@@ -50,8 +50,12 @@ it('reports what somebody mailed to several members, to administrators and the s
   const { addressId = 0 } = world.membership('saltmarsh', wren) ?? {};
   directoryOf(world).addresses.set(addressId, { stopBrivelNewMessageTimestamp: 5 } as never);
   await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
-    ...{ conversationHash: 'broadcast', broadcast: true, copyViaEmail: true },
-    ...{ message: 'Bring boots', attachments: [], userAccountIds: [wren, sami] },
+    conversationHash: 'broadcast',
+    broadcast: true,
+    copyViaEmail: true,
+    message: 'Bring boots',
+    attachments: [],
+    userAccountIds: [wren, sami],
   });
 
   const latest = async (name: string) => {

@@ -35,8 +35,12 @@ export const bulletinsOf = areaState((world: World): Bulletin[] =>
     Array.from({ length: world.members(club).length > 1 ? 60 : 0 }, (_, week) => {
       const subject = subjects[week % subjects.length] ?? '';
       return {
-        ...{ forwardedEmailId: world.nextId('mail'), brivelUuid: randomUUID(), key: randomUUID() },
-        ...{ club, subject, sent: at(-1 - week * 7, 18) },
+        forwardedEmailId: world.nextId('mail'),
+        brivelUuid: randomUUID(),
+        key: randomUUID(),
+        club,
+        subject,
+        sent: at(-1 - week * 7, 18),
         html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
 <body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${asText(title)}</p></body></html>`,
@@ -64,12 +68,11 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
     const isOpened = isSent && !permanentFail && dice.chance(0.6);
     if (!email) return [];
     return {
-      ...{ brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId, userAccountId },
-      ...{
-        obscuredUserName: obscured(email),
-        created: mail.sent,
-        tags: [mail.brivelUuid],
-      },
+      brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
+      userAccountId,
+      obscuredUserName: obscured(email),
+      created: mail.sent,
+      tags: [mail.brivelUuid],
       ...(isOpened && { latestOpen: mail.sent + 3_600_000 * dice.between(1, 40) }),
       ...(noSendReason && { noSendReason }),
       ...(permanentFail && { permanentFail, noSendReason: 'generic' }),
@@ -84,8 +87,11 @@ function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
     const isReached = mail.reached.includes(userAccountId);
     return {
-      ...{ brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId, userAccountId },
-      ...{ obscuredUserName: obscured(email), created: mail.sent, tags: [mail.brivelUuid] },
+      brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
+      userAccountId,
+      obscuredUserName: obscured(email),
+      created: mail.sent,
+      tags: [mail.brivelUuid],
       ...(!isReached && { noSendReason: email ? 'suppress-unsubscribe' : 'generic' }),
       complained: false,
     };
@@ -112,7 +118,10 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
   const administrator = session.world.members(session.club).find((member) => member.administrator);
   const { forwardedEmailId, brivelUuid, subject, key } = mail;
   return {
-    ...{ forwardedEmailId, brivelUuid, subject, sent: mail.sent },
+    forwardedEmailId,
+    brivelUuid,
+    subject,
+    sent: mail.sent,
     userAccountId: 'to' in mail ? mail.from : (administrator?.userAccountId ?? 0),
     toUserName: 'to' in mail ? namesOf(session, mail) : 'All members',
     storedContentUrl: `/brivel/mail/${key}`,
@@ -121,7 +130,8 @@ function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
     webhookDelivered: sent.length - fails,
     webhookOpens: sent.filter(({ latestOpen }) => latestOpen).length,
     webhookSpamComplaints: sent.filter(({ complained }) => complained).length,
-    ...{ fails, failRate: sent.length ? Math.round((100 * fails) / sent.length) : 0 },
+    fails,
+    failRate: sent.length ? Math.round((100 * fails) / sent.length) : 0,
   };
 }
 
@@ -185,8 +195,12 @@ function logOf(session: Session, mail: Bulletin | Letter): MailEventItem[] {
   return recordsOf(session, mail).flatMap((record) => {
     const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = record;
     const line = (event: string, more: Partial<MailEventItem> = {}): MailEventItem => ({
-      ...{ id: `${record.brivelMailEventId}-${event}`, event, timestamp: record.created },
-      ...{ userAccountId, obscuredUserName, tags },
+      id: `${record.brivelMailEventId}-${event}`,
+      event,
+      timestamp: record.created,
+      userAccountId,
+      obscuredUserName,
+      tags,
       ...more,
     });
     if (noSendReason || permanentFail) return line('failed', { failed: true, reason: noSendReason });

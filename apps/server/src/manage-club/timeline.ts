@@ -35,7 +35,11 @@ export function asText(text: string): string {
 export const mailsOf = areaState((world: World): Mail[] =>
   world.demoClubs().flatMap(({ club, title }) =>
     texts.map(([subject, days, text]) => ({
-      ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, days },
+      forwardedEmailId: world.nextId('mail'),
+      club,
+      key: randomUUID(),
+      subject,
+      days,
       html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
 <body><h1>${subject}</h1><p>${text}</p><p>${asText(title)}</p></body></html>`,
@@ -61,8 +65,15 @@ export function keepLetter(
   { to, reached = to, subject, text }: Pick<Letter, 'to' | 'subject'> & Partial<Letter> & { text: string },
 ): void {
   lettersOf(world).unshift({
-    ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, from, to, reached },
-    ...{ brivelUuid: randomUUID(), sent: Date.now() },
+    forwardedEmailId: world.nextId('mail'),
+    club,
+    key: randomUUID(),
+    subject,
+    from,
+    to,
+    reached,
+    brivelUuid: randomUUID(),
+    sent: Date.now(),
     html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui; white-space: pre-line }</style></head>
 <body>${asText(text)}</body></html>`,
@@ -94,7 +105,10 @@ function places({ world, club }: Session, { address, addressLabels }: Unseen<Con
   const since = addressLabels
     .filter(({ contactLabelId }) => !first.has(contactLabelId))
     .map(({ contactLabelId, clubRole }) => ({
-      ...{ teamId: contactLabelId, role: clubRole.name, added: true, time: joined },
+      teamId: contactLabelId,
+      role: clubRole.name,
+      added: true,
+      time: joined,
     }));
   return [...before, ...since, ...noted].flatMap(({ teamId, role, added, time }) => {
     const label = labels.get(teamId);
@@ -143,7 +157,11 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Unse
         storedContentUrl: `/brivel/mail/${key}`,
       };
       return {
-        ...{ eventType: 'email', timestamp: at(days, 9), forwardedEmailId, subject, data: { content } },
+        eventType: 'email',
+        timestamp: at(days, 9),
+        forwardedEmailId,
+        subject,
+        data: { content },
         toEmailShortened: shortened(email),
       };
     });
@@ -153,11 +171,17 @@ function letters({ world, club }: Session, { userAccountId, email }: Unseen<Cont
   return lettersOf(world)
     .filter((letter) => letter.club === club && letter.reached.includes(userAccountId))
     .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({
-      ...{ eventType: 'email', timestamp: sent, forwardedEmailId, subject },
+      eventType: 'email',
+      timestamp: sent,
+      forwardedEmailId,
+      subject,
       toEmailShortened: shortened(email),
       data: {
         content: {
-          ...{ sendingUserId, emailSend: sent, delivered: sent, latestOpen: -1 },
+          sendingUserId,
+          emailSend: sent,
+          delivered: sent,
+          latestOpen: -1,
           storedContentUrl: `/brivel/mail/${key}`,
         },
       },

@@ -35,7 +35,8 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     for (const member of world.members(club).filter(({ userAccountId }) => isAsked(userAccountId))) {
       const id = member.userAccountId;
       const letter = {
-        ...{ subject: subject.replaceAll('!{clubName}', clubRecord.title), paragraphs: own },
+        subject: subject.replaceAll('!{clubName}', clubRecord.title),
+        paragraphs: own,
         link: formOf(session, id) + (isSeasonOptIn ? '?season=true' : ''),
         asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
       };

@@ -42,9 +42,13 @@ export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
 }
 
 const emptied = {
-  ...{ contactLabelId: -1, eventFixtureId: -1, multiPostCaption: '', comments: [] },
+  contactLabelId: -1,
+  eventFixtureId: -1,
+  multiPostCaption: '',
+  comments: [],
   postItems: [{ caption: '', customPracticeId: -1, link: '', deleted: -1 }],
-  ...{ resourceTags: [], linkData: undefined },
+  resourceTags: [],
+  linkData: undefined,
 };
 
 /** Deleted comments keep their text for nobody, those with a complaint for who decides about it. */

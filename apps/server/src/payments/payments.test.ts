@@ -89,7 +89,10 @@ it('says once who bought several of a thing, and names all guests', async () => 
   const notesOf = async (title: string, ...lines: [userAccountId: number, notes: string][]) => {
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
     const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', {
-      ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      targetUserAccountId: id('Wren Ito'),
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
       invoiceItems: lines.map(([userAccountId, notes]) => ({ stripeInvoiceProductId, userAccountId, notes })),
       livemode: true,
     });
@@ -111,11 +114,16 @@ it('lets members take back what they ordered, and not what the club asks for', a
   )!;
   const { currentStripeInvoiceProductId: ticket } = await named('Winter ball ticket');
   const booking = await ask('Wren Ito', 'createInvoices', {
-    ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: ball.eventFixtureId, description: '' },
-    ...{ paymentDueDate: -1, livemode: true },
+    targetUserAccountId: id('Wren Ito'),
+    eventFixtureId: ball.eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
+    livemode: true,
     // Whoever comes along may be a member as well.
     invoiceItems: [-1, id('Noor Haddad')].map((userAccountId) => ({
-      ...{ stripeInvoiceProductId: ticket, userAccountId, notes: 'A guest' },
+      stripeInvoiceProductId: ticket,
+      userAccountId,
+      notes: 'A guest',
     })),
   });
   const booked = one(booking.stripeInvoices);
@@ -127,7 +135,10 @@ it('lets members take back what they ordered, and not what the club asks for', a
   // Neither what the club has credited a part of, nor what they have, nor a part of the price.
   const helped = one(await charge(hoodie, 'Wren Ito'));
   await ask(treasurer, 'recordPartPayment', {
-    ...{ stripeInvoiceId: helped.stripeInvoiceId, existingStripeInvoiceId: -1, amount: 5, clubIncome: -1 },
+    stripeInvoiceId: helped.stripeInvoiceId,
+    existingStripeInvoiceId: -1,
+    amount: 5,
+    clubIncome: -1,
     notes: 'Helped',
   });
   await expect(remove(helped)).rejects.toThrow('part of this');
@@ -151,8 +162,10 @@ it('lets treasurers make products, and administrators change them', async () => 
   const goods = { displayname: null, title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
   const save = (name: string, stripeProduct: Partial<SentProduct>) =>
     ask(name, 'saveStripeProduct', {
-      ...{ stripeProduct: { displayname: null, ...stripeProduct }, concessions: [] },
-      ...{ clubMediaIds: [], livemode: true },
+      stripeProduct: { displayname: null, ...stripeProduct },
+      concessions: [],
+      clubMediaIds: [],
+      livemode: true,
     });
   await expect(save('Wren Ito', goods)).rejects.toThrow('Only treasurers');
   const { stripeProductId } = (await save(treasurer, goods)).stripeProduct;
@@ -259,8 +272,12 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   const userAccountId = id('Wren Ito');
   const fine = (targetUserAccountId = userAccountId) =>
     ask(coach, 'createInvoices', {
-      ...{ targetUserAccountId, eventFixtureId: match.eventFixtureId, description: 'Boots at home again' },
-      ...{ paymentDueDate: -1, sendNotification: true, livemode: true },
+      targetUserAccountId,
+      eventFixtureId: match.eventFixtureId,
+      description: 'Boots at home again',
+      paymentDueDate: -1,
+      sendNotification: true,
+      livemode: true,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Came without boots' }],
     });
   await expect(fine()).rejects.toThrow('may not ask');
@@ -273,8 +290,12 @@ it('lets a coach fine who helps out in a match, and nobody else of another team'
   // It was the wrong one.
   const { currentStripeInvoiceProductId: late } = await named('Late for kick-off');
   const { updatedInvoices } = await ask(coach, 'transferInvoicesProduct', {
-    ...{ stripeInvoiceId, stripeInvoiceProductId: late, targetUserAccountId: userAccountId },
-    ...{ notifyUser: false, eventFixtureId: match.eventFixtureId, livemode: true },
+    stripeInvoiceId,
+    stripeInvoiceProductId: late,
+    targetUserAccountId: userAccountId,
+    notifyUser: false,
+    eventFixtureId: match.eventFixtureId,
+    livemode: true,
   });
   expect(one(updatedInvoices).invoiceProducts).toMatchObject([{ title: 'Late for kick-off' }]);
 });
@@ -289,9 +310,14 @@ it('sells no more tickets than there are', async () => {
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
   const buy = (guests: number) =>
     ask('Wren Ito', 'createInvoices', {
-      ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId, description: '', paymentDueDate: -1 },
+      targetUserAccountId: id('Wren Ito'),
+      eventFixtureId,
+      description: '',
+      paymentDueDate: -1,
       invoiceItems: Array.from({ length: guests }, () => ({
-        ...{ stripeInvoiceProductId, userAccountId: -1, notes: 'A guest' },
+        stripeInvoiceProductId,
+        userAccountId: -1,
+        notes: 'A guest',
       })),
       livemode: true,
     });
@@ -357,7 +383,11 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   const asked = Date.now();
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
   const { stripeInvoices } = await ask('Noor Haddad', 'createInvoices', {
-    ...{ targetUserAccountId: buyer, eventFixtureId, description: '', paymentDueDate: -1, livemode: true },
+    targetUserAccountId: buyer,
+    eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
+    livemode: true,
     invoiceItems: [buyer, child].map((userAccountId) => ({
       stripeInvoiceProductId,
       userAccountId,
@@ -367,7 +397,11 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
   const { stripeInvoiceId } = one(stripeInvoices);
   // Who was credited a part owes the rest.
   await ask(treasurer, 'recordPartPayment', {
-    ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount: 5, clubIncome: -1, notes: 'Helps at the bar' },
+    stripeInvoiceId,
+    existingStripeInvoiceId: -1,
+    amount: 5,
+    clubIncome: -1,
+    notes: 'Helps at the bar',
   });
   expect(await places(-1)).toEqual({ ...before, own: 0, child: 0 });
   isInvited.set(child, { ...isInvited.get(child)!, responseType: null });
@@ -406,7 +440,9 @@ it('takes a pass for a paid place at each event that sells it, wherever it was b
       'Noor Haddad',
       'respondToEvent',
       whole('respondToEvent', {
-        ...{ eventFixtureId, targetUserAccountId: child.userAccountId, responseType },
+        eventFixtureId,
+        targetUserAccountId: child.userAccountId,
+        responseType,
       }),
     );
   await answer('No');
@@ -430,7 +466,9 @@ it('lets who waits for the club pay for the team that they would like to join', 
   // She chooses another one, takes back what she ordered besides, and finds what she has paid.
   const [first] = await charge(await named('Adult membership'), 'Priyanka Venkataraghavan');
   const { updatedInvoices } = await ask('Priyanka Venkataraghavan', 'transferInvoicesProduct', {
-    ...{ ...who, stripeInvoiceId: first!.stripeInvoiceId, notifyUser: false },
+    ...who,
+    stripeInvoiceId: first!.stripeInvoiceId,
+    notifyUser: false,
     stripeInvoiceProductId: (await named('Adult membership in instalments')).currentStripeInvoiceProductId,
   });
   expect(updatedInvoices).toHaveLength(3);
@@ -466,13 +504,19 @@ it('asks once for what costs less and is paid at once, while others pay in parts
   const { charge, save } = await setUp();
   const plan = await save(
     {
-      ...{ title: 'In parts', stripeProductTypeId: ProductType.Membership, cost: 60 },
-      ...{ instalmentCount: 3, instalmentCost: 60 },
+      title: 'In parts',
+      stripeProductTypeId: ProductType.Membership,
+      cost: 60,
+      instalmentCount: 3,
+      instalmentCost: 60,
     },
     [
       {
-        ...{ displayname: null, stripeConcessionId: -1, concessionType: 'Bar staff' },
-        ...{ cost: 90, instalmentCost: 0 },
+        displayname: null,
+        stripeConcessionId: -1,
+        concessionType: 'Bar staff',
+        cost: 90,
+        instalmentCost: 0,
       },
     ],
   );
@@ -485,8 +529,11 @@ it('asks who joins in the middle of a plan with fixed days for what is past toda
   const { charge, save } = await setUp();
   const [now, ahead] = [Date.now(), Date.parse('2090-01-01')];
   const plan = await save({
-    ...{ title: 'By the calendar', stripeProductTypeId: ProductType.Membership, cost: 5 },
-    ...{ instalmentCount: 3, instalmentCost: 5 },
+    title: 'By the calendar',
+    stripeProductTypeId: ProductType.Membership,
+    cost: 5,
+    instalmentCount: 3,
+    instalmentCost: 5,
     displayOptions: { fixedInstalmentDates: [Date.parse('2020-09-01'), Date.parse('2020-10-01'), ahead] },
   });
   const [first, second, third] = (await charge(plan, 'Bo Li')).map((one) => one.paymentDueTimestamp);
@@ -503,7 +550,10 @@ it('lets who is late pay in parts from today on', async () => {
   expect(late.paymentDueTimestamp).toBeLessThan(now);
   const plan = await named('Adult membership in instalments');
   const { updatedInvoices } = await ask(treasurer, 'transferInvoicesProduct', {
-    ...{ stripeInvoiceId: late.stripeInvoiceId, targetUserAccountId, notifyUser: false, livemode: true },
+    stripeInvoiceId: late.stripeInvoiceId,
+    targetUserAccountId,
+    notifyUser: false,
+    livemode: true,
     stripeInvoiceProductId: plan.currentStripeInvoiceProductId,
   });
   expect(updatedInvoices.filter((one) => one.paymentDueTimestamp >= now)).toHaveLength(3);
@@ -515,8 +565,11 @@ it('lets members choose another membership until they have paid, and nothing els
   const plan = await named('Adult membership in instalments');
   const change = (invoice: Invoice, to: Product, by = 'Wren Ito') =>
     ask(by, 'transferInvoicesProduct', {
-      ...{ stripeInvoiceId: invoice.stripeInvoiceId, targetUserAccountId: id('Wren Ito') },
-      ...{ stripeInvoiceProductId: to.currentStripeInvoiceProductId, notifyUser: false, livemode: true },
+      stripeInvoiceId: invoice.stripeInvoiceId,
+      targetUserAccountId: id('Wren Ito'),
+      stripeInvoiceProductId: to.currentStripeInvoiceProductId,
+      notifyUser: false,
+      livemode: true,
     });
   const first = one(await charge(single, 'Wren Ito'));
   const { updatedInvoices } = await change(first, plan);
@@ -539,8 +592,11 @@ it('says that an invoice was changed when somebody else did it, not when its mem
   const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
   const change = async (by: string, stripeInvoiceProductId: number) => {
     const { updatedInvoices } = await ask(by, 'transferInvoicesProduct', {
-      ...{ stripeInvoiceId, targetUserAccountId: id('Wren Ito') },
-      ...{ stripeInvoiceProductId, notifyUser: false, livemode: true },
+      stripeInvoiceId,
+      targetUserAccountId: id('Wren Ito'),
+      stripeInvoiceProductId,
+      notifyUser: false,
+      livemode: true,
     });
     const { amount, amendById = 0, amendedAmountTimestamp = -1 } = one(updatedInvoices);
     return { amount, amendById, isAmended: amendedAmountTimestamp > 0 };
@@ -619,7 +675,11 @@ it('gives money back to the invoice from which it came when that payment is undo
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: giftId, collectorId: 0 });
   const move = ({ stripeInvoiceId }: Invoice) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId, existingStripeInvoiceId: giftId, amount: -1, clubIncome: -1, notes: 'Moved' },
+      stripeInvoiceId,
+      existingStripeInvoiceId: giftId,
+      amount: -1,
+      clubIncome: -1,
+      notes: 'Moved',
     });
   const undo = ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   const now = ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
@@ -659,7 +719,11 @@ it('takes credits and moved money back, so that what was paid can always be used
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: gift.stripeInvoiceId, collectorId: 0 });
   const credit = (from: number, given: number) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId, existingStripeInvoiceId: from, amount: given, clubIncome: -1, notes: 'Helped' },
+      stripeInvoiceId,
+      existingStripeInvoiceId: from,
+      amount: given,
+      clubIncome: -1,
+      notes: 'Helped',
     });
   const remove = (id: number) => ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: id });
   const hasGift = () =>
@@ -704,7 +768,11 @@ it('asks for the whole price again, in whatever pieces its money went and came b
   const undo = (id: number) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId: id });
   const credit = (to: number, from: number, amount = -1) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId: to, existingStripeInvoiceId: from, amount, clubIncome: amount, notes: 'Part' },
+      stripeInvoiceId: to,
+      existingStripeInvoiceId: from,
+      amount,
+      clubIncome: amount,
+      notes: 'Part',
     });
   await takeCash();
   for (const other of others) await credit(other.stripeInvoiceId, stripeInvoiceId);
@@ -732,11 +800,18 @@ it('asks for less at another rate, too, of who has paid or was credited a part',
   const { stripeInvoiceId } = one(await charge(adult, 'Wren Ito'));
   const credit = (amount: number) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome: -1, notes: 'Helped' },
+      stripeInvoiceId,
+      existingStripeInvoiceId: -1,
+      amount,
+      clubIncome: -1,
+      notes: 'Helped',
     });
   const change = async ({ currentStripeInvoiceProductId }: { currentStripeInvoiceProductId: number }) =>
     ask('Wren Ito', 'transferInvoicesProduct', {
-      ...{ stripeInvoiceId, targetUserAccountId: id('Wren Ito'), notifyUser: false, livemode: true },
+      stripeInvoiceId,
+      targetUserAccountId: id('Wren Ito'),
+      notifyUser: false,
+      livemode: true,
       stripeInvoiceProductId: currentStripeInvoiceProductId,
     });
   await credit(30);
@@ -760,9 +835,11 @@ it('asks for the rest of a plan at another rate, if a treasurer says so', async 
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId: first.stripeInvoiceId, collectorId: 0 });
   const change = (by: string) =>
     ask(by, 'transferInvoicesProduct', {
-      ...{ stripeInvoiceId: second.stripeInvoiceId, targetUserAccountId: id('Wren Ito') },
+      stripeInvoiceId: second.stripeInvoiceId,
+      targetUserAccountId: id('Wren Ito'),
       stripeInvoiceProductId: adult.concessionaryProducts[0]!.currentStripeInvoiceProductId,
-      ...{ notifyUser: false, livemode: true },
+      notifyUser: false,
+      livemode: true,
     });
   await expect(change('Wren Ito')).rejects.toThrow('Conflict');
   expect((await change(treasurer)).updatedInvoices).toHaveLength(2);
@@ -777,7 +854,11 @@ it('counts what a member paid in part as money of the club, until that is undone
   const before = await fees();
   const give = (amount: number, clubIncome = amount) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome, notes: 'In cash' },
+      stripeInvoiceId,
+      existingStripeInvoiceId: -1,
+      amount,
+      clubIncome,
+      notes: 'In cash',
     });
   await expect(give(12, 20)).rejects.toThrow('an amount');
   const { stripeInvoice, creditStripeInvoice: part } = await give(12);
@@ -802,7 +883,11 @@ it('keeps the cash that came for a part when the rest is deleted, until that is 
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
   const give = (amount: number, clubIncome: number) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome, notes: 'For now' },
+      stripeInvoiceId,
+      existingStripeInvoiceId: -1,
+      amount,
+      clubIncome,
+      notes: 'For now',
     });
   const [cash, credit] = [await give(12, 12), await give(5, -1)].map(
     ({ creditStripeInvoice }) => creditStripeInvoice!.stripeInvoiceId,
@@ -822,13 +907,20 @@ it('does nothing to an invoice that somebody has changed since it was shown', as
   const before = { amount: price, amountCash: price };
   const note = (amount: number) =>
     ask(treasurer, 'recordPartPayment', {
-      ...{ stripeInvoiceId, existingStripeInvoiceId: -1, amount, clubIncome: amount, notes: 'In cash' },
+      stripeInvoiceId,
+      existingStripeInvoiceId: -1,
+      amount,
+      clubIncome: amount,
+      notes: 'In cash',
       before,
     });
   await note(12);
   const edit = (amount: number, notes: string) =>
     ask(administrator, 'editInvoice', {
-      ...{ stripeInvoiceId, amount, amountCash: amount, notes },
+      stripeInvoiceId,
+      amount,
+      amountCash: amount,
+      notes,
       before: { ...before, notes: '' },
     });
   const changed = 'just changed this amount';
@@ -921,7 +1013,8 @@ it('counts what came as the club’s income: by card without its fee, and no cre
   ];
   const ids = [first, second].map(({ stripeInvoiceId }) => stripeInvoiceId);
   const { paymentsMade = [] } = await ask('Wren Ito', 'makePayments', {
-    ...{ stripeInvoiceIds: ids, livemode: true },
+    stripeInvoiceIds: ids,
+    livemode: true,
   });
   const byCard = first.amount + second.amount;
   // 1.5 per cent of each, and 20p once.
@@ -978,8 +1071,11 @@ it('reminds parents of what they or their children owe, whoever of them was char
   empty(world);
   const remind = (name: string) =>
     ask(treasurer, 'cmSmartEmail', {
-      ...{ templateId: Environment.paymentOverdueTemplate, name: '', email: 'noor@club.example' },
-      ...{ targetUserAccountId: id(name), dataMap: {} },
+      templateId: Environment.paymentOverdueTemplate,
+      name: '',
+      email: 'noor@club.example',
+      targetUserAccountId: id(name),
+      dataMap: {},
     });
   await expect(remind('Sami Haddad')).rejects.toThrow('nothing to pay');
   const bottle = await named('Water bottle');
@@ -989,12 +1085,10 @@ it('reminds parents of what they or their children owe, whoever of them was char
   empty(world);
   const item = { userAccountId: id('Sami Haddad'), notes: '' };
   await ask(treasurer, 'createInvoices', {
-    ...{
-      targetUserAccountId: id('Noor Haddad'),
-      eventFixtureId: -1,
-      description: 'Test',
-      paymentDueDate: -1,
-    },
+    targetUserAccountId: id('Noor Haddad'),
+    eventFixtureId: -1,
+    description: 'Test',
+    paymentDueDate: -1,
     invoiceItems: [{ ...item, stripeInvoiceProductId: bottle.currentStripeInvoiceProductId }],
     livemode: true,
   });
@@ -1050,8 +1144,11 @@ it('tells a team what its members paid for an evening of their whole section, wi
   const invoices: Invoice[] = [];
   for (const { userAccountId } of players) {
     const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: quiz.eventFixtureId, description: 'Quiz' },
-      ...{ paymentDueDate: -1, livemode: true },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: quiz.eventFixtureId,
+      description: 'Quiz',
+      paymentDueDate: -1,
+      livemode: true,
       invoiceItems: [{ stripeInvoiceProductId: ticket, userAccountId, notes: '' }],
     });
     invoices.push(one(stripeInvoices));
@@ -1059,19 +1156,29 @@ it('tells a team what its members paid for an evening of their whole section, wi
   const [paid, waived, owed] = invoices as [Invoice, Invoice, Invoice];
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId: paid.stripeInvoiceId, collectorId: id(treasurer) });
   await ask(treasurer, 'recordPartPayment', {
-    ...{ stripeInvoiceId: waived.stripeInvoiceId, existingStripeInvoiceId: -1, amount: waived.amount },
-    ...{ clubIncome: -1, notes: 'Helps at the bar' },
+    stripeInvoiceId: waived.stripeInvoiceId,
+    existingStripeInvoiceId: -1,
+    amount: waived.amount,
+    clubIncome: -1,
+    notes: 'Helps at the bar',
   });
   const summary = async (contactLabelId: number) =>
     (
       await ask(treasurer, 'managerTicketSummary', {
-        ...{ clubSeasonId, limit: -1, getLite: true, contactLabelIds: [contactLabelId] },
+        clubSeasonId,
+        limit: -1,
+        getLite: true,
+        contactLabelIds: [contactLabelId],
         eventType: 'Social',
       })
     ).summary;
   const sums = {
-    ...{ totalInvoiced: paid.amount + owed.amount, totalPaid: paid.amount, totalAuthed: paid.amount },
-    ...{ totalUnAuthed: owed.amount, totalOwing: owed.amount, spacesTaken: 2 },
+    totalInvoiced: paid.amount + owed.amount,
+    totalPaid: paid.amount,
+    totalAuthed: paid.amount,
+    totalUnAuthed: owed.amount,
+    totalOwing: owed.amount,
+    spacesTaken: 2,
   };
   expect(await summary(team.teamId)).toMatchObject([{ ...sums, contactLabel: { name: 'Women’s 2nds' } }]);
   const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
@@ -1099,7 +1206,8 @@ it('charges the people of a match once, each as the last time', async () => {
   const fee = await named('Match fee');
   const predict = async () => {
     const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
-      ...{ eventFixtureId, clubSeasonId },
+      eventFixtureId,
+      clubSeasonId,
       baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
     });
     return predictedProducts;
@@ -1114,7 +1222,11 @@ it('charges the people of a match once, each as the last time', async () => {
   const student = fee.concessionaryProducts[0]!.currentStripeInvoiceProductId;
   const buy = (targetUserAccountId: number, userAccountId: number, stripeInvoiceProductId: number) =>
     ask(treasurer, 'createInvoices', {
-      ...{ targetUserAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1, livemode: true },
+      targetUserAccountId,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
+      livemode: true,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
     });
   await buy(payer, other, student);
@@ -1131,7 +1243,11 @@ it('charges the people of a match once, each as the last time', async () => {
     }));
   const confirm = () =>
     ask(administrator, 'confirmMatchFees', {
-      ...{ eventFixtureId, clubSeasonId, confirmFeesJson, sendNotifications: false, livemode: true },
+      eventFixtureId,
+      clubSeasonId,
+      confirmFeesJson,
+      sendNotifications: false,
+      livemode: true,
     });
   const ids = ({ stripeInvoices }: { stripeInvoices: Invoice[] }) =>
     stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
@@ -1157,7 +1273,11 @@ it('charges the people of a match once, each as the last time', async () => {
   await expect(confirm()).rejects.toThrow('The event is cancelled');
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = fee;
   const late = ask(treasurer, 'createInvoices', {
-    ...{ targetUserAccountId: other, eventFixtureId, description: '', paymentDueDate: -1, livemode: true },
+    targetUserAccountId: other,
+    eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
+    livemode: true,
     invoiceItems: [{ stripeInvoiceProductId, userAccountId: other, notes: '' }],
   });
   await expect(late).rejects.toThrow('The event is cancelled');
@@ -1178,7 +1298,10 @@ it('charges nobody at a training when one of its people can’t be asked for tha
   }
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Training session');
   const fees = ask(coach, 'confirmFees', {
-    ...{ eventFixtureId, clubSeasonId, sendNotifications: false, livemode: true },
+    eventFixtureId,
+    clubSeasonId,
+    sendNotifications: false,
+    livemode: true,
     confirmFeesJson: people.map((userAccountId) => ({ userAccountId, stripeInvoiceProductId })),
   });
   await expect(fees).rejects.toThrow('not sold at this event');
@@ -1188,7 +1311,8 @@ it('charges nobody at a training when one of its people can’t be asked for tha
 it('leaves of a group of products what another treasurer has changed meanwhile', async () => {
   const { ask, clubSeasonId, products } = await setUp();
   const [one, two, three] = (await products()).map(({ stripeProductId }) => ({
-    ...{ stripeProductId, groupDisplayName: '' },
+    stripeProductId,
+    groupDisplayName: '',
   }));
   const save = async (by: string, productGroup: ProductGroup, before?: ProductGroup) =>
     (await ask(by, 'saveProductGroup', { productGroup, ...(before && { before }) })).productGroup;
@@ -1269,11 +1393,16 @@ it('tells who is asked to pay how much it is, and of a child the parents', async
     ...plan,
   });
   const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
-    ...{ targetUserAccountId: id('Sami Haddad'), eventFixtureId: -1, description: 'Membership' },
-    ...{ paymentDueDate: Date.UTC(2031, 4, 2, 12), sendNotification: true, livemode: true },
+    targetUserAccountId: id('Sami Haddad'),
+    eventFixtureId: -1,
+    description: 'Membership',
+    paymentDueDate: Date.UTC(2031, 4, 2, 12),
+    sendNotification: true,
+    livemode: true,
     invoiceItems: [
       {
-        ...{ userAccountId: id('Sami Haddad'), notes: '' },
+        userAccountId: id('Sami Haddad'),
+        notes: '',
         stripeInvoiceProductId: made.currentStripeInvoiceProductId,
       },
     ],
@@ -1316,8 +1445,12 @@ it('takes the days of what is sold along into the next season', async () => {
   };
   const due = [10, 100, 190].map((days) => startTimestamp + days * 86_400_000);
   await save({
-    ...{ title: 'In three parts', stripeProductTypeId: ProductType.Membership, instalmentCount: 3 },
-    ...{ cost: 10, instalmentCost: 10, availableUntilTimestamp: due[0] },
+    title: 'In three parts',
+    stripeProductTypeId: ProductType.Membership,
+    instalmentCount: 3,
+    cost: 10,
+    instalmentCost: 10,
+    availableUntilTimestamp: due[0],
     displayOptions: { fixedInstalmentDates: due },
   });
   const fields = { endDate: -1, live: true, description: '', clubSeasonId: -1 };
@@ -1364,7 +1497,10 @@ it('goes on in the season that runs, also when the next one can be seen already'
   const { eventFixtureId } = events.find(({ title }) => title === 'Winter ball')!;
   const buy = (at: number) =>
     ask('Wren Ito', 'createInvoices', {
-      ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: at, description: '', paymentDueDate: -1 },
+      targetUserAccountId: id('Wren Ito'),
+      eventFixtureId: at,
+      description: '',
+      paymentDueDate: -1,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId: -1, notes: 'A guest' }],
       livemode: true,
     });
@@ -1412,8 +1548,12 @@ it('asks who was only invited for what the event sells, and in a match what play
     calendar.placesOf(event).set(wren, { ...place, eventFixtureId, userAccountId: wren });
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named(title);
     const { stripeInvoices } = await ask(coach, 'createInvoices', {
-      ...{ targetUserAccountId: wren, eventFixtureId, description: '', paymentDueDate: -1 },
-      ...{ sendNotification: false, livemode: true },
+      targetUserAccountId: wren,
+      eventFixtureId,
+      description: '',
+      paymentDueDate: -1,
+      sendNotification: false,
+      livemode: true,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId: wren, notes: '', ...(amount && { amount }) }],
     });
     return one(stripeInvoices).amount;

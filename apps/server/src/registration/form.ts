@@ -113,10 +113,13 @@ function ownQuestion(
   const settings = { isLive: false, ...sent.clubOption, ...fixed };
   return {
     ...sent,
-    ...{ registrationOptionId: id, dravoVoucherId, value: null },
+    registrationOptionId: id,
+    dravoVoucherId,
+    value: null,
     clubOption: {
       ...clubOptionOf(dravoVoucherId, id, settings),
-      ...{ clubRegistrationOptionId: known?.clubOption?.clubRegistrationOptionId ?? id, dravoVoucherId },
+      clubRegistrationOptionId: known?.clubOption?.clubRegistrationOptionId ?? id,
+      dravoVoucherId,
     },
   };
 }

@@ -29,8 +29,17 @@ const person = (
   email: string,
   { address, ...more }: Partial<RegistrationPerson> = {},
 ): RegistrationPerson => ({
-  ...{ firstName, lastName: 'Ruiz', fullName: `${firstName} Ruiz`, email, gender: '', dateOfBirth: '' },
-  ...{ mobileObj: {}, mobileNumber: '', countryName: '', countryId: 0, registrationLabelIds: [] },
+  firstName,
+  lastName: 'Ruiz',
+  fullName: `${firstName} Ruiz`,
+  email,
+  gender: '',
+  dateOfBirth: '',
+  mobileObj: {},
+  mobileNumber: '',
+  countryName: '',
+  countryId: 0,
+  registrationLabelIds: [],
   address: { ...nowhere, ...address },
   ...more,
 });
@@ -405,7 +414,8 @@ it('lets nobody skip the waiting room or take over a child by naming somebody as
   };
   const committee = world.teamsOf('saltmarsh').find(({ name }) => name === 'Committee')!.teamId;
   const friend = person('Ana', 'ana@people.example', {
-    ...{ dateOfBirth: '01/02/1990', registrationLabelIds: [committee] },
+    dateOfBirth: '01/02/1990',
+    registrationLabelIds: [committee],
   });
   const [added] = save('one', [friend], [proven('Noor Haddad')]).players;
   const member = world.membership('saltmarsh', added!.userAccountId)!;

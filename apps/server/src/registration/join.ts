@@ -72,7 +72,8 @@ export const joinPaths = (world: World): Paths => ({
       dravoVoucher: foundClub(club),
       ...(team && {
         contactLabel: {
-          ...{ contactLabelId: team.teamId, name: team.name },
+          contactLabelId: team.teamId,
+          name: team.name,
           displayTeam: !!labelsOf(world, club.club).find(
             ({ contactLabelId }) => contactLabelId === team.teamId,
           )?.displayTeam,
@@ -154,8 +155,15 @@ function openGroups(labels: ContactLabel[]): RegistrationLabel[] {
         const { requiresGuardian } = registrationSettings ?? {};
         return [
           {
-            ...{ contactLabelId, name, depthIndex, displayTeam, parentContactLabelId },
-            ...{ archiveSeasonId, newSeasonId, requiresGuardian, section },
+            contactLabelId,
+            name,
+            depthIndex,
+            displayTeam,
+            parentContactLabelId,
+            archiveSeasonId,
+            newSeasonId,
+            requiresGuardian,
+            section,
           },
           ...below(contactLabelId, depthIndex + 1),
         ];

@@ -100,7 +100,9 @@ type Suggestion = Pick<RegistrationOption, 'tag' | 'type'> &
 
 const suggestions: Suggestion[] = [
   {
-    ...{ tag: MEDICAL, type: 'LONG_TEXT', medicalData: true },
+    tag: MEDICAL,
+    type: 'LONG_TEXT',
+    medicalData: true,
     words: {
       en: {
         title: 'Do you have any medical conditions or allergies?',
@@ -113,14 +115,17 @@ const suggestions: Suggestion[] = [
     },
   },
   {
-    ...{ tag: MEDICAL, type: 'TEXT' },
+    tag: MEDICAL,
+    type: 'TEXT',
     words: {
       en: { title: 'Who do we call in an emergency?' },
       es: { title: '¿A quién llamamos en una emergencia?' },
     },
   },
   {
-    ...{ tag: 'Member Information', type: 'BOOLEAN', photoPermission: true },
+    tag: 'Member Information',
+    type: 'BOOLEAN',
+    photoPermission: true,
     words: {
       en: {
         title: 'May we use photos of you?',
@@ -133,14 +138,16 @@ const suggestions: Suggestion[] = [
     },
   },
   {
-    ...{ tag: 'Declarations', type: 'DECLARATION' },
+    tag: 'Declarations',
+    type: 'DECLARATION',
     words: {
       en: { title: 'I play fair and follow the club’s code of conduct' },
       es: { title: 'Juego limpio y cumplo el código de conducta del club' },
     },
   },
   {
-    ...{ tag: 'General', type: 'MULTInSINGLEANSWER' },
+    tag: 'General',
+    type: 'MULTInSINGLEANSWER',
     words: {
       en: {
         title: 'How did you hear of us?',
@@ -181,8 +188,16 @@ export function clubOptionOf(
   more: Partial<ClubRegistrationOption>,
 ): ClubRegistrationOption {
   return {
-    ...{ clubRegistrationOptionId, dravoVoucherId, deleted: -1, isLive: true, ageGroup: 'ALL' },
-    ...{ required: false, requiresGuardian: false, contactLabelIds: null, orderIndex: 0, edited: at(-90) },
+    clubRegistrationOptionId,
+    dravoVoucherId,
+    deleted: -1,
+    isLive: true,
+    ageGroup: 'ALL',
+    required: false,
+    requiresGuardian: false,
+    contactLabelIds: null,
+    orderIndex: 0,
+    edited: at(-90),
     ...more,
   };
 }
@@ -191,8 +206,15 @@ export const questionsOf = areaState((world: World): Registration => {
   const questions = new Map<string, RegistrationOption[]>();
   const answers = new Map<string, RegistrationAnswer>();
   const product = suggestions.map(({ words, ...question }) => ({
-    ...{ registrationOptionId: world.nextId('registrationOption'), dravoVoucherId: 0, isLive: true },
-    ...{ deleted: -1, newRegistrations: false, ...question, ...words.en, clubOption: null, value: null },
+    registrationOptionId: world.nextId('registrationOption'),
+    dravoVoucherId: 0,
+    isLive: true,
+    deleted: -1,
+    newRegistrations: false,
+    ...question,
+    ...words.en,
+    clubOption: null,
+    value: null,
   }));
   for (const { club, dravoVoucherId, editedRegistrationOptions, registrationSettings } of world.demoClubs()) {
     if (!editedRegistrationOptions) continue;
@@ -203,8 +225,12 @@ export const questionsOf = areaState((world: World): Registration => {
       const registrationOptionId = world.nextId('registrationOption');
       const clubOption = clubOptionOf(dravoVoucherId, registrationOptionId, settings);
       return {
-        ...{ registrationOptionId, dravoVoucherId, newRegistrations: false, ...question },
-        ...{ clubOption, value: null },
+        registrationOptionId,
+        dravoVoucherId,
+        newRegistrations: false,
+        ...question,
+        clubOption,
+        value: null,
       };
     };
     const asked = demo.map(({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {

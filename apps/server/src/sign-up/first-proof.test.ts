@@ -224,13 +224,18 @@ it('shows who merely typed an address nothing of a club that invites it, and its
   const { billingAddress } = world.clubs.get('saltmarsh')!;
   expect(billingAddress).toBeDefined();
   await ask('Gwenllian Prys-Abercrombie', 'inviteUser', {
-    ...{ ...both, mobileNumber: '', contactLabelId: otters, clubRoleId },
+    ...both,
+    mobileNumber: '',
+    contactLabelId: otters,
+    clubRoleId,
   });
   const told = async () => {
     const clubs = ['saltmarsh'];
     const { dravoVouchers } = await ask('Ana Ruiz', 'initUser', {} as never);
     const { conversations } = await ask('Ana Ruiz', 'syncConversations', {
-      ...{ syncTimestamp: -1, timezoneOffset: 0, clubs },
+      syncTimestamp: -1,
+      timezoneOffset: 0,
+      clubs,
     });
     const family = { userAccountIds: [userAccountId], addressBookIds: [101] };
     const { events } = await ask('Ana Ruiz', 'getUsersEvents', family);

@@ -51,8 +51,13 @@ function monthlyPaymentsOf(world: World, club: KeptClub): UserAttribute[] {
   const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
   if (!autoPayLimit) return [];
   const row = (userAccountId: number, value: string): UserAttribute => ({
-    ...{ attributeId: world.nextId('attribute'), userAccountId, dravoVoucherId },
-    ...{ created, edited: created, name: 'AUTO_PAY', value },
+    attributeId: world.nextId('attribute'),
+    userAccountId,
+    dravoVoucherId,
+    created,
+    edited: created,
+    name: 'AUTO_PAY',
+    value,
   });
   const members = world.members(club.club).map(({ userAccountId }) => row(userAccountId, 'true'));
   return [row(0, `STRIPE:${stripeConnectedAccountId}`), ...members];
@@ -63,8 +68,13 @@ function privacyOf(world: World, club: KeptClub): UserAttribute[] {
   const { dravoVoucherId, editedRegistrationOptions } = club;
   if (!editedRegistrationOptions) return [];
   return world.members(club.club).map(({ userAccountId }) => ({
-    ...{ attributeId: world.nextId('attribute'), userAccountId, dravoVoucherId },
-    ...{ created: at(-80), edited: at(-80), name: 'privacyAccepted', value: 'true' },
+    attributeId: world.nextId('attribute'),
+    userAccountId,
+    dravoVoucherId,
+    created: at(-80),
+    edited: at(-80),
+    name: 'privacyAccepted',
+    value: 'true',
   }));
 }
 

@@ -27,7 +27,10 @@ export async function setUp() {
     const target = id(payer);
     const item = { userAccountId: target, notes: '', ...(amount && { amount }) };
     const { stripeInvoices } = await ask(by, 'createInvoices', {
-      ...{ targetUserAccountId: target, eventFixtureId: -1, description: 'Test', paymentDueDate: -1 },
+      targetUserAccountId: target,
+      eventFixtureId: -1,
+      description: 'Test',
+      paymentDueDate: -1,
       invoiceItems: [{ ...item, stripeInvoiceProductId: product.currentStripeInvoiceProductId }],
       livemode: true,
     });

@@ -153,7 +153,9 @@ export async function signIn(
       {
         provide: ToastService,
         useValue: {
-          ...{ presentToast: toasts, presentBelow: toasts, presentToastWithOptions: toasts },
+          presentToast: toasts,
+          presentBelow: toasts,
+          presentToastWithOptions: toasts,
           presentRefusal: (_what: string, ...said: []) => toasts(...said),
           dismiss: vi.fn(),
         },

@@ -23,7 +23,11 @@ export const drillPaths: Paths = {
   'GET /drills/JSON/Session.do': ({ query }) => {
     const { practiceTitle: publicTitle, description: shortStory, coachingPoints: longStory } = words;
     return {
-      ...{ publicTitle, shortStory, longStory, rating: 4, sportCodeId: 1011 },
+      publicTitle,
+      shortStory,
+      longStory,
+      rating: 4,
+      sportCodeId: 1011,
       sessionEntityId: query.get('seId'),
     };
   },

@@ -69,7 +69,10 @@ async function finish(
     storage.save(originalFileLocation, mimeType, made);
     if (poster) storage.save(posterOf(folder), 'image/png', poster);
     const generatedClubMedia = newMedia(world, {
-      ...{ dravoVoucherId: post.dravoVoucherId, userAccountId: userId, mimeType, originalFileLocation },
+      dravoVoucherId: post.dravoVoucherId,
+      userAccountId: userId,
+      mimeType,
+      originalFileLocation,
       originalFileName: `${title || 'post'}.${extension}`,
       originalExt: extension,
       originalSize: made.length,

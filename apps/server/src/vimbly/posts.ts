@@ -125,7 +125,17 @@ export function deletePost(session: Session, named: Named): void {
 }
 
 const empty = {
-  ...{ type: 'result', format: 'Post', sections: [], postTemplateId: '', reelTemplateId: '' },
-  ...{ showFormatOptions: false, playMode: 'play', imageTimeoffset: 7.5, durationBeforeSponsors: 10 },
-  ...{ durationWithoutSponsors: 10, socialHandles: {}, joinGallery: false, resourceTags: [] },
+  type: 'result',
+  format: 'Post',
+  sections: [],
+  postTemplateId: '',
+  reelTemplateId: '',
+  showFormatOptions: false,
+  playMode: 'play',
+  imageTimeoffset: 7.5,
+  durationBeforeSponsors: 10,
+  durationWithoutSponsors: 10,
+  socialHandles: {},
+  joinGallery: false,
+  resourceTags: [],
 } satisfies Partial<VimblyPost>;

@@ -30,12 +30,21 @@ beforeEach(() => {
 });
 
 const post = {
-  ...{ vimblyPostId: -1, type: 'result', format: 'Post', status: 'Draft', sections: [], modified: -1 },
-  ...{ postTemplateId: templateId('result', 'Post'), directory: null, thumbnailFileName: null },
+  vimblyPostId: -1,
+  type: 'result',
+  format: 'Post',
+  status: 'Draft',
+  sections: [],
+  modified: -1,
+  postTemplateId: templateId('result', 'Post'),
+  directory: null,
+  thumbnailFileName: null,
 } as unknown as VimblyPost;
 const [coach, player] = ['Oluwaseun Adébáyò-Fairweather', 'Noor Haddad'];
 const order = (modifications: Record<string, unknown>) => ({
-  ...{ template_id: templateId('result', 'Post'), output_format: 'png' as const, max_width: 160 },
+  template_id: templateId('result', 'Post'),
+  output_format: 'png' as const,
+  max_width: 160,
   modifications: { 'opponent.text': '</text><image href="/etc/passwd"/> 🏆', ...modifications },
 });
 
@@ -113,13 +122,17 @@ it('keeps what is made of a template alone as what it is, with the page to which
   pushed = [];
   const reel = templates.find(({ kind, format }) => kind === 'teamsheet' && format === 'Reel')!;
   await ask(coach, 'vimblyGenerate', {
-    ...{ vimblyPostId: -1, mimeType: 'image/png', title: 'Team Selection: Falcons vs Rovers' },
+    vimblyPostId: -1,
+    mimeType: 'image/png',
+    title: 'Team Selection: Falcons vs Rovers',
     renderRequest: { ...order({}), template_id: reel.id },
-    ...{ description: 'Falcons vs Rovers, 3 May', eventUrl: 'http://127.0.0.1/events/event/7' },
+    description: 'Falcons vs Rovers, 3 May',
+    eventUrl: 'http://127.0.0.1/events/event/7',
   });
   await expect.poll(() => pushed.length, { timeout: 15_000 }).toBe(1);
   expect(pushed[0]?.data.vimblyPost).toMatchObject({
-    ...{ type: 'teamsheet', format: 'Reel' },
+    type: 'teamsheet',
+    format: 'Reel',
     generatedClubMedia: {
       caption: 'Team Selection: Falcons vs Rovers, 3 May\nhttp://127.0.0.1/events/event/7',
     },

@@ -73,7 +73,8 @@ function intentOf(
 ): BotIntent {
   return {
     name: `projects/brivel/agent/intents/${intentId}`,
-    ...{ displayName, trainingPhrases },
+    displayName,
+    trainingPhrases,
     messages: [{ text: { text: [text] } }, ...(payload ? [{ payload }] : [])],
   };
 }

@@ -177,7 +177,8 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
     subPages: [
       { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
       ...(topic.parts ?? []).map(([id, menuText, text]) => ({
-        ...{ id, menuText },
+        id,
+        menuText,
         blocks: [block({ type: 'TEXT' as const, blockData: `<p>${text}</p>` }, 0)],
       })),
       { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },

@@ -55,7 +55,13 @@ export function newMenu(language: Language) {
 }
 
 const page = (template: string, url: string, [pageName, description]: string[]): Partial<SitePage> => ({
-  ...{ template, url, pageName, title: pageName, description, editedTimestamp: -1, bannerImageUrl: '' },
+  template,
+  url,
+  pageName,
+  title: pageName,
+  description,
+  editedTimestamp: -1,
+  bannerImageUrl: '',
   data:
     template === 'News index'
       ? { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true, allNews: true }

@@ -78,16 +78,15 @@ export const pageHandlers: Pick<
     const sent = known ? overLatest<SitePage>(known, asked, before as SitePage | undefined) : asked;
     const sitesPageId = known?.sitesPageId ?? session.world.nextId('sitesPage');
     const saved = {
-      ...{ contactLabelIds: [], template: 'News article' },
+      contactLabelIds: [],
+      template: 'News article',
       ...known,
       ...(isEditor ? sent : reportOf(session, site, { url, data: {}, ...sent }, known)),
       ...((sent.deleted ?? -1) > 0 && { deletorId: session.userId }),
       // Whoever has an older one can tell, also of two changes in a row.
-      ...{
-        sitesPageId,
-        dravoVoucherId,
-        editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
-      },
+      sitesPageId,
+      dravoVoucherId,
+      editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
     } as SitePage;
     site.pages.set(sitesPageId, saved);
     // Whoever deletes a page may look at the website next.
@@ -105,10 +104,7 @@ function inLists(page: SitePage): string {
   const { template, title, description, bannerImageUrl, url, data } = page;
   const { isDraft, visible, tags, authorId, createdTimestamp } = data;
   if (template !== 'News article' || isDraft || !isLive(page)) return '';
-  return JSON.stringify([
-    ...[title, description, bannerImageUrl, url],
-    ...[visible, tags, authorId, createdTimestamp],
-  ]);
+  return JSON.stringify([title, description, bannerImageUrl, url, visible, tags, authorId, createdTimestamp]);
 }
 
 const isLive = ({ deleted = -1 }: { deleted?: number }) => deleted < 1;
@@ -151,7 +147,12 @@ function reportOf(
   if (text && !isDraft) site.files.set(`${srcUrl}.json`, signed(text, authorId));
   const data = {
     ...known?.data,
-    ...{ srcUrl, tags, isDraft, createdTimestamp, authorId, eventFixtureId: Number(eventFixtureId) },
+    srcUrl,
+    tags,
+    isDraft,
+    createdTimestamp,
+    authorId,
+    eventFixtureId: Number(eventFixtureId),
     visible: known?.data.visible ?? ('teamOnly' as const),
   };
   return { ...sent, authorId, data };

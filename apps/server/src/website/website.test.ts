@@ -191,7 +191,8 @@ it('fetches a picture of another site only when a club’s website shows it', as
   vi.spyOn(https, 'get').mockImplementation(((address: URL, _: object, answer: (found: object) => void) => {
     asked.push(address.href);
     const found = Object.assign(Readable.from([Buffer.from('picture')]), {
-      ...{ statusCode: 200, headers: { 'content-type': 'image/png' } },
+      statusCode: 200,
+      headers: { 'content-type': 'image/png' },
     });
     answer(found);
     return new EventEmitter();
@@ -239,8 +240,12 @@ it('takes a site from nobody without a pass for it', async () => {
     expect(may(route), route).toBe(true);
   }
   for (const route of [
-    ...['page=about&x=page=news&', 'page=events/x&partial=partials/menu.ejs', 'page=events/reports/1', ''],
-    ...['page=about&page=news', 'partial=partials/latestNews.ejs&partial=partials/menu.ejs'],
+    'page=about&x=page=news&',
+    'page=events/x&partial=partials/menu.ejs',
+    'page=events/reports/1',
+    '',
+    'page=about&page=news',
+    'partial=partials/latestNews.ejs&partial=partials/menu.ejs',
   ]) {
     expect(may(route), route).toBe(false);
   }
@@ -439,7 +444,8 @@ it('keeps what two people change of the same page, and tells who changes one tha
   await save(other, { url: 'about-us', data: { ...before.data, tabColour: 'red' } });
   await save(gwen, { title: 'Our story', data: { ...before.data, icon: 'star' } });
   expect(now()).toMatchObject({
-    ...{ url: 'about-us', title: 'Our story' },
+    url: 'about-us',
+    title: 'Our story',
     data: { tabColour: 'red', icon: 'star', srcUrl: before.data.srcUrl },
   });
 
@@ -562,7 +568,7 @@ it('shows the scorecard of a match to who sees the match, and visits to webmaste
   const status = (file: string, who: string) =>
     get(`/brivel/websites/${dravoVoucherId}/${file}`, who && hashOf(who));
   expect([await status(name, ''), await status(name, 'Wren Ito'), await status(name, coach)]).toEqual([
-    ...[404, 404, 200],
+    404, 404, 200,
   ]);
   expect([await status('notes.json', ''), await status('notes.json', gwen)]).toEqual([404, 200]);
 

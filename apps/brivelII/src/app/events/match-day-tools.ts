@@ -1,5 +1,6 @@
 import type { Injector } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
+import { wait } from '@common/wait';
 
 /** The start and what somebody taps then come first. */
 const LATER = 5000;
@@ -18,7 +19,7 @@ const tools = [
 /** Fetches what a coach does on a match day before they stand where there is no network. */
 export async function fetchMatchDayTools(app: Injector): Promise<void> {
   if (!(await app.get(RightsService).may('isManager', 'clubFixtures'))) return;
-  await new Promise((later) => setTimeout(later, LATER));
+  await wait(LATER);
   for (const fetchTool of tools) await fetchTool().catch(() => undefined);
   const care = await import('./data/players-care.service').catch(() => undefined);
   if (care) app.get(care.PlayersCareService);

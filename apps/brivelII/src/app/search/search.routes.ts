@@ -1,4 +1,5 @@
 import type { AreaRoutes } from '@app/area-routes';
+import { wait } from '@common/wait';
 
 const results = () => import('./components/search-results.component').then((m) => m.SearchResultsComponent);
 
@@ -8,7 +9,7 @@ export default {
     tools: [() => import('./components/search-tool.component').then((m) => m.SearchToolComponent)],
     // Fetched once the start is over, so that the search also opens without a connection.
     onceSignedIn: async () => {
-      await new Promise((later) => setTimeout(later, 3000));
+      await wait(3000);
       await results().catch(() => undefined);
     },
   },

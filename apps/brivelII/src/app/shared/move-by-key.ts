@@ -30,8 +30,14 @@ export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   const handle = event.currentTarget as HTMLElement;
   const [at, label] = [handles(drag).indexOf(handle), handle.ariaLabel];
   list.dropped.emit({
-    ...{ previousIndex, currentIndex, item: drag, container: list, previousContainer: list },
-    ...{ isPointerOverContainer: true, distance: nowhere, dropPoint: nowhere },
+    previousIndex,
+    currentIndex,
+    item: drag,
+    container: list,
+    previousContainer: list,
+    isPointerOverContainer: true,
+    distance: nowhere,
+    dropPoint: nowhere,
     event: event as unknown as MouseEvent,
   });
   stayWith(() => {

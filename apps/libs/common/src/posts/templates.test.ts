@@ -8,17 +8,20 @@ const rows = (list: Record<string, string>[]) =>
   }));
 const people = (...names: string[]) => rows(names.map((PlayerName) => ({ PlayerName })));
 const match = (opponent: string) => ({
-  ...{ EventDay: 'Sat 13', EventTime: '14:00', EventTeam: 'Falcons', EventOpponent: opponent },
+  EventDay: 'Sat 13',
+  EventTime: '14:00',
+  EventTeam: 'Falcons',
+  EventOpponent: opponent,
   EventHomeAway: 'Home',
 });
 const post: Modifications = {
-  ...{ 'clubName.text': 'Saltmarsh', 'teamName.text': 'Falcons', 'opponent.text': 'Rovers' },
-  ...{
-    'headline.text': 'Full Time',
-    'homeScore.text': '3',
-    'awayScore.text': '1',
-    'lastName.text': 'Haddad',
-  },
+  'clubName.text': 'Saltmarsh',
+  'teamName.text': 'Falcons',
+  'opponent.text': 'Rovers',
+  'headline.text': 'Full Time',
+  'homeScore.text': '3',
+  'awayScore.text': '1',
+  'lastName.text': 'Haddad',
   'Players.elements': people('Haddad', 'Okafor'),
   'SubsStaff.elements': people('Prys'),
   'Events.elements': rows([match('Rovers'), match('Albion')]),

@@ -75,9 +75,14 @@ function demoAccounts(world: World, club: string): ClubAccounts {
 
 function cardAccount(id: number, name: string, email: string, club: string, created: number) {
   return {
-    ...{ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email },
-    ...{ createdTimestamp: created, deletedTimestamp: -1, deauthorisedTimestamp: -1 },
-    ...{ detailsSubmittedTimestamp: created, transfersEnabledTimestamp: created },
+    stripeConnectedAccountId: id,
+    stripeDisplayName: name,
+    stripeEmail: email,
+    createdTimestamp: created,
+    deletedTimestamp: -1,
+    deauthorisedTimestamp: -1,
+    detailsSubmittedTimestamp: created,
+    transfersEnabledTimestamp: created,
     clubConnectedAccounts: [{ club, deletedTimestamp: -1 }],
   };
 }

@@ -78,7 +78,9 @@ it('writes to nobody about a match whose monthly payment will take the fee', asy
     createInvoices({ ...wish, targetUserAccountId: userAccountId }, session);
   }
   const filter = whole<Request<'treasurerMatchFeeSummary'>>('treasurerMatchFeeSummary', {
-    ...{ clubSeasonId: -1, startDate: 0, endDate: 9e12 },
+    clubSeasonId: -1,
+    startDate: 0,
+    endDate: 9e12,
   });
   const { summary } = await asking(world)('Wren Ito', 'treasurerMatchFeeSummary', filter, { club });
   const rows = (summary ?? []).filter(({ event }) => event.eventFixtureId === eventFixtureId);

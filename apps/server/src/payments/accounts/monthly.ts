@@ -50,9 +50,17 @@ function drawUp(
     const autoPayStatementId = world.nextId('autoPayStatement');
     const stripeInvoices = lines.map((one) => ledger.note(one.stripeInvoiceId, { autoPayStatementId }));
     statementsOf(world).set(autoPayStatementId, {
-      ...{ autoPayStatementId, linked, dravoVoucherId, userAccountId, stripeInvoices },
-      ...{ invoiceTotal: inMinor(total), paymentDue: month.plus(REVIEWED).toMillis() },
-      ...{ paid: -1, failed: -1, disputed: -1, resolved: -1 },
+      autoPayStatementId,
+      linked,
+      dravoVoucherId,
+      userAccountId,
+      stripeInvoices,
+      invoiceTotal: inMinor(total),
+      paymentDue: month.plus(REVIEWED).toMillis(),
+      paid: -1,
+      failed: -1,
+      disputed: -1,
+      resolved: -1,
     });
     for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
       reader.notify('created', { contentType: 'AutoPayStatement' });

@@ -87,9 +87,15 @@ function monthlyStatements(
     const stripeInvoices = found.map(({ stripeInvoiceId }) => ledger.note(stripeInvoiceId, mark));
     const isDisputed = hasFailed && userAccountId % 2 === 1;
     return {
-      ...{ autoPayStatementId, linked, dravoVoucherId, userAccountId, paymentDue: taken },
+      autoPayStatementId,
+      linked,
+      dravoVoucherId,
+      userAccountId,
+      paymentDue: taken,
       invoiceTotal: stripeInvoices.reduce((total, { amount }) => total + Math.round(amount * 100), 0),
-      ...{ paid: hasFailed ? -1 : taken, failed: hasFailed ? taken : -1, resolved: -1 },
+      paid: hasFailed ? -1 : taken,
+      failed: hasFailed ? taken : -1,
+      resolved: -1,
       ...(hasFailed && { info: 'Your card has no funds.' }),
       ...(isDisputed
         ? {
@@ -129,7 +135,10 @@ function demoStatement(world: World, club: string, userAccountId: number): KeptS
     userAccountId,
     invoiceTotal: 5050,
     paymentDue: at(6, 9),
-    ...{ paid: -1, failed: -1, resolved: -1, disputed: at(-7, 19) },
+    paid: -1,
+    failed: -1,
+    resolved: -1,
+    disputed: at(-7, 19),
     disputeData: { message, stripeInvoiceIds: invoices.slice(0, 1).map((line) => line.stripeInvoiceId) },
     stripeInvoices: invoices,
   };
@@ -155,8 +164,12 @@ function invoice(
     amount: cost,
     currency: world.clubs.get(club)?.currency ?? 'gbp',
     paymentType: null,
-    ...{ paidTimestamp: -1, refundedTimestamp: -1, paymentDueTimestamp: time },
-    ...{ createdTimestamp: time, editedTimestamp: time, eventFixtureId: 0 },
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    paymentDueTimestamp: time,
+    createdTimestamp: time,
+    editedTimestamp: time,
+    eventFixtureId: 0,
     clubSeasonId: seasonId(club),
     invoiceProducts: [product],
     stripeInvoiceItems: [{ userAccountId, stripeInvoiceProduct: product }],

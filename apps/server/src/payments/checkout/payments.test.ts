@@ -25,7 +25,9 @@ async function shoppers() {
   const provider = providerOf(world);
   const pay = (name: string, invoices: Invoice[], fields = {}) =>
     ask(name, 'makePayments', {
-      ...{ stripeInvoiceIds: invoices.map((one) => one.stripeInvoiceId), livemode: true, ...fields },
+      stripeInvoiceIds: invoices.map((one) => one.stripeInvoiceId),
+      livemode: true,
+      ...fields,
     });
   return {
     ...club,
@@ -145,7 +147,10 @@ it('takes the later parts of a ticket for the place that it has already', async 
   events.set(eventFixtureId, { ...ball, spacesAvailable: before + 1 });
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
   const { stripeInvoices } = await ask('Wren Ito', 'createInvoices', {
-    ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId, description: '', paymentDueDate: -1 },
+    targetUserAccountId: id('Wren Ito'),
+    eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
     invoiceItems: [{ stripeInvoiceProductId, userAccountId: id('Wren Ito'), notes: '' }],
     livemode: true,
   });
@@ -239,8 +244,12 @@ it('puts on the team, too, who pays the club directly or has nothing to pay', as
     boughtContactLabelIds: [seconds, veterans],
   });
   await ask('Wren Ito', 'createInvoices', {
-    ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId: -1, description: '', paymentDueDate: -1 },
-    ...{ userTeams: [{ userAccountId: id('Wren Ito'), teams: [veterans] }], livemode: true },
+    targetUserAccountId: id('Wren Ito'),
+    eventFixtureId: -1,
+    description: '',
+    paymentDueDate: -1,
+    userTeams: [{ userAccountId: id('Wren Ito'), teams: [veterans] }],
+    livemode: true,
     invoiceItems: [
       {
         stripeInvoiceProductId: free.currentStripeInvoiceProductId,
@@ -369,7 +378,10 @@ it('lets nobody pay any more for a match that is called off while their bank ask
   const owed = async (eventFixtureId: number) => {
     const userAccountId = id('Wren Ito');
     const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId, description: '', paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId,
+      description: '',
+      paymentDueDate: -1,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
       livemode: true,
     });

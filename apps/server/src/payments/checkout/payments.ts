@@ -123,7 +123,8 @@ export function charge(
     // Who tried to pay early in vain still has the time that the club gave them.
     const goCardlessStatus = isRefused && putOffBy(invoice) ? 'DEFERRED' : intent.status;
     return ledger.note(stripeInvoiceId, {
-      ...{ stripeTransactionId: intent.id, ...receivingAccounts(invoice, clubRecord) },
+      stripeTransactionId: intent.id,
+      ...receivingAccounts(invoice, clubRecord),
       ...(intent.status !== 'succeeded' && { goCardlessStatus, stripeChargeError: intent.error }),
     });
   });
@@ -171,9 +172,13 @@ function putOff(
 ): Pick<Reply<'makePayments'>, 'deferredInvoices' | 'deferredBalances'> {
   if (!invoices.length) return {};
   const marks = {
-    ...{ goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: session.userId },
+    goCardlessStatus: 'DEFERRED',
+    deferred: Date.now(),
+    deferredById: session.userId,
     // What went wrong an earlier time says nothing about this one.
-    ...{ overdueScanned: 0, stripeChargeError: undefined, handlerChargeError: undefined },
+    overdueScanned: 0,
+    stripeChargeError: undefined,
+    handlerChargeError: undefined,
   };
   const later = invoices.map(({ stripeInvoiceId }) => booksOf(session).note(stripeInvoiceId, marks));
   return {

@@ -102,7 +102,8 @@ class CardProvider {
             : 'Card',
       last4: number.slice(-4),
       funding: 'debit',
-      ...{ expMonth: details.expMonth, expYear: details.expYear },
+      expMonth: details.expMonth,
+      expYear: details.expYear,
     };
     this.cards.set(card.id, card);
     return card;

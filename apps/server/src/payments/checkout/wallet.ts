@@ -33,9 +33,14 @@ export class Wallet {
     const stripeCardId = known?.stripeCardId ?? this.world.nextId('stripeCard');
     if (!known) {
       this.cards.push({
-        ...{ stripeCardId, cardType: card.brand, lastFourDigits: card.last4, description: card.funding },
+        stripeCardId,
+        cardType: card.brand,
+        lastFourDigits: card.last4,
+        description: card.funding,
         expiry: `${String(card.expMonth).padStart(2, '0')}/${card.expYear}`,
-        ...{ defaultCard: false, stripeId: card.id, createdTimestamp: Date.now() },
+        defaultCard: false,
+        stripeId: card.id,
+        createdTimestamp: Date.now(),
       });
     }
     this.makeDefault(stripeCardId);

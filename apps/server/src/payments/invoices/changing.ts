@@ -43,7 +43,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
-      ...{ ...unpaid, ...taxChange(amountAsked(invoice), invoice.amount, invoice) },
+      ...unpaid,
+      ...taxChange(amountAsked(invoice), invoice.amount, invoice),
       // Why it counted as paid doesn't hold any more.
       ...(paidFrom && { notes: paidFrom.notes }),
     };
@@ -64,7 +65,9 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const isDearer = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
     if (isDearer && !collectsFromAll(session, invoice)) insistClubsPrice(invoice, price);
     const fields: Partial<KeptInvoice> = {
-      ...{ amount, amountCash, notes: String(notes).slice(0, 2000) },
+      amount,
+      amountCash,
+      notes: String(notes).slice(0, 2000),
       amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
       ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && unpaid) }),
       ...(isAmended && takenOff && { takenOff: { ...takenOff, price } }),
@@ -196,9 +199,17 @@ function insistClubsPrice(
 }
 
 const unpaid: Partial<KeptInvoice> = {
-  ...{ paidTimestamp: -1, paymentType: null, paidById: 0, collectedById: 0, clubIncome: 0 },
-  ...{ goCardlessStatus: null, goCardlessMandateId: 0, paidFrom: undefined, credited: undefined },
-  ...{ stripeTransactionId: undefined, stripePaymentIntentId: undefined },
+  paidTimestamp: -1,
+  paymentType: null,
+  paidById: 0,
+  collectedById: 0,
+  clubIncome: 0,
+  goCardlessStatus: null,
+  goCardlessMandateId: 0,
+  paidFrom: undefined,
+  credited: undefined,
+  stripeTransactionId: undefined,
+  stripePaymentIntentId: undefined,
 };
 
 function paidBy(
@@ -206,8 +217,12 @@ function paidBy(
   paymentType: NonNullable<KeptInvoice['paymentType']>,
 ): Partial<KeptInvoice> {
   return {
-    ...{ paymentType, paidById: invoice.userAccountId, paidTimestamp: Date.now() },
-    ...{ goCardlessStatus: null, deferred: 0, deferredById: 0 },
+    paymentType,
+    paidById: invoice.userAccountId,
+    paidTimestamp: Date.now(),
+    goCardlessStatus: null,
+    deferred: 0,
+    deferredById: 0,
     clubIncome: paymentType === 'CREDIT' ? 0 : amountAsked({ ...invoice, paymentType }),
   };
 }
@@ -229,7 +244,8 @@ const takenAs = (
   paymentType: 'CASH' | 'POS' | 'BACS',
   { userId }: Session,
 ): Partial<KeptInvoice> => ({
-  ...{ ...paidBy(invoice, paymentType), collectedById: userId },
+  ...paidBy(invoice, paymentType),
+  collectedById: userId,
   ...taxChange(invoice.amount, amountAsked({ ...invoice, paymentType }), invoice),
 });
 
@@ -261,7 +277,9 @@ function less(
   // Where cash is cheaper, nothing may be left of that price alone: the rest is asked in either way.
   const amountCash = left(price.amountCash) || (price.amountCash && amount);
   return {
-    ...{ amount, amountCash, amountVat: taxIn(amount, line?.vat) },
+    amount,
+    amountCash,
+    amountVat: taxIn(amount, line?.vat),
     takenOff: minor ? { sum: fromMinor(minor), price } : undefined,
   };
 }
@@ -287,7 +305,9 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   insist(isUntouched || (isCollector && isOpen(invoice)), partlyPaid);
   const [first = invoice] = plan;
   const wanted = first.stripeInvoiceItems.map((item) => ({
-    ...{ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' },
+    stripeInvoiceProductId,
+    userAccountId: item.userAccountId,
+    notes: item.notes ?? '',
   }));
   const event = first.invoiceEvent ?? undefined;
   const sale = { payer: userAccountId, event, clubSeasonId, byEvent: isCollector };
@@ -302,7 +322,9 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
 
   if (isSamePlan) {
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
-      ...{ userAccountId: id, notes, stripeInvoiceProduct: price },
+      userAccountId: id,
+      notes,
+      stripeInvoiceProduct: price,
     }));
     const changes = plan.flatMap((one, at) => {
       if (!isOpen(one)) return [];
@@ -316,12 +338,17 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   }
   const isPlan = (stripeInvoiceProduct.instalmentCount ?? 1) > 1;
   const request = {
-    ...{ targetUserAccountId: userAccountId, eventFixtureId, description, sendNotification: notifyUser },
+    targetUserAccountId: userAccountId,
+    eventFixtureId,
+    description,
+    sendNotification: notifyUser,
     userTeams: wish.userTeams,
     // Who was late and may pay in parts now pays the first one today, and not all of them.
     paymentDueDate: Math.max(first.paymentDueTimestamp, isPlan ? Date.now() : 0),
     invoiceItems: lines.map(({ userAccountId: id, notes = '' }) => ({
-      ...{ stripeInvoiceProductId, userAccountId: id, notes },
+      stripeInvoiceProductId,
+      userAccountId: id,
+      notes,
     })),
   };
   const made = createInvoices(request, session);
@@ -360,11 +387,17 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
       ? ledger.change(
           stripeInvoiceId,
           {
-            ...{ ...paidBy(invoice, paymentType), ...worth },
-            ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
+            ...paidBy(invoice, paymentType),
+            ...worth,
+            goCardlessStatus,
+            goCardlessMandateId,
+            stripeTransactionId,
+            stripePaymentIntentId,
             ...taxChange(invoice.amount, fromMinor(wanted), invoice),
             // The club has had it since then, and its payout came with that month's.
-            ...{ paidTimestamp, collectedById, notes: noted(invoice, wish.notes) },
+            paidTimestamp,
+            collectedById,
+            notes: noted(invoice, wish.notes),
             paidFrom: { invoice: existing, notes: invoice.notes },
           },
           session,
@@ -380,7 +413,11 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
     existing.stripeInvoiceId,
     rest
       ? {
-          ...{ ...left, amount: rest, amountCash: rest, clubIncome, amendedAmountTimestamp: Date.now() },
+          ...left,
+          amount: rest,
+          amountCash: rest,
+          clubIncome,
+          amendedAmountTimestamp: Date.now(),
           amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
         }
       : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0, ...left },
@@ -485,7 +522,8 @@ function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<K
   const { sum, price } = takenOff ?? { sum: 0, price: { amount, amountCash } };
   return {
     ...less(price, inMinor(sum) + minor, invoiceProducts),
-    ...{ notes: noted(invoice, notes), amendedAmountTimestamp: Date.now() },
+    notes: noted(invoice, notes),
+    amendedAmountTimestamp: Date.now(),
   };
 }
 
@@ -516,14 +554,24 @@ function creditNote(
   const { title: of = '', stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
   const title = money ? words.part(of) : words.credit;
   const line = {
-    ...{ stripeInvoiceProductId: -1, stripeProductId: -1, stripeProductTypeId: ProductType.Credit },
-    ...{ title, cost: amount, costCash: amount },
+    stripeInvoiceProductId: -1,
+    stripeProductId: -1,
+    stripeProductTypeId: ProductType.Credit,
+    title,
+    cost: amount,
+    costCash: amount,
     ...(money && { vat }),
   };
   const { userAccountId, clubSeasonId, eventFixtureId, currency } = invoice;
   return {
     ...blankInvoice(session, nextInvoiceId(session.world)),
-    ...{ userAccountId, clubSeasonId, eventFixtureId, currency, amount, amountCash: amount, notes },
+    userAccountId,
+    clubSeasonId,
+    eventFixtureId,
+    currency,
+    amount,
+    amountCash: amount,
+    notes,
     ...paidBy(invoice, 'CREDIT'),
     // What came in parts is taxed like the rest.
     ...(money && { ...money, creditedTypeId: stripeProductTypeId, amountVat: taxIn(amount, vat) }),

@@ -20,7 +20,9 @@ export function deferredBalances(invoices: readonly KeptInvoice[], session: Sess
     balances.set(key, {
       balance: fromMinor(inMinor(known?.balance ?? 0) + inMinor(amount)),
       deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1,
-      ...{ oldestDeferment, paymentType, ...account },
+      oldestDeferment,
+      paymentType,
+      ...account,
     });
   }
   return [...balances.values()];

@@ -155,9 +155,14 @@ class Books {
     const clubRecord = this.world.clubs.get(this.club)!;
     const invoice: KeptInvoice = {
       ...blankInvoice({ userId: this.treasurer, clubRecord }, nextInvoiceId(this.world)),
-      ...{ userAccountId, clubSeasonId: product.clubSeasonId, paymentDueTimestamp: wish.due },
-      ...{ createdTimestamp: wish.created, editedTimestamp: wish.created },
-      ...{ amount: line.cost, amountCash: line.costCash, amountVat: taxIn(line.cost, line.vat) },
+      userAccountId,
+      clubSeasonId: product.clubSeasonId,
+      paymentDueTimestamp: wish.due,
+      createdTimestamp: wish.created,
+      editedTimestamp: wish.created,
+      amount: line.cost,
+      amountCash: line.costCash,
+      amountVat: taxIn(line.cost, line.vat),
       description: wish.event?.title ?? product.title,
       eventFixtureId: wish.event?.eventFixtureId ?? -1,
       invoiceProducts: [line],

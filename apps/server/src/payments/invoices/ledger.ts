@@ -236,9 +236,14 @@ export class Ledger {
       const now = this.now();
       Object.assign(invoice, {
         ...(credited && { credited: { sum: fromMinor(credited), by: credits } }),
-        ...{ paymentType: isMoney ? 'STRIPE' : 'CREDIT', paidTimestamp: now, editedTimestamp: now },
-        ...{ paidById: payment.userAccountId, goCardlessStatus: null, stripeChargeError: undefined },
-        ...{ stripeFee: fromMinor(fee), clubIncome: fromMinor(amount - fee) },
+        paymentType: isMoney ? 'STRIPE' : 'CREDIT',
+        paidTimestamp: now,
+        editedTimestamp: now,
+        paidById: payment.userAccountId,
+        goCardlessStatus: null,
+        stripeChargeError: undefined,
+        stripeFee: fromMinor(fee),
+        clubIncome: fromMinor(amount - fee),
       });
       joinTeams(this.world, this.club, invoice);
     }

@@ -85,12 +85,20 @@ type Way = NonNullable<Invoice['paymentType']>;
 
 const ways: Record<'en' | 'es', Record<Way, string>> = {
   en: {
-    ...{ STRIPE: 'by card', GOCARDLESS: 'by direct debit', CASH: 'in cash', BACS: 'by bank transfer' },
-    ...{ POS: 'by card at the club', CREDIT: 'with a credit' },
+    STRIPE: 'by card',
+    GOCARDLESS: 'by direct debit',
+    CASH: 'in cash',
+    BACS: 'by bank transfer',
+    POS: 'by card at the club',
+    CREDIT: 'with a credit',
   },
   es: {
-    ...{ STRIPE: 'con tarjeta', GOCARDLESS: 'por domiciliación', CASH: 'en efectivo' },
-    ...{ BACS: 'por transferencia', POS: 'con tarjeta en el club', CREDIT: 'con un abono' },
+    STRIPE: 'con tarjeta',
+    GOCARDLESS: 'por domiciliación',
+    CASH: 'en efectivo',
+    BACS: 'por transferencia',
+    POS: 'con tarjeta en el club',
+    CREDIT: 'con un abono',
   },
 };
 

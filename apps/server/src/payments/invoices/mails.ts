@@ -27,7 +27,10 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const { reference, currency, paidTimestamp, paymentType: way } = invoice;
     const wording = Wording.of(session.clubRecord);
     const receipt = {
-      ...{ payer: nameOf(member, session), reference, what: whatFor(invoice), way },
+      payer: nameOf(member, session),
+      reference,
+      what: whatFor(invoice),
+      way,
       amount: wording.money(amountAsked(invoice), currency),
       day: paidTimestamp > 0 ? wording.day(paidTimestamp) : '',
     };

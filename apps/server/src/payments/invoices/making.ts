@@ -71,16 +71,16 @@ function plan(
   const first =
     paymentDueDate > 0 ? paymentDueDate : Math.max(product.paymentDueDateTimestamp ?? -1, Date.now());
   const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({
-    ...{ userAccountId: id, notes, stripeInvoiceProduct },
+    userAccountId: id,
+    notes,
+    stripeInvoiceProduct,
   }));
   return ids.map((stripeInvoiceId, at) => ({
     ...blankInvoice(session, stripeInvoiceId),
-    ...{
-      userAccountId,
-      eventFixtureId,
-      description: textOf(description),
-      clubSeasonId: product.clubSeasonId,
-    },
+    userAccountId,
+    eventFixtureId,
+    description: textOf(description),
+    clubSeasonId: product.clubSeasonId,
     notes: notesOf(lines),
     ...amounts(items, userAccountId, at),
     paymentDueTimestamp: dueDate(product, first, at, session.clubRecord.timezone),
@@ -146,7 +146,9 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
   const amount = sumOf(prices.map(online));
   const amountCash = sumOf(prices.map(cash));
   return {
-    ...{ amount, amountCash, amountVat: sumOf(prices.map((price) => taxIn(online(price), price.vat))) },
+    amount,
+    amountCash,
+    amountVat: sumOf(prices.map((price) => taxIn(online(price), price.vat))),
     invoiceProducts: [...new Map(prices.map((one) => [one.stripeInvoiceProductId, one])).values()],
     stripeInvoiceItems: items.filter(({ stripeInvoiceProduct }) => prices.includes(stripeInvoiceProduct)),
     ...(!amount &&

@@ -74,7 +74,8 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const summary = {
       paidUserAccountIds: payers(paid.filter((invoice) => isPaid(invoice) && !isCredit(invoice))),
       paidInvoices: billsFor(session)(paid),
-      ...{ owingUserAccountIds: payers(owing), owingInvoices: billsFor(session)(owing) },
+      owingUserAccountIds: payers(owing),
+      owingInvoices: billsFor(session)(owing),
       totalInvoiced: total(asked),
       totalFinesInvoiced: total(asked.filter(isFine)),
       totalPending: total(owing.filter(isUnderWay)),
@@ -242,7 +243,9 @@ function feeRow(
   return {
     event,
     contactLabel: {
-      ...{ contactLabelId: teamId, name: session.world.teams.get(teamId)?.name ?? '', archiveSeasonId: 0 },
+      contactLabelId: teamId,
+      name: session.world.teams.get(teamId)?.name ?? '',
+      archiveSeasonId: 0,
     },
     currency: session.clubRecord.currency,
     totalInvoiced: total(asked),

@@ -45,12 +45,29 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   const add = (kind: ProductType, title: string, cost: number, fields: Partial<Product> = {}) => {
     const stripeProductId = products.length + 1;
     products.push({
-      ...{ stripeProductId, stripeProductTypeId: kind, title, displayName: null, description: '', currency },
-      ...{ vat: 0, cost, costCash: cost, clubSeasonId: now.clubSeasonId },
-      ...{ instalmentCount: 1, instalmentCost: 0, instalmentPeriod: -1, instalmentPeriodType: 'MONTHS' },
-      ...{ availableFromTimestamp: -1, availableUntilTimestamp: -1, treasurerProduct: false },
-      ...{ contactLabelIds: [], boughtContactLabelIds: [], concessionaryProducts: [], displayOptions: null },
-      ...{ autoPay: kind !== ProductType.Ticket, clubMedias: [] },
+      stripeProductId,
+      stripeProductTypeId: kind,
+      title,
+      displayName: null,
+      description: '',
+      currency,
+      vat: 0,
+      cost,
+      costCash: cost,
+      clubSeasonId: now.clubSeasonId,
+      instalmentCount: 1,
+      instalmentCost: 0,
+      instalmentPeriod: -1,
+      instalmentPeriodType: 'MONTHS',
+      availableFromTimestamp: -1,
+      availableUntilTimestamp: -1,
+      treasurerProduct: false,
+      contactLabelIds: [],
+      boughtContactLabelIds: [],
+      concessionaryProducts: [],
+      displayOptions: null,
+      autoPay: kind !== ProductType.Ticket,
+      clubMedias: [],
       currentStripeInvoiceProductId: 10_000 + stripeProductId,
       createdTimestamp: now.startTimestamp,
       deletedTimestamp: -1,
@@ -125,11 +142,20 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
   const path = `${folder}/originals/original.jpg`;
   storageOf(world).promise(path, () => new File('image/svg+xml', scene(kind, 7, colours)));
   return newMedia(world, {
-    ...{ dravoVoucherId, mediaDirectory: folder, thumbsDirectory: `${folder}/thumbnails` },
-    ...{ optimisedDirectory: `${folder}/optimised`, thumbnailStatus: 'success', tags: 'PRODUCT' },
-    ...{ originalFileName: `${kind}.jpg`, originalExt: 'jpg', originalFileLocation: path },
-    ...{ originalWidth: 1200, originalSize: 180_000, totalStorageSize: 240_000 },
-    ...{ mimeType: 'image/jpeg', orderIndex: 0 },
+    dravoVoucherId,
+    mediaDirectory: folder,
+    thumbsDirectory: `${folder}/thumbnails`,
+    optimisedDirectory: `${folder}/optimised`,
+    thumbnailStatus: 'success',
+    tags: 'PRODUCT',
+    originalFileName: `${kind}.jpg`,
+    originalExt: 'jpg',
+    originalFileLocation: path,
+    originalWidth: 1200,
+    originalSize: 180_000,
+    totalStorageSize: 240_000,
+    mimeType: 'image/jpeg',
+    orderIndex: 0,
   });
 }
 
@@ -139,7 +165,8 @@ export function demoGroups(products: Product[]): ProductGroup[] {
   const [first] = passes;
   if (!first || passes.length < 2) return [];
   const linkedProducts = passes.map(({ stripeProductId, title }) => ({
-    ...{ stripeProductId, groupDisplayName: title },
+    stripeProductId,
+    groupDisplayName: title,
   }));
   const heading = 'Training passes';
   const description = 'Cheaper than one at a time, and good for the whole season.';

@@ -17,7 +17,10 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
       clubSeasonId: seasonId(club) - (year - start) * 1000,
       title: seasonTitle(startTimestamp, endTimestamp, zone),
       description: '',
-      ...{ startTimestamp, endTimestamp, live: true, archived: -1 },
+      startTimestamp,
+      endTimestamp,
+      live: true,
+      archived: -1,
       ...fields,
     };
   };

@@ -1,3 +1,4 @@
+import { wait } from '@common/wait';
 import type { EncodedPacket, EncodedPacketSink } from 'mediabunny';
 import sharp from 'sharp';
 
@@ -105,8 +106,7 @@ export class FilmFrames {
       this.masks.decode(chunk(alpha));
     }
     // It answers in its own time.
-    while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault)
-      await new Promise((later) => setTimeout(later, 1));
+    while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault) await wait(1);
     if (this.fault) throw this.fault;
     return true;
   }

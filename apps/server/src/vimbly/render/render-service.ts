@@ -92,8 +92,15 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
     pictures.set(address, Buffer.from(file.content));
   }
   const job = {
-    ...{ template_id, output_format, max_width, max_height, render_scale, frame_rate, snapshot_time },
-    ...{ modifications, pictures },
+    template_id,
+    output_format,
+    max_width,
+    max_height,
+    render_scale,
+    frame_rate,
+    snapshot_time,
+    modifications,
+    pictures,
   };
   const press = presses[output_format === 'mp4' ? 'mp4' : 'png'];
   try {

@@ -36,7 +36,7 @@ export class BroadcastService {
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
   private readonly toasts = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
   /**
@@ -47,7 +47,7 @@ export class BroadcastService {
     const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
     if (recipients.some(isLabel) && !this.forwarding.allClubsMembers.value) return undefined;
     const people = [...found.userAccounts, ...found.userAccountsFromPeople];
-    const own = this.user.getCurrentUser().userAccountId;
+    const own = this.account.getCurrentUser().userAccountId;
     const ids = new Set(people.map(({ userAccountId }) => userAccountId));
     ids.delete(own);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
@@ -61,7 +61,7 @@ export class BroadcastService {
 
   /** Members of whom no more is known than their ids. */
   those(ids: readonly number[]): Reached {
-    const own = this.user.getCurrentUser().userAccountId;
+    const own = this.account.getCurrentUser().userAccountId;
     return only([...new Set(ids)].filter((id) => id !== own));
   }
 
@@ -73,7 +73,7 @@ export class BroadcastService {
 
   /** For a test of how it looks. */
   oneself(): Reached {
-    return only([this.user.getCurrentUser().userAccountId]);
+    return only([this.account.getCurrentUser().userAccountId]);
   }
 
   /** One to one to the people, and into each chat. Answers with where the sender finds it, and how many got it. */
@@ -128,7 +128,7 @@ export class BroadcastService {
     const written = replaceItalicsIfNotUrlOrEmail(typedText(text))
       .replaceAll('\n', '<br>')
       .replaceAll('!{firstName}', (field) => escapeMarkup(firstName) || field);
-    const sender = this.user.getCurrentUser();
+    const sender = this.account.getCurrentUser();
     const html = body
       .replace('!message', () => written + attached)
       .replace('!portraitSrc', () => escapeMarkup(mailPortrait(sender)))
@@ -143,6 +143,8 @@ export class BroadcastService {
 }
 
 const only = (userAccountIds: number[]): Reached => ({
-  ...{ userAccountIds, chats: [], linkedTeamIds: [] },
+  userAccountIds,
+  chats: [],
+  linkedTeamIds: [],
   total: userAccountIds.length,
 });

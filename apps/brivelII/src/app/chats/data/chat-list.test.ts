@@ -96,12 +96,16 @@ test.each([
 
 test('calls the chat of a match by the match, and not by its many players', () => {
   const matchDay = {
-    ...{ eventFixtureId: 7, conversationType: 'SelectedTeam', addressBookId: 1 },
+    eventFixtureId: 7,
+    conversationType: 'SelectedTeam',
+    addressBookId: 1,
     conversationUsers: [1, 2, 3].map((userAccountId) => ({ userAccountId, firstName: 'Jo' })),
   } as unknown as Conversation;
   const around = {
-    ...{ user: { userAccountId: 1 }, support: { userAccountId: 99 } },
-    ...{ contact: () => undefined, label: () => undefined },
+    user: { userAccountId: 1 },
+    support: { userAccountId: 99 },
+    contact: () => undefined,
+    label: () => undefined,
     event: (id: number) => (id === 7 ? { title: 'vs Oxley' } : undefined),
   } as unknown as Surroundings;
   expect(displayOf(matchDay, around).title).toBe('vs Oxley');

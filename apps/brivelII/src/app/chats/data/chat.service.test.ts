@@ -228,13 +228,11 @@ it('tells in the list what a poll asks, also after a restart and to who has not 
   const option = { pollAnswerOptionId: 0, pollQuestionId: 0, orderIndex: 0 };
   const none = { created: 0, edited: 0, createdById: 0, editedById: 0, dravoVoucherId: -1, pollAnswers: [] };
   const poll: PollQuestion = {
-    ...{
-      ...none,
-      pollQuestionId: 0,
-      questionText: 'Who drives?',
-      allowMultipleAnswers: false,
-      type: 'BASIC',
-    },
+    ...none,
+    pollQuestionId: 0,
+    questionText: 'Who drives?',
+    allowMultipleAnswers: false,
+    type: 'BASIC',
     pollAnswerOptions: ['Me', 'Not me'].map((answerText) => ({ ...option, answerText })),
   };
   const messageId = sent?.conversationMessageId ?? 0;

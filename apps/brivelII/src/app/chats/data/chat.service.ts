@@ -417,8 +417,11 @@ export class ChatService extends Sending {
       conversationUsers: userAccountIds.map((id) => ({
         ...member,
         ...marks,
-        ...{ userAccountId: id, joinedDateTimestamp: now, removedDateTimestamp: -1 },
-        ...{ viewedId: 0, viewedDateTimestamp: -1 },
+        userAccountId: id,
+        joinedDateTimestamp: now,
+        removedDateTimestamp: -1,
+        viewedId: 0,
+        viewedDateTimestamp: -1,
       })),
       messages: [],
       latestMessage: null,
@@ -446,7 +449,8 @@ export class ChatService extends Sending {
     const fields = {
       ...keyOf(conversation),
       imageData: encodeURIComponent(imageData.replace('data:image/png;base64,', '')),
-      ...{ userAccountId, userHash: encodeURIComponent(userHash) },
+      userAccountId,
+      userHash: encodeURIComponent(userHash),
     };
     const path = '/brivel/Conversation/UpdateConversationImage.do?dec=none';
     try {

@@ -13,11 +13,16 @@ export function attachmentOf(document: SessionEntity | CustomPractice): Attachme
   }
   const { sessionEntityId, pdfUrl, title, resourceLocation } = document;
   const sessionData: SessionData = {
-    ...{ sessionEntityId, pdfUrl, title, resourceLocation },
+    sessionEntityId,
+    pdfUrl,
+    title,
+    resourceLocation,
     fullKey: resourceLocation,
   };
   return {
-    ...{ localId, contentId: sessionEntityId, contentType: 'SessionEntity' },
+    localId,
+    contentId: sessionEntityId,
+    contentType: 'SessionEntity',
     contentData: document,
     sessionData,
   };

@@ -522,8 +522,12 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
     held;
   const merged: Conversation = {
     ...sent,
-    ...{ messages, countedId },
-    ...{ pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage },
+    messages,
+    countedId,
+    pendingMessageText,
+    pendingMarkup,
+    pendingDocuments,
+    pendingQuotedMessage,
     ...(image === sent.image && { localImage }),
   };
   if (!own || !userConversationData) return merged;

@@ -31,7 +31,8 @@ export class MemberPaymentsService {
     if (!season) return false;
     const [invoices, checked] = await Promise.all([
       this.invoices.getInvoiceReport({
-        ...{ clubSeasonId: season.clubSeasonId, invoiceSearchField: 'CREATED' },
+        clubSeasonId: season.clubSeasonId,
+        invoiceSearchField: 'CREATED',
         ...onlyFor(members),
       }),
       this.memberships.checkTeamListMemberships(members),

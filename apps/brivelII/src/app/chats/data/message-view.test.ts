@@ -11,13 +11,20 @@ it('shows a few emoji large, and no words or numbers', () => {
 it('counts who has read a message and left since among its readers, and nobody who came later', () => {
   const user = (userAccountId: number, viewedId: number, more: Partial<ConversationUser> = {}) =>
     ({
-      ...{ userAccountId, viewedId, joinedDateTimestamp: 1, removedDateTimestamp: -1 },
+      userAccountId,
+      viewedId,
+      joinedDateTimestamp: 1,
+      removedDateTimestamp: -1,
       ...more,
     }) as ConversationUser;
   const message = { conversationMessageId: 7, userAccountId: 1, sentTimestamp: 100 } as ConversationMessage;
   const left = { removedDateTimestamp: 500 };
   const users = [
-    ...[user(1, 9), user(2, 7), user(3, 8, left), user(4, 6), user(5, 3, left)],
+    user(1, 9),
+    user(2, 7),
+    user(3, 8, left),
+    user(4, 6),
+    user(5, 3, left),
     user(6, 9, { joinedDateTimestamp: 200 }),
     user(7, 9, { absences: [{ from: 50, until: 200 }] }),
   ];

@@ -7,7 +7,9 @@ const label = (contactLabelId: number, parentSectionContactLabelId = -1) =>
   ({ contactLabelId, parentSectionContactLabelId }) as ContactLabel;
 const member = (userAccountId: number, labelId: number, more: object = {}, place: object = {}) =>
   ({
-    ...{ userAccountId, deleted: -1, ...more },
+    userAccountId,
+    deleted: -1,
+    ...more,
     addressLabels: [{ contactLabelId: labelId, deletedTimestamp: -1, ...place } as AddressLabel],
   }) as unknown as Contact;
 

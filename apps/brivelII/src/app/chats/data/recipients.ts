@@ -33,8 +33,15 @@ export function personRecipient(contact: Contact, searchQuery = ''): PersonRecip
   const isCaptain = hasRole(contact, 'Captain');
   const fromSearch = !!searchQuery;
   return {
-    ...{ userAccountId, firstName, lastName, contact },
-    ...{ isCaptain, position, shirtNumber, searchQuery, fromSearch },
+    userAccountId,
+    firstName,
+    lastName,
+    contact,
+    isCaptain,
+    position,
+    shirtNumber,
+    searchQuery,
+    fromSearch,
   };
 }
 

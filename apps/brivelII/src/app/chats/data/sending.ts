@@ -540,7 +540,9 @@ export abstract class Sending extends Messages {
     const { conversationMessageId, previousMessageId, conversationUserId, sentTimestamp, attachments } = sent;
     const numbered: ConversationMessage = {
       ...message,
-      ...{ sendUuid: undefined, sendFailed: undefined, pendingAttachments: undefined },
+      sendUuid: undefined,
+      sendFailed: undefined,
+      pendingAttachments: undefined,
       conversationMessageId,
       previousMessageId: previousMessageId || message.previousMessageId,
       ...(conversationUserId > 0 && { conversationUserId }),

@@ -81,7 +81,8 @@ export class StoredConversationsService {
         draft,
         // Until it is opened, the last message stands for all.
         conversation: {
-          ...{ ...conversation, ...draft },
+          ...conversation,
+          ...draft,
           messages: withWaiting(latestOf(conversation), waiting),
         },
         pages: pages.map((from) => ({ from })),

@@ -129,7 +129,10 @@ export class SupportAssistantService {
       attributeId: known?.attributeId ?? -1,
       userAccountId,
       dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
-      ...{ created: -1, edited: -1, name: THREAD, value },
+      created: -1,
+      edited: -1,
+      name: THREAD,
+      value,
     });
   }
 

@@ -412,7 +412,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   ): Promise<T | undefined> {
     const text = (key: string) => this.language.text(`chatInfo.${key}`, values);
     const list = options.map(([key, value]) => ({
-      ...{ label: text(key), value },
+      label: text(key),
+      value,
       role: value === 'remove' ? ('destructive' as const) : undefined,
     }));
     return this.sheets.choose(text(header), list, explanation && text(explanation));

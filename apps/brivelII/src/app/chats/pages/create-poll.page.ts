@@ -151,8 +151,12 @@ export class CreatePollComponent extends FormScreen<void> {
     if (new Set(answers).size < answers.length) return this.toasts.presentToast('createPoll.twice');
     const { userAccountId } = this.account.getCurrentUser();
     const pollAnswerOptions = this.items().map(({ text: answerText }, orderIndex) => ({
-      ...{ pollAnswerOptionId: 0, pollQuestionId: 0, value: '', linked: 0 },
-      ...{ orderIndex, answerText },
+      pollAnswerOptionId: 0,
+      pollQuestionId: 0,
+      value: '',
+      linked: 0,
+      orderIndex,
+      answerText,
     }));
     const isSent = await this.send()({
       pollQuestionId: 0,
@@ -160,7 +164,10 @@ export class CreatePollComponent extends FormScreen<void> {
       allowMultipleAnswers: this.allowMultiple(),
       type: 'BASIC',
       dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
-      ...{ created: 0, edited: 0, createdById: userAccountId, editedById: userAccountId },
+      created: 0,
+      edited: 0,
+      createdById: userAccountId,
+      editedById: userAccountId,
       pollAnswerOptions,
       pollAnswers: [],
     });

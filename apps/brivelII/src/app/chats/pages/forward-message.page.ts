@@ -42,6 +42,7 @@ import { stable } from '@app/shared/stable';
 import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
+import { wait } from '@common/wait';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -215,7 +216,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (!labels) return [];
     const user = this.user();
     const asking: Asking = {
-      ...{ action: 'newChat', user, labels, club: this.club(), excluded: new Set<number>() },
+      action: 'newChat',
+      user,
+      labels,
+      club: this.club(),
+      excluded: new Set<number>(),
       // Who keeps the books of a section has no place on its teams.
       administrator: this.canAdvanceSearch() || !!this.productTypeId(),
       manages: this.labelService.managedBy(user),
@@ -424,7 +429,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       const recipients = [...this.recipients()];
       if (!(await this.forwarding.forwardIt(recipients, this.copyOf(message)))) return;
       await this.close({ messageRecipients: recipients });
-      void this.loader.withLoader(() => new Promise((later) => setTimeout(later, SENT_SHOWS)), 10_000, {
+      void this.loader.withLoader(() => wait(SENT_SHOWS), 10_000, {
         offline: true,
         spinner: null,
         translucent: true,
@@ -441,8 +446,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     return {
       ...made,
       attachments: attachments.map(({ contentType, contentId }, at) => ({
-        ...{ contentType, contentId },
-        ...{ attachmentLocalId: made.sentLocal + at, localId: made.sentLocal + at },
+        contentType,
+        contentId,
+        attachmentLocalId: made.sentLocal + at,
+        localId: made.sentLocal + at,
       })),
     };
   }
@@ -469,7 +476,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       user,
       club,
     } = untracked(() => ({
-      ...{ labels: this.labels(), user: this.user(), club: this.club() },
+      labels: this.labels(),
+      user: this.user(),
+      club: this.club(),
     }));
     const byId = labelsById(labels.filter(isLive));
     const managed = [...managerLabelIds(user.addressLabels)].flatMap((id) => byId.get(id) ?? []);

@@ -296,7 +296,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
         conversationId: BROADCAST_CHAT_ID,
         chatType: ChatType.BROADCAST,
         addressBookId: this.currentClub().addressBookId,
-        ...{ conversationUsers: [], messages: [], title: '', broadcast: true },
+        conversationUsers: [],
+        messages: [],
+        title: '',
+        broadcast: true,
       }) as unknown as Conversation,
   );
   protected readonly isReady = computed(
@@ -473,7 +476,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       ids: { ...target, currentClubName: this.currentClub().club },
       broadcast: true,
       currentClub: this.currentClub(),
-      ...{ event, fileInput },
+      event,
+      fileInput,
       writeText: (text) => this.messageText.set(text),
       unsentText: this.messageText() + this.preText(),
       textCallback: (markup) => this.preText.update((before) => before + markup),

@@ -28,8 +28,13 @@ const row = (fields: Partial<CheckInReportRow>): CheckInReportRow => ({
   ...fields,
 });
 const match = {
-  ...{ eventFixtureId: 7, eventType: 'Fixture', title: 'vs Oxley', startDate: at('2021-05-01') },
-  ...{ matchTime: at('2021-05-01T00:00'), matchLocation: 'Pitch 2', locationAddress: { venueName: 'Park' } },
+  eventFixtureId: 7,
+  eventType: 'Fixture',
+  title: 'vs Oxley',
+  startDate: at('2021-05-01'),
+  matchTime: at('2021-05-01T00:00'),
+  matchLocation: 'Pitch 2',
+  locationAddress: { venueName: 'Park' },
   contactLabels: [{ name: 'Firsts' }],
 } as unknown as VenueEvent;
 const time = '2021-05-01T10:05:00.000+01:00';

@@ -68,8 +68,11 @@ export function namesOf(
     const id = member ? `member ${member.userAccountId}` : `row ${names.size}`;
     const known = names.get(id);
     names.set(id, {
-      ...{ first, last, lastName: last || first },
-      ...{ gender: cell('gender'), age: cell('age') },
+      first,
+      last,
+      lastName: last || first,
+      gender: cell('gender'),
+      age: cell('age'),
       teams: together(known?.teams, cell('teams')),
       panels: together(known?.panels, cell('panels')),
       memNum: cell('memNum') || (known?.memNum ?? ''),

@@ -185,12 +185,17 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     const { symptomFree, riskAware, ehParticipation, clubMarketing } = this.theForm.getRawValue();
     const record = this.currentRecord;
     return {
-      ...{ userAccountId, name, number, email, checkIn },
+      userAccountId,
+      name,
+      number,
+      email,
+      checkIn,
       kestroUrl: this.isAppEventCheckIn() ? undefined : this.location?.address.kestroUrl,
       eventFixtureId: record?.eventFixture?.eventFixtureId ?? 0,
       who: isFirst ? this.who : 'someoneElse',
       hereTo: record?.hereTo,
-      ...{ symptomFree, riskAware },
+      symptomFree,
+      riskAware,
       ehParticipation: ehParticipation || !!person.ehParticipation,
       clubMarketing: isFirst && this.asksMarketing() && clubMarketing,
     };

@@ -244,7 +244,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const { addressId, addressBookId, notes = '' } = member.address;
     const changed = isClearing || (!this.notEH() && panels) ? withPanels(notes, panels) : notes;
     const saved = await this.book.updateProfileFields({
-      ...{ addressId, addressBookId, targetUserAccountId: member.userAccountId },
+      addressId,
+      addressBookId,
+      targetUserAccountId: member.userAccountId,
       updateFields: { brivelSettings, ...(changed !== notes && { address: { notes: changed } }) },
     });
     const me = this.account.getCurrentUser();

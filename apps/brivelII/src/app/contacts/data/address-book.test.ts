@@ -230,7 +230,9 @@ it('takes a child’s details off the device of a parent who no longer answers f
   const link = { guardianUserId: device.userAccountId, dependantUserId: child };
   await vi.advanceTimersByTimeAsync(3000);
   await asking(device.world)('Gwenllian Prys-Abercrombie', 'addUserRelation', {
-    ...{ ...link, guardian: false, relationshipType: 'Mother' },
+    ...link,
+    guardian: false,
+    relationshipType: 'Mother',
   });
   await vi.advanceTimersByTimeAsync(1000);
   expect(book.getContactSync(child)).toMatchObject({ firstName: 'Umar', dob: null });

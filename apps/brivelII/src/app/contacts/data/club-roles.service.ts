@@ -9,6 +9,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { guardiansOf, isLive } from '@common/members';
+import { wait } from '@common/wait';
 import type {
   AddressLabel,
   ClubRole,
@@ -189,7 +190,7 @@ export class ClubRolesService {
   }
 
   private async showPayments(): Promise<void> {
-    const soon = () => new Promise((later) => setTimeout(later, 1000));
+    const soon = () => wait(1000);
     await this.loader.withLoader(soon, 2000, { offline: true, spinner: 'bubbles' });
     await this.router.navigateByUrl('/app/payments');
   }

@@ -14,6 +14,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { seesAllDetails } from '@common/rights';
+import { wait } from '@common/wait';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
@@ -279,7 +280,7 @@ export class ContactLabelService extends ContactLabels {
       : of(undefined);
     return defer(async () => {
       if (Date.now() - this.book.lastSyncTime > 5000) {
-        const late = new Promise((resolve) => setTimeout(resolve, 3000));
+        const late = wait(3000);
         await Promise.race([this.book.wsSyncAddressBook(true), late]);
       }
     }).pipe(

@@ -15,7 +15,7 @@ const collator = new Intl.Collator();
 /** Small questions about members that many screens ask. */
 @Injectable({ providedIn: 'root' })
 export class ContactUtilsService {
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -88,7 +88,7 @@ export class ContactUtilsService {
   sortContacts<Person extends Pick<Contact, 'firstName' | 'lastName'>>(
     contacts: readonly Person[],
   ): Person[] {
-    const { defaultSort } = this.setFirstContactsFilter(this.user.getCurrentUser());
+    const { defaultSort } = this.setFirstContactsFilter(this.account.getCurrentUser());
     const name = ({ firstName, lastName }: Person) =>
       defaultSort === 'firstLast' ? fullName({ firstName, lastName }) : `${lastName} ${firstName}`;
     return contacts

@@ -13,7 +13,7 @@ const collator = new Intl.Collator();
 @Injectable({ providedIn: 'root' })
 export class ContactsListService {
   private readonly book = inject(AddressBookService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly known = combineLatest([
     this.book.viewAddressBook,
     inject(ClubService).currentClub,
@@ -53,7 +53,7 @@ export class ContactsListService {
   private list(contacts: Contact[], newMembersInactive?: boolean): Contact[] {
     const { last } = this;
     if (last?.contacts === contacts && last.newMembersInactive === newMembersInactive) return last.listed;
-    const everybody = this.user.isSupportUser();
+    const everybody = this.account.isSupportUser();
     const listed = contacts.filter(
       (contact) =>
         (everybody || !isDeletedMember(contact)) &&

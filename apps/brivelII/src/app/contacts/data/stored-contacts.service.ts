@@ -36,7 +36,7 @@ const BATCH = 250;
 export class StoredContactsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly merging = inject(AddressBookMergeService);
   private readonly labels = inject(StoredLabelsService);
   private readonly headless = inject(EventPublishService).showPuppet();
@@ -81,7 +81,7 @@ export class StoredContactsService {
     const { addressBookId } = this.clubs.getCurrentClub();
     const stored = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
     if (stored.some((contact) => contact.addressBookId === addressBookId)) {
-      if (!isMeKnown) this.user.processContactIsMe(stored);
+      if (!isMeKnown) this.account.processContactIsMe(stored);
       this.held.next(stored);
       return true;
     }
@@ -98,7 +98,7 @@ export class StoredContactsService {
       if (isLong) await nextTask();
       this.stayIn(club);
       const known = this.list;
-      const { userAccountId } = this.user.getCurrentUser();
+      const { userAccountId } = this.account.getCurrentUser();
       const isViewerKnown = [...known, ...incoming].some(
         (contact) => contact.userAccountId === userAccountId,
       );
@@ -161,7 +161,7 @@ export class StoredContactsService {
   }
 
   private async keep(merged: Contact[], known: Contact[]): Promise<void> {
-    const before = this.get(this.user.getCurrentUser().userAccountId);
+    const before = this.get(this.account.getCurrentUser().userAccountId);
     const viewer = this.viewer(merged);
     const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
     const { userAccountId, addressBookId = 0, dependants } = viewer;
@@ -175,7 +175,7 @@ export class StoredContactsService {
 
     const own = this.get(viewer.userAccountId);
     if (own && own !== before) {
-      this.user.updateContactIsMe(own, !!before && own.portraitSource !== before.portraitSource);
+      this.account.updateContactIsMe(own, !!before && own.portraitSource !== before.portraitSource);
     }
     if (rightsDiffer) {
       // Before anything is written, so that a restart in between asks for everything, too.
@@ -218,14 +218,14 @@ export class StoredContactsService {
       console.error('The address book was not stored', error);
       if (!this.reloaded) {
         this.reloaded = true;
-        void this.user.reinit();
+        void this.account.reinit();
       }
     }
   }
 
   /** The person's own row says most about their rights, and may just be arriving. */
   private viewer(arriving: readonly Contact[]): Contact | CurrentUser {
-    const user = this.user.getCurrentUser();
+    const user = this.account.getCurrentUser();
     return (
       arriving.find(({ userAccountId }) => userAccountId === user.userAccountId) ??
       this.get(user.userAccountId) ??
@@ -261,7 +261,7 @@ export class StoredContactsService {
   }
 
   private seesAll(): boolean {
-    return this.headless || this.user.isSupportUser() || location.href.includes('teamPayments');
+    return this.headless || this.account.isSupportUser() || location.href.includes('teamPayments');
   }
 }
 
@@ -311,7 +311,11 @@ function family(viewer: Contact | CurrentUser): Set<number> {
 function rightsOf(viewer: Contact | CurrentUser): string {
   const managed = [...managerLabelIds(viewer.addressLabels)].sort();
   return JSON.stringify([
-    ...[isWaiting(viewer), seesAllDetails(viewer), keepsFixtures(viewer), seesFixtures(viewer)],
-    ...[managed, [...family(viewer)].sort()],
+    isWaiting(viewer),
+    seesAllDetails(viewer),
+    keepsFixtures(viewer),
+    seesFixtures(viewer),
+    managed,
+    [...family(viewer)].sort(),
   ]);
 }

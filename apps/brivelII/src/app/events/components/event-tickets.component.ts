@@ -109,8 +109,10 @@ export class EventTicketsComponent {
     // One text, so that a change of the event which leaves its tickets alone loads nothing.
     params: stable(() =>
       [
-        ...[this.event().eventFixtureId, this.event().stripeProductIds?.join()],
-        ...[this.currentUser().userAccountId, this.people().join()],
+        this.event().eventFixtureId,
+        this.event().stripeProductIds?.join(),
+        this.currentUser().userAccountId,
+        this.people().join(),
       ].join(' '),
     ),
     loader: async () => {

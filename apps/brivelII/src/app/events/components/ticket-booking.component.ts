@@ -286,7 +286,9 @@ export class TicketBookingComponent {
     }
     const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
     const invoices = await this.clubInvoices.createInvoices({
-      ...{ targetUserAccountId: this.currentUser().userAccountId, eventFixtureId, description },
+      targetUserAccountId: this.currentUser().userAccountId,
+      eventFixtureId,
+      description,
       paymentDueDate: -1,
       invoiceItems: rows.map(({ userAccountId, name, ticketProduct }) => ({
         stripeInvoiceProductId: ticketProduct.currentStripeInvoiceProductId,

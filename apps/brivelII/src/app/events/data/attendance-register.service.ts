@@ -144,7 +144,10 @@ export class AttendanceRegisterService {
       return (eventType === 'Fixture' ? selected : invited).map((eventUser) => {
         const key = `${eventFixtureId}_${eventUser.userAccountId}`;
         return {
-          ...{ key, event, eventUser, whichEvent },
+          key,
+          event,
+          eventUser,
+          whichEvent,
           isPresent: wanted.get(`in_${key}`) ?? this.isThere(event, eventUser),
           isSignedOut: wanted.get(`out_${key}`) ?? isDrafted(eventUser),
           name: this.nameOf(eventUser),

@@ -18,9 +18,15 @@ export function leaguePlatform(
 /** The competition to begin with, as a league's export names it. */
 export function fromLeague(known: Competition | false, imported: ImportedCell | undefined): Competition {
   const competition: Competition = known || {
-    ...{ competitionId: -1, title: '', description: '', website: '' },
+    competitionId: -1,
+    title: '',
+    description: '',
+    website: '',
     competitionData: { flId: null, compType: '' },
-    ...{ createdTimestamp: -1, editedTimestamp: -1, deletedTimestamp: -1, archiveSeasonId: 0 },
+    createdTimestamp: -1,
+    editedTimestamp: -1,
+    deletedTimestamp: -1,
+    archiveSeasonId: 0,
   };
   if (!imported) return competition;
   const text = (name: string) => {

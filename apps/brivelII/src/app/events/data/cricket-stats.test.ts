@@ -29,8 +29,15 @@ describe('one player', () => {
     expect(playerStats(7, [game, game])).toEqual({
       matches: 2,
       batting: {
-        ...{ innings: 2, runs: 68, highScore: 34, notOuts: 0 },
-        ...{ bowled: 0, caught: 2, lbw: 0, runOut: 0, stumped: 0 },
+        innings: 2,
+        runs: 68,
+        highScore: 34,
+        notOuts: 0,
+        bowled: 0,
+        caught: 2,
+        lbw: 0,
+        runOut: 0,
+        stumped: 0,
       },
       bowling: { overs: 7.2, runs: 24, wickets: 2, maidens: 0, wides: 4, no_balls: 0 },
       fielding: { catches: 0, runOuts: 2 },

@@ -8,6 +8,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { firstKnown } from '@common/first-known';
+import { wait } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService, type SaveManner } from './event-fixture.service';
 import { type Change, fieldsOf, onDay } from './event-saving';
@@ -20,7 +21,7 @@ export type BatchResult = 'complete' | 'settings' | undefined;
 class Stopped extends Error {}
 
 /** The server tells the calendars of all who are invited before the next event comes. */
-export const breath = () => new Promise<void>((later) => setTimeout(later, 300));
+export const breath = () => wait(300);
 
 /** Many events at once, each saved after the one before. */
 @Injectable({ providedIn: 'root' })

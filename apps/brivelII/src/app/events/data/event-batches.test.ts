@@ -26,8 +26,15 @@ describe('a series that breaks off', () => {
     const team = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
     const dates = [20, 27, 34].map((days) => Date.now() + days * 86_400_000);
     const series = {
-      ...{ eventFixtureId: -1, eventType: 'Training', title: 'Corner kicks', startDate: dates[0], dates },
-      ...{ contactLabelIds: [team?.teamId], matchTime: -1, meetTime: -1, endDate: -1 },
+      eventFixtureId: -1,
+      eventType: 'Training',
+      title: 'Corner kicks',
+      startDate: dates[0],
+      dates,
+      contactLabelIds: [team?.teamId],
+      matchTime: -1,
+      meetTime: -1,
+      endDate: -1,
     } as EventFixture;
     const made = () =>
       [...eventsOf(device.world)('saltmarsh').values()].filter(({ title }) => title === series.title);
@@ -102,8 +109,14 @@ it('shows a new event in a calendar that was filtered, and leaves a filter that 
   const { filterEventsSubject } = TestBed.inject(EventFixtureUtilsService);
   const team = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
   const event = {
-    ...{ eventFixtureId: -1, eventType: 'Training', title: 'Corner kicks', startDate: Date.now() },
-    ...{ contactLabelIds: [team?.teamId], matchTime: -1, meetTime: -1, endDate: -1 },
+    eventFixtureId: -1,
+    eventType: 'Training',
+    title: 'Corner kicks',
+    startDate: Date.now(),
+    contactLabelIds: [team?.teamId],
+    matchTime: -1,
+    meetTime: -1,
+    endDate: -1,
     notificationText: 'Bring a torch',
   } as EventFixture;
   const filterAfter = async (eventType: 'Training' | 'Social') => {

@@ -109,7 +109,8 @@ export class EventChangesService {
     const following = others.filter((other) => other.startDate > startDate);
     if (!others.length) return [];
     const choice = (name: string, value: EventFixture[]) => ({
-      ...{ label: this.language.text(`events.batch.${name}`, { count: value.length + 1 }), value },
+      label: this.language.text(`events.batch.${name}`, { count: value.length + 1 }),
+      value,
       checked: name === 'one',
     });
     return this.alerts.choose(
@@ -175,7 +176,9 @@ export class EventChangesService {
   private saveReason(known: EventFixture, responseOptions: ResponseOptions) {
     const { eventFixtureId } = known;
     const change = {
-      ...{ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false },
+      eventFixtureId,
+      updateFields: { responseOptions },
+      sendPrompts: false,
       ...wholesOf(known, ['responseOptions']),
     };
     return this.batches.save(change, { isOneOfMany: true });

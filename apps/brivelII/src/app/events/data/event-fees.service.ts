@@ -63,7 +63,7 @@ export class EventFeesService {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly money = inject(MoneyService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly quickLinks = inject(QuickLinksService);
@@ -383,7 +383,7 @@ export class EventFeesService {
         !isCredit(invoice) && !isCollected(invoice) && concerned(invoice).has(member.userAccountId),
     );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
-    if (due) await this.invoiceOptions.applyCreditNote(due, this.user.getCurrentUser());
+    if (due) await this.invoiceOptions.applyCreditNote(due, this.account.getCurrentUser());
     else {
       void this.toasts.presentToast(
         this.language.text('events.detail.owesNothing', { name: member.firstName }),

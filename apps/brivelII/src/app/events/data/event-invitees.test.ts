@@ -277,6 +277,8 @@ it('saves what was changed of a venue or competition over what others made of it
   kept.set(competitionId, { ...before!, description: 'Twelve sides', competitionLabels: teams });
   const latest = (await competitions.latest(before!)) as Competition;
   expect(mergeChanges(before!, { ...before!, title: 'Premier' }, latest)).toMatchObject({
-    ...{ title: 'Premier', description: 'Twelve sides', competitionLabels: teams },
+    title: 'Premier',
+    description: 'Twelve sides',
+    competitionLabels: teams,
   });
 });

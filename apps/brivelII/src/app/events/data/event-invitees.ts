@@ -7,6 +7,7 @@ import { told } from '@app/session/data/told';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { eventsAtOnce, isCancelled, sellsPlaces } from '@common/events';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   EventFixture,
@@ -65,7 +66,7 @@ export abstract class EventInvitees extends EventSync {
   async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
     const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
     const early = lastStart + INVITED_HOLD - Date.now();
-    if (fresh && early > 0) await new Promise((later) => setTimeout(later, early));
+    if (fresh && early > 0) await wait(early);
     const fields = isOpened ? { eventFixtureId, isOpened } : { eventFixtureId };
     const request = this.bsms.request('eventFixtureUsers', fields, eventFixtureId, INVITED_HOLD);
     const { lastStart: asked } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);

@@ -62,10 +62,22 @@ it('takes the answers that the person likes to hear of, but check-in from the cl
 
 const match = (fields: Partial<EventFixture> = {}) =>
   ({
-    ...{ eventFixtureId: 7, eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley' },
-    ...{ startDate: at('2026-03-05T00:00'), matchTime: at('2026-03-05T14:00'), meetTime: -1, endDate: -1 },
-    ...{ contactLabelIds: [1], homeFixture: 'Home', locationAddress: null, imageUrl: null },
-    ...{ competitionId: -1, homeScore: null, awayScore: null, deletedDate: -1 },
+    eventFixtureId: 7,
+    eventType: 'Fixture',
+    title: 'vs Oxley',
+    opponent: 'Oxley',
+    startDate: at('2026-03-05T00:00'),
+    matchTime: at('2026-03-05T14:00'),
+    meetTime: -1,
+    endDate: -1,
+    contactLabelIds: [1],
+    homeFixture: 'Home',
+    locationAddress: null,
+    imageUrl: null,
+    competitionId: -1,
+    homeScore: null,
+    awayScore: null,
+    deletedDate: -1,
     ...fields,
   }) as EventFixture;
 
@@ -129,7 +141,10 @@ it('lets the opponent of a match wait that was only a day kept free', () => {
 
 it('sends only what changed, as it travels', () => {
   const event = match({
-    ...{ homeScore: 0, awayScore: { runs: 12 }, imageUrl: '', eventUsersData: { data: [], lastUpdated: 1 } },
+    homeScore: 0,
+    awayScore: { runs: 12 },
+    imageUrl: '',
+    eventUsersData: { data: [], lastUpdated: 1 },
     firstPromptDuration: 2 * day,
     finalPromptDuration: 0,
   });
@@ -208,14 +223,22 @@ it('moves events to the new season only where it is clear to which team', () => 
     label(1, 'U12', { ...old, newSeasonId: 11 }),
     label(2, 'U14', old),
     label(3, 'Vets', old),
-    ...[label(11, 'U12 A'), label(12, 'U14'), label(13, 'Vets'), label(14, 'Vets')],
+    label(11, 'U12 A'),
+    label(12, 'U14'),
+    label(13, 'Vets'),
+    label(14, 'Vets'),
   ];
   const event = (contactLabelIds: number[], fields: object = {}) => match({ contactLabelIds, ...fields });
   const start = at('2026-01-01T00:00');
   const moves = movesToSeason(
     [
-      ...[event([1]), event([2, 11]), event([3]), event([1, 99]), event([12])],
-      ...[event([1], { deletedDate: 5 }), event([1], { startDate: start - 1 })],
+      event([1]),
+      event([2, 11]),
+      event([3]),
+      event([1, 99]),
+      event([12]),
+      event([1], { deletedDate: 5 }),
+      event([1], { startDate: start - 1 }),
     ],
     labels,
     start,
@@ -226,7 +249,12 @@ it('moves events to the new season only where it is clear to which team', () => 
 it('tells what an event sells', () => {
   const product = (stripeProductId: number, title: string, fields: object = {}) =>
     ({
-      ...{ stripeProductId, title, stripeProductTypeId: 1020, clubSeasonId: 2, cost: 5, currency: 'gbp' },
+      stripeProductId,
+      title,
+      stripeProductTypeId: 1020,
+      clubSeasonId: 2,
+      cost: 5,
+      currency: 'gbp',
       concessionaryProducts: [],
       ...fields,
     }) as unknown as Product;
@@ -245,7 +273,10 @@ it('tells what an event sells', () => {
   ] as ClubSeason[];
   const sentence = (stripeProductIds: number[], price?: (amount: number) => string) =>
     productSentence({ stripeProductIds, eventType: 'Social' }, products, {
-      ...{ seasons, currentSeason: seasons[1], notFound: 'gone', price },
+      seasons,
+      currentSeason: seasons[1],
+      notFound: 'gone',
+      price,
     });
   expect(sentence([1, 2])).toBe('Adult Ticket, U12 Match Fee (2022/23)');
   expect(sentence([1], (amount) => `£${amount}`)).toBe('Adult Ticket - £5, £3');
@@ -269,8 +300,15 @@ it('writes the tables that managers take away', () => {
   });
   const { cells } = eventTable([match({ locationAddress: venue }), training], needs);
   expect(cells[0]).toEqual([
-    ...['05/03/26', '14:00', 'U1 vs Oxley', 'Home', '2 : 1', 'Fixture', 'Friendly'],
-    ...['The Green, Tolver, SM1 2QX', 'U1'],
+    '05/03/26',
+    '14:00',
+    'U1 vs Oxley',
+    'Home',
+    '2 : 1',
+    'Fixture',
+    'Friendly',
+    'The Green, Tolver, SM1 2QX',
+    'U1',
   ]);
   expect(cells[1]?.slice(1, 5)).toEqual(['TBC', 'Skills', 'N/A', '']);
   expect(cells[1]?.at(-1)).toBe('U1, U2, U3, U4, U5 +1');
@@ -278,9 +316,7 @@ it('writes the tables that managers take away', () => {
   const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li' } as never;
   const rows = [{ contact, eventUser: {} as EventUser, teams: 'Men&#39;s <b>1sts</b>' }];
   expect(inviteTable(rows, 'Training', true)).toEqual({
-    header: [
-      ...['Membership Id', 'Shirt No.', 'First Name', 'Last Name', 'Teams', 'Availability', 'Response'],
-    ],
+    header: ['Membership Id', 'Shirt No.', 'First Name', 'Last Name', 'Teams', 'Availability', 'Response'],
     cells: [[3, 'n/a', 'Jo', 'Li', "Men's 1sts", 'n/a', '']],
   });
   expect(inviteTable(rows, 'Fixture', false).header).toHaveLength(4);
@@ -296,8 +332,13 @@ it('shows weeks from Monday on, with what is over', () => {
     '29,30,0,0,0,0,0',
   ]);
   expect(june?.weeks[1]?.days.map((cell) => cell?.previous)).toEqual([
-    ...[true, true, true, true, true],
-    ...[false, false],
+    true,
+    true,
+    true,
+    true,
+    true,
+    false,
+    false,
   ]);
 });
 

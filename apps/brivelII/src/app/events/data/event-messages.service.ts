@@ -52,13 +52,13 @@ export class EventMessagesService {
   private readonly scores = inject(SimpleScoreService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly people = inject(ContactUtilsService);
   private readonly downloadCVSService = inject(DownloadCVSService);
 
   /** Opens the chat of the players who were picked, for one of them or who manages their team. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
-    const { userAccountId: me, addressLabels } = this.user.getCurrentUser();
+    const { userAccountId: me, addressLabels } = this.account.getCurrentUser();
     const { eventUserStatus: own, contactLabelIds } = event;
     // Clubs have names of their own for them, such as "Coach".
     const managed = managerLabelIds(addressLabels);
@@ -132,7 +132,7 @@ export class EventMessagesService {
 
   /** How many of them a message of the person reaches. */
   private othersOf(people: readonly EventUser[]): number {
-    const me = this.user.getCurrentUser().userAccountId;
+    const me = this.account.getCurrentUser().userAccountId;
     return this.membersOf(people).filter(({ contact }) => contact.userAccountId !== me).length;
   }
 
@@ -151,7 +151,7 @@ export class EventMessagesService {
     messageType: InviteList,
     asNotification = false,
   ): Promise<void> {
-    const own = this.user.getCurrentUser().userAccountId;
+    const own = this.account.getCurrentUser().userAccountId;
     const recipientUserAccounts = this.membersOf(invitees)
       .map(({ contact }) => contact)
       .filter(({ userAccountId }) => userAccountId !== own);

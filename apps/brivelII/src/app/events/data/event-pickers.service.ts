@@ -59,7 +59,7 @@ export class EventPickersService {
   private readonly labels = inject(ContactLabelService);
   private readonly contactLabels = toSignal(this.labels.currentContactLabels);
   private readonly clubs = inject(ClubService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly alerts = inject(AlertsService);
@@ -267,10 +267,18 @@ export class EventPickersService {
   private blankVenue(event?: EventFixture): EventVenue {
     const { addressBookId } = this.clubs.getCurrentClub();
     return {
-      ...{ addressId: -1, addressBookId, venueName: '', homeFixture: 'Unknown' },
-      ...{ address1: '', address2: '', address3: '', city: '', state: '', postCode: '' },
+      addressId: -1,
+      addressBookId,
+      venueName: '',
+      homeFixture: 'Unknown',
+      address1: '',
+      address2: '',
+      address3: '',
+      city: '',
+      state: '',
+      postCode: '',
       ...(event && { addressType: event.eventType }),
-      country: this.user.getCurrentUser().countryName ?? '',
+      country: this.account.getCurrentUser().countryName ?? '',
     };
   }
 

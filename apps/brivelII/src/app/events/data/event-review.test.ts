@@ -27,15 +27,20 @@ const find = (id: number) => people.get(id);
 const [fee, fine, pass] = [1000, 1040, 1080];
 const invoice = (userAccountId: number, fields: Partial<Invoice> = {}, kind = fee): Invoice =>
   ({
-    ...{ userAccountId, amount: 10, amountCash: 8, paidTimestamp: -1, refundedTimestamp: -1 },
-    ...{
-      invoiceProducts: [{ stripeProductTypeId: kind }],
-      stripeInvoiceItems: [{ userAccountId }],
-      ...fields,
-    },
+    userAccountId,
+    amount: 10,
+    amountCash: 8,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    invoiceProducts: [{ stripeProductTypeId: kind }],
+    stripeInvoiceItems: [{ userAccountId }],
+    ...fields,
   }) as unknown as Invoice;
 const summary = (owingInvoices: Invoice[], paidInvoices: Invoice[] = []) => ({
-  ...{ owingInvoices, paidInvoices, owingUserAccountIds: [], paidUserAccountIds: [] },
+  owingInvoices,
+  paidInvoices,
+  owingUserAccountIds: [],
+  paidUserAccountIds: [],
 });
 
 it('lists fees, then passes, then fines, each by last name, and strangers last', () => {
@@ -61,7 +66,11 @@ it('counts money where it is: in the bank, on its way, taken monthly, given back
   // Only who has somebody to pay monthly is charged so.
   expect(reviewTotals(rows)).toEqual({
     counts: { paid: 2, refunded: 1, pending: 1, owing: 1 },
-    ...{ totalPaid: 18, totalPaidInBank: 8, totalPaidAutoPay: 10, totalOutstanding: 10, totalPending: 10 },
+    totalPaid: 18,
+    totalPaidInBank: 8,
+    totalPaidAutoPay: 10,
+    totalOutstanding: 10,
+    totalPending: 10,
   });
   expect(spacesSold(all)).toBe(2);
   // The event may still say how many there were before the money went back.
@@ -93,7 +102,9 @@ it('finds the ticket of who also owes a fine, or got the money for another ticke
 it('finds the tickets that parents have bought for their children, and none whose money went back', () => {
   const ticket = (cost: number) => ({ stripeProductTypeId: 1020, cost }) as InvoiceProduct;
   const forFamily = invoice(1, {
-    ...{ amount: 15, amountCash: 15, paidTimestamp: 5 },
+    amount: 15,
+    amountCash: 15,
+    paidTimestamp: 5,
     stripeInvoiceItems: [
       { userAccountId: 1, stripeInvoiceProduct: ticket(10) },
       { userAccountId: 2, stripeInvoiceProduct: ticket(5) },

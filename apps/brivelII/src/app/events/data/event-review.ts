@@ -35,7 +35,10 @@ export function reviewRows(
   isTakenMonthly: (invoice: Invoice, payer: Contact) => boolean,
 ): PaymentReviewRow[] {
   const row = (invoice: Invoice, eventStatus: ReviewSection, paidWithAutoPay = false): PaymentReviewRow => ({
-    ...{ eventStatus, invoice, paidWithAutoPay, contact: find(invoice.userAccountId) },
+    eventStatus,
+    invoice,
+    paidWithAutoPay,
+    contact: find(invoice.userAccountId),
     isFine: isOf(invoice, ProductType.Fine),
     isPass: isOf(invoice, ProductType.Pass),
     guestsPaidFor: guestsOf(invoice, find),
@@ -93,8 +96,10 @@ export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   ];
   return {
     counts: {
-      ...{ paid: paid.length, refunded: refunded.length },
-      ...{ pending: pending.length, owing: owing.length },
+      paid: paid.length,
+      refunded: refunded.length,
+      pending: pending.length,
+      owing: owing.length,
     },
     totalPaid: total(paid),
     totalPaidInBank: total(paid.filter(({ paidWithAutoPay }) => !paidWithAutoPay)),
@@ -140,8 +145,11 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
   const known = (ids: number[]) => [...new Set(ids)].flatMap((id) => find(id) ?? []);
   const cash = paid.filter(({ paymentType }) => paymentType === 'CASH');
   return {
-    ...{ cashCollected: by('CASH'), stripeCollected: by('STRIPE'), goCardlessCollected: by('GOCARDLESS') },
-    ...{ bacsCollected: by('BACS'), posCollected: by('POS') },
+    cashCollected: by('CASH'),
+    stripeCollected: by('STRIPE'),
+    goCardlessCollected: by('GOCARDLESS'),
+    bacsCollected: by('BACS'),
+    posCollected: by('POS'),
     cashCollectors: known(cash.map(collectorOf)).map((contact) => ({
       contact,
       cashCollected: by(
@@ -179,7 +187,10 @@ export function ticketsByTeam(
   find: Find,
 ): TeamTicketGroup[] {
   const group = (contactLabelId: number, name: string, labelIds: number[] = []) => ({
-    ...{ contactLabelId, name, labelIds, attendees: [] as TeamTicketGroup['attendees'] },
+    contactLabelId,
+    name,
+    labelIds,
+    attendees: [] as TeamTicketGroup['attendees'],
   });
   const groups = labelTree
     .filter((label) => contactLabelIds.includes(label.contactLabelId))
@@ -224,7 +235,9 @@ export function partFor(invoice: Invoice, userAccountId: number): Invoice {
   if (!items.length || items.length === all.length) return invoice;
   const invoiceProducts = items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   return {
-    ...{ ...invoice, invoiceProducts, stripeInvoiceItems: items },
+    ...invoice,
+    invoiceProducts,
+    stripeInvoiceItems: items,
     amount: sumOf(invoiceProducts.map(({ cost }) => cost)),
     amountCash: sumOf(invoiceProducts.map(({ cost, costCash = cost }) => costCash)),
   };

@@ -10,8 +10,10 @@ export interface RoleOption {
 }
 
 const option = (name: string, player: boolean): RoleOption => ({
-  ...{ name, player },
-  ...{ manager: false, managerOptional: true },
+  name,
+  player,
+  manager: false,
+  managerOptional: true,
 });
 
 export const roleOptions: readonly RoleOption[] = [

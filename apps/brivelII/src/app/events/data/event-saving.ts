@@ -73,9 +73,22 @@ export function onDay<Event extends EventFixture>(
 
 /** What of one event can be given to all events that were made with it. Each keeps how long before it people meet. */
 const shared = [
-  ...['title', 'kit', 'notes', 'locationAddress', 'matchLocation', 'responseOptions', 'publishOptions'],
-  ...['spacesAvailable', 'imageUrl', 'requiresPrepayment', 'stripeProductIds'],
-  ...['matchTime', 'endDate', 'firstPromptDuration', 'finalPromptDuration', 'contactLabelIds'],
+  'title',
+  'kit',
+  'notes',
+  'locationAddress',
+  'matchLocation',
+  'responseOptions',
+  'publishOptions',
+  'spacesAvailable',
+  'imageUrl',
+  'requiresPrepayment',
+  'stripeProductIds',
+  'matchTime',
+  'endDate',
+  'firstPromptDuration',
+  'finalPromptDuration',
+  'contactLabelIds',
 ];
 
 /** Each match has a team of its own, and its title is the opponent, who is another one each time. */

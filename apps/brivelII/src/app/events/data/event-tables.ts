@@ -21,7 +21,10 @@ export function inviteTable(rows: readonly InviteRow[], eventType: EventType, wi
   const withTeams = eventType !== 'Fixture';
   return {
     header: [
-      ...['Membership Id', 'Shirt No.', 'First Name', 'Last Name'],
+      'Membership Id',
+      'Shirt No.',
+      'First Name',
+      'Last Name',
       ...(withTeams ? ['Teams'] : []),
       ...(withAnswers ? ['Availability', 'Response'] : []),
     ],
@@ -52,7 +55,14 @@ export function eventTable(
   const short = (id: number) => teamInitials(labels.get(id) ?? { name: '' });
   return {
     header: [
-      ...['Date:', 'Time:', 'Title:', 'H/A:', 'Score:', 'Type:', 'Competition:', 'Venue:'],
+      'Date:',
+      'Time:',
+      'Title:',
+      'H/A:',
+      'Score:',
+      'Type:',
+      'Competition:',
+      'Venue:',
       'Linked Teams:',
     ],
     cells: events.map((event) => {

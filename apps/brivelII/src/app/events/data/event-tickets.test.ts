@@ -17,7 +17,11 @@ const [me, child, other] = [1, 2, 3];
 const line = { stripeProductId: 5, stripeProductTypeId: ProductType.Ticket } as InvoiceProduct;
 const invoice = (stripeInvoiceId: number, people: number[], fields: Partial<Invoice> = {}) =>
   ({
-    ...{ stripeInvoiceId, userAccountId: me, creatorId: me, paidTimestamp: -1, refundedTimestamp: -1 },
+    stripeInvoiceId,
+    userAccountId: me,
+    creatorId: me,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
     invoiceProducts: [line],
     stripeInvoiceItems: people.map((userAccountId) => ({
       userAccountId,
@@ -32,7 +36,9 @@ const product = (stripeProductId: number, stripeProductTypeId: ProductType) =>
 function state(paidInvoices: Invoice[], owingInvoices: Invoice[] = []) {
   const found = ticketStateOf({
     event: { stripeProductIds: [6, 5, 99, 7] } as EventFixture,
-    ...{ userAccountId: me, people: [me, child], paidCount: 0 },
+    userAccountId: me,
+    people: [me, child],
+    paidCount: 0,
     products: [5, 6].map((id) => product(id, ProductType.Ticket)).concat(product(7, ProductType.Pass)),
     summary: { paidInvoices, owingInvoices, paidUserAccountIds: [], owingUserAccountIds: [] },
   });

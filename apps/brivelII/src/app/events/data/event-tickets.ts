@@ -87,8 +87,11 @@ export function ticketStateOf({
     ),
   );
   return {
-    ...{ ticketProducts: ofType(ProductType.Ticket), passProducts: ofType(ProductType.Pass) },
-    ...{ usersPaid, outstandingInvoices, paidCount },
+    ticketProducts: ofType(ProductType.Ticket),
+    passProducts: ofType(ProductType.Pass),
+    usersPaid,
+    outstandingInvoices,
+    paidCount,
     usersNotPaid: people.filter((id) => !served.has(id)),
   };
 }
@@ -153,8 +156,13 @@ export function bookingRows(
     if (known) return priced(known);
     const isOwnTick = ticksAlone && people.length === 1;
     return {
-      ...{ key: userAccountId, userAccountId, name: '', guestIndex: 0, ticketProduct: product },
-      ...{ includeInSubtotal: isOwnTick, isOwnTick },
+      key: userAccountId,
+      userAccountId,
+      name: '',
+      guestIndex: 0,
+      ticketProduct: product,
+      includeInSubtotal: isOwnTick,
+      isOwnTick,
     };
   });
   return [...members, ...before.filter(({ guestIndex }) => guestIndex).map(priced)];

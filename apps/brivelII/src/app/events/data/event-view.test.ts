@@ -81,7 +81,9 @@ it('finds who comes onto the team while the event is open', async () => {
   const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player')!.clubRoleId;
   for (const contactLabelId of view.event()?.contactLabelIds ?? []) {
     await asking(world)('Gwenllian Prys-Abercrombie', 'labelUser', {
-      ...{ targetUserId: world.personNamed('Tomasz Quill').userAccountId, contactLabelId, clubRoleId },
+      targetUserId: world.personNamed('Tomasz Quill').userAccountId,
+      contactLabelId,
+      clubRoleId,
       sendNotifications: false,
     });
   }

@@ -68,8 +68,13 @@ export function isAsked(
 
 /** The place of somebody whom the server hasn't invited yet. */
 export const newcomer = (eventFixtureId: number, userAccountId: number): EventUser => ({
-  ...{ eventUserId: 0, eventFixtureId, userAccountId },
-  ...{ responseType: null, selected: -1, draftSelection: -1, player: true },
+  eventUserId: 0,
+  eventFixtureId,
+  userAccountId,
+  responseType: null,
+  selected: -1,
+  draftSelection: -1,
+  player: true,
 });
 
 /** Puts a record in the place of the one of the same person, or behind the others. */
@@ -104,7 +109,10 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
     const { userAccountId } = user;
     const unpaid: EventUser = {
       ...user,
-      ...{ paid: undefined, paidInvoice: undefined, unPaidInvoice: undefined, status: undefined },
+      paid: undefined,
+      paidInvoice: undefined,
+      unPaidInvoice: undefined,
+      status: undefined,
     };
     const invoice = paid.get(userAccountId);
     if (invoice) return { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice };

@@ -12,7 +12,11 @@ import { battingFigures, sideTotal } from './scorecard-figures';
 const HOUR = 3_600_000;
 
 const user = (userAccountId: number, fields: Partial<EventUser> = {}): EventUser => ({
-  ...{ eventUserId: userAccountId, eventFixtureId: 7, userAccountId, responseType: null, selected: -1 },
+  eventUserId: userAccountId,
+  eventFixtureId: 7,
+  userAccountId,
+  responseType: null,
+  selected: -1,
   contact: { firstName: 'A', lastName: `Player ${userAccountId}` } as Contact,
   ...fields,
 });
@@ -93,8 +97,16 @@ it('tells a match in its order, with what has no minute at the end', () => {
 describe('a scorecard', () => {
   const row = (fields: Partial<BattingRow>) =>
     battingFigures({
-      ...{ batsman_id: 1, batsman_name: 'Ito', how_out: 'ct', fielder_id: 2, fielder_name: 'Oxley' },
-      ...{ bowler_name: 'Reed', runs: '30', balls: '40', fours: '', sixes: 1 },
+      batsman_id: 1,
+      batsman_name: 'Ito',
+      how_out: 'ct',
+      fielder_id: 2,
+      fielder_name: 'Oxley',
+      bowler_name: 'Reed',
+      runs: '30',
+      balls: '40',
+      fours: '',
+      sixes: 1,
       ...fields,
     });
 

@@ -29,7 +29,10 @@ export function withResult(
 }
 
 export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: EventFixture): MatchResult => ({
-  ...{ homeScore, awayScore, homeFixture, statistics },
+  homeScore,
+  awayScore,
+  homeFixture,
+  statistics,
 });
 
 /** How a result travels: only what is another. */

@@ -331,11 +331,16 @@ export class OpenEventActionsService {
     delete copy.publishOptions?.reportUrl;
     return {
       ...copy,
-      ...{ eventFixtureId: -1, cancelledDate: -1, deletedDate: -1, startDate },
+      eventFixtureId: -1,
+      cancelledDate: -1,
+      deletedDate: -1,
+      startDate,
       firstPromptDuration: before(event.firstPrompt),
       finalPromptDuration: before(event.finalPrompt),
-      ...{ eventUsersData: undefined, eventUserStatus: undefined },
-      ...{ teamConfirmed: -1, feesConfirmed: -1 },
+      eventUsersData: undefined,
+      eventUserStatus: undefined,
+      teamConfirmed: -1,
+      feesConfirmed: -1,
     };
   }
 }

@@ -12,7 +12,10 @@ import { isResultChange, type ResultChange, withChange } from './match-result';
 /** What is sent, and what it changes in somebody's place at the event. */
 const changes = {
   respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
-    ...{ responseType, responseMessage, respondedDate: time, answeredFor: undefined },
+    responseType,
+    responseMessage,
+    respondedDate: time,
+    answeredFor: undefined,
   }),
   acknowledgeSelection: (_: unknown, time: number) => ({ acknowledgedSelection: time }),
   selectForEvent: (_: unknown, time: number) => ({ selected: time, draftSelection: -1 }),
@@ -50,7 +53,7 @@ interface Pending extends Partial<EventUserRequest> {
 @Injectable({ providedIn: 'root' })
 export class PendingAnswersService {
   private readonly wss = inject(WebsocketService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
   private readonly sent = this.clubs.hold<Pending[]>();
   private readonly awaited = new Set<string>();
@@ -143,7 +146,7 @@ export class PendingAnswersService {
     );
     if (eventUserStatus) {
       // It comes with the event, so it is the signed-in person's.
-      const { userAccountId } = this.user.getCurrentUser();
+      const { userAccountId } = this.account.getCurrentUser();
       shown.eventUserStatus = withChanges({ ...eventUserStatus, userAccountId }, pending);
     }
     if (eventUsersData) shown.eventUsersData = this.inBlock(event.eventFixtureId, eventUsersData);
@@ -154,7 +157,7 @@ export class PendingAnswersService {
   private read({ uuid, time, userAccountId, wsSendData }: PersistedRequest): Pending[] {
     const { method, club } = wsSendData;
     const here = club === this.clubs.getCurrentClub().club;
-    if (!here || userAccountId !== this.user.getCurrentUser().userAccountId) return [];
+    if (!here || userAccountId !== this.account.getCurrentUser().userAccountId) return [];
     if (method === 'saveEvent') {
       const result = wsSendData as unknown as Request<'saveEvent'>;
       return isResultChange(result) ? [{ uuid, eventFixtureId: result.eventFixtureId, result }] : [];

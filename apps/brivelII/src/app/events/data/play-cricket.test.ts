@@ -222,8 +222,10 @@ describe('what a platform changes', () => {
   it('keeps the hour on a day on which clocks change, and the way to the match', () => {
     const dates = TestBed.inject(DateTimeService);
     const match = event({
-      ...{ matchTime: time('2026-03-21T14:00'), meetTime: time('2026-03-21T13:15') },
-      ...{ firstPrompt: time('2026-03-18'), finalPrompt: -1 },
+      matchTime: time('2026-03-21T14:00'),
+      meetTime: time('2026-03-21T13:15'),
+      firstPrompt: time('2026-03-18'),
+      finalPrompt: -1,
     });
     const sunday = { ...match, ...onDay(match, time('2026-03-29'), dates) };
     // Three days before, as it was.

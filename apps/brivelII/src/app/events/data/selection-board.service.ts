@@ -342,8 +342,13 @@ export class SelectionBoardService {
       eventStatus: 'squad',
       listOrder: 0,
       eventUser: {
-        ...{ eventUserId: 0, eventFixtureId: -1, userAccountId: contact.userAccountId },
-        ...{ responseType: null, selected: -1, player: true, contact },
+        eventUserId: 0,
+        eventFixtureId: -1,
+        userAccountId: contact.userAccountId,
+        responseType: null,
+        selected: -1,
+        player: true,
+        contact,
       },
     }));
   }

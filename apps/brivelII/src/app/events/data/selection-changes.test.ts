@@ -16,8 +16,13 @@ const change = (
   event,
   updateId: timeStamp,
   update: {
-    ...{ userAccountId: 7, eventFixtureId: 1, eventTitle: '', actionCategory: 'selection' as const },
-    ...{ action, timeStamp, ...more },
+    userAccountId: 7,
+    eventFixtureId: 1,
+    eventTitle: '',
+    actionCategory: 'selection' as const,
+    action,
+    timeStamp,
+    ...more,
   },
 });
 

@@ -5,12 +5,15 @@ import { unheardOf } from './unheard';
 
 const [club, team, other] = [1, 2, 3];
 const labels = [club, team, other].map((contactLabelId) => ({
-  ...{ contactLabelId, parentContactLabelId: contactLabelId === club ? -1 : club, deletedDate: -1 },
+  contactLabelId,
+  parentContactLabelId: contactLabelId === club ? -1 : club,
+  deletedDate: -1,
 })) as ContactLabel[];
 
 const member = (userAccountId: number, contactLabelId: number, contactAccount: boolean, parent?: number) =>
   ({
-    ...{ userAccountId, address: { addressBookId: 7, contactAccount } },
+    userAccountId,
+    address: { addressBookId: 7, contactAccount },
     addressLabels: [{ contactLabelId, deletedTimestamp: -1 }],
     guardians: parent ? { 7: { [parent]: { guardian: true } } } : undefined,
   }) as unknown as Contact;
@@ -38,6 +41,8 @@ it.each<[string, Partial<EventFixture>, Contact[], number, 'all' | 'nobody' | ''
 ])('knows whom nobody can tell: %s', (_, fields, members, count, who) => {
   const event = { eventType: 'Training', ...fields } as EventFixture;
   expect(unheardOf(event, members, labels, coach.userAccountId)).toEqual({
-    ...{ count, isAll: who === 'all', isNobody: who === 'nobody' },
+    count,
+    isAll: who === 'all',
+    isNobody: who === 'nobody',
   });
 });

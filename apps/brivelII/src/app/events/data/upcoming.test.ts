@@ -14,8 +14,12 @@ const today = 1000 * DAY;
 const clock = { today, now: today + DAY / 2 };
 const on = (day: number, fields: Partial<EventFixture> = {}) =>
   ({
-    ...{ eventFixtureId: day, eventType: 'Fixture', startDate: today + day * DAY, matchTime: -1 },
-    ...{ cancelledDate: -1, eventUsersData: { data: [{ userAccountId: 1 }], lastUpdated: 1 } },
+    eventFixtureId: day,
+    eventType: 'Fixture',
+    startDate: today + day * DAY,
+    matchTime: -1,
+    cancelledDate: -1,
+    eventUsersData: { data: [{ userAccountId: 1 }], lastUpdated: 1 },
     ...fields,
   }) as EventFixture;
 

@@ -239,7 +239,10 @@ export class ImportFixturesPage {
     const baseEvent = this.baseEvent();
     return (
       baseEvent && {
-        ...{ baseEvent, team: this.team(), meetMinutes: this.meetMinutes(), reading: this.reading() },
+        baseEvent,
+        team: this.team(),
+        meetMinutes: this.meetMinutes(),
+        reading: this.reading(),
         platformName: this.platformName(),
         title: this.language.text('events.newEvent.multipleFixtures.defaultTitle'),
       }
@@ -308,7 +311,9 @@ export class ImportFixturesPage {
   protected readonly next = computed<NextStep | undefined>(() => {
     const columns = this.columns();
     const of = (step: NextStep['step'], at: number): NextStep => ({
-      ...{ step, at, name: columns[at]?.originalLabel ?? '' },
+      step,
+      at,
+      name: columns[at]?.originalLabel ?? '',
     });
     const unknown = columns.findIndex(({ field }) => !field);
     if (unknown >= 0) return of('column', unknown);

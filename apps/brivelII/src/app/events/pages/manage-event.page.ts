@@ -210,7 +210,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const found = new Set(
       rows.flatMap(({ eventUser }) =>
         marksOf(eventUser, {
-          ...{ selectedTeam, asksConsent: this.asksConsent() },
+          selectedTeam,
+          asksConsent: this.asksConsent(),
           isCheckedIn: selectedTeam && !!this.kestroData()?.has(eventUser.userAccountId),
         }),
       ),
@@ -317,7 +318,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const chosen = await this.sheets.choose(
       'events.detail.sort.title',
       choices.map((value) => ({
-        ...{ label: `events.detail.sort.${value}`, value },
+        label: `events.detail.sort.${value}`,
+        value,
         checked: value === this.view.sortBy(),
       })),
     );
@@ -335,7 +337,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const event = this.view.event();
     if (!event) return;
     const actions = this.actionsFor(row, event).map(([key, value, role]) => ({
-      ...{ label: `events.detail.options.${key}`, value, role, disabled: !value },
+      label: `events.detail.options.${key}`,
+      value,
+      role,
+      disabled: !value,
     }));
     const { firstName = '', lastName = '' } = eventUser.contact ?? {};
     const action = await this.sheets.choose(`${firstName} ${lastName}`, actions);

@@ -44,6 +44,7 @@ import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -342,7 +343,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     this.actions.checkedPlatform.set(false);
     this.visits.update((count) => count + 1);
     this.isInView.set(true);
-    await new Promise((later) => setTimeout(later, 1000));
+    await wait(1000);
     void this.kestroCheckIn()?.checkLogins();
     const target = this.shareEvent()?.nativeElement as HTMLElement | undefined;
     const { address } = this.view.currentUser();
@@ -395,7 +396,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const team = selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
     const isShown = !!shown.publishOptions?.teamsheetVisible;
     await this.publishEvents.loadPublishEvent({
-      ...{ event: shown, teams, sportCodeId: theSport(), competition: eventCompetition(), goalScorers: [] },
+      event: shown,
+      teams,
+      sportCodeId: theSport(),
+      competition: eventCompetition(),
+      goalScorers: [],
       teamBG: picture === club.bannerImage ? undefined : picture,
       selectedTeam: isShown ? team : [],
       hasHiddenTeam: !isShown && team.length > 0,

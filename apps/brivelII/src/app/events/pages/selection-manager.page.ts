@@ -93,7 +93,7 @@ export class SelectionManagerPage {
   private readonly pages = inject(GotoPageService);
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
 
@@ -164,7 +164,7 @@ export class SelectionManagerPage {
   /** Who coaches a team but no section has the teams. */
   private async findSections(): Promise<void> {
     const managed = await this.centre.getClubSectionsIManage();
-    const user = this.user.getCurrentUser();
+    const user = this.account.getCurrentUser();
     const labels = await firstKnown(this.labels.currentContactLabels);
     const sections = managed.length ? managed : clubSectionsIManage(user, labels);
     this.clubSectionsIManage.set(managed);
@@ -339,7 +339,9 @@ export class SelectionManagerPage {
     if (!newPosition) return;
     const now = Date.now();
     const update = {
-      ...{ userAccountId: contact.userAccountId, eventFixtureId: event.eventFixtureId, newPosition },
+      userAccountId: contact.userAccountId,
+      eventFixtureId: event.eventFixtureId,
+      newPosition,
       ...({ action: 'positionChange', actionCategory: 'eventUser' } as const),
       // Before a move of the same moment.
       timeStamp: now - 1,

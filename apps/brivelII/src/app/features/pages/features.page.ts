@@ -15,6 +15,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { WebDataService } from '@app/website/data/web-data.service';
 import { Environment } from '@common/environment';
+import { wait } from '@common/wait';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -139,7 +140,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   private async load(): Promise<void> {
     // The page beside the list comes first.
-    if (this.childOpen()) await new Promise((over) => setTimeout(over, 1000));
+    if (this.childOpen()) await wait(1000);
     await this.fs.load();
     const pages = await firstValueFrom(this.fs.getInfoPages());
     const categories = await Promise.all(

@@ -110,8 +110,10 @@ export class LeaderboardsComponent {
   protected readonly state = computed(() => {
     const { hasKindred = false, hasKindredDesktop = false } = this.member() ?? {};
     return {
-      ...{ userHasKindred: hasKindred, userHasKindredDesktop: hasKindredDesktop },
-      ...{ isDesktop: this.isDesktop, currentUser: this.currentUser() },
+      userHasKindred: hasKindred,
+      userHasKindredDesktop: hasKindredDesktop,
+      isDesktop: this.isDesktop,
+      currentUser: this.currentUser(),
     };
   });
 
@@ -126,7 +128,8 @@ export class LeaderboardsComponent {
   protected async openModal(showSixWeeks: boolean): Promise<void> {
     const inputs = { paymentData: this.paymentData(), currentClub: this.currentClub(), showSixWeeks };
     await this.modals.open(leaderboardModal, {
-      ...{ ...inputs, lessThanTwoMonths: this.lessThanTwoMonths() },
+      ...inputs,
+      lessThanTwoMonths: this.lessThanTwoMonths(),
       ...this.state(),
     });
   }

@@ -165,7 +165,8 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   protected readonly rows = computed((): (Contact & Partial<Contributor>)[] => {
     const { usingMembers, usingLottery, notUsingMembers } = this.rewardsUsers();
     const lists = {
-      ...{ active_users: usingMembers, lottery_users: usingLottery },
+      active_users: usingMembers,
+      lottery_users: usingLottery,
       unRegistered_users: notUsingMembers,
     };
     return lists[this.segment()];

@@ -14,7 +14,11 @@ import { ClubRewardsService } from './club-rewards.service';
 import { RewardsService } from './rewards.service';
 
 const credit = (userAccountId: number, gbpClubAmount: number, more: Partial<RewardConversion> = {}) => ({
-  ...{ userAccountId, gbpClubAmount, dravoVoucherId: 5, status: 'Approved', rewardSource: 'KINDRED' },
+  userAccountId,
+  gbpClubAmount,
+  dravoVoucherId: 5,
+  status: 'Approved',
+  rewardSource: 'KINDRED',
   created: Date.UTC(2026, 2, 3),
   ...more,
 });
@@ -96,7 +100,9 @@ it('counts a lottery’s tickets from before the club shopped, but no purchases'
   const service = TestBed.inject(ClubRewardsService);
   const club = { partnerData: { brivelKindred: { fundraisingDate: began } } } as unknown as ClubRecord;
   expect(await service.load(club, true)).toMatchObject({
-    ...{ total: 5.1, lotteryOnlyAmount: 5, brivelRewardsOnlyAmount: 0.1 },
+    total: 5.1,
+    lotteryOnlyAmount: 5,
+    brivelRewardsOnlyAmount: 0.1,
   });
   expect(await service.load(club)).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
 });

@@ -99,15 +99,20 @@ function months(conversions: RewardConversion[], monthOf: (time: number) => stri
   return [...group(newestFirst, ({ created }) => monthOf(created))].flatMap(([month, all]) => {
     const sum = (wanted: string) => sumOfPounds(all.filter(({ status }) => status.toLowerCase() === wanted));
     const sums = {
-      ...{ pending: sum('pending'), approved: sum('approved') },
-      ...{ settled: sum('settled'), paid: sum('paid') },
+      pending: sum('pending'),
+      approved: sum('approved'),
+      settled: sum('settled'),
+      paid: sum('paid'),
     };
     // What a shop took back counts nowhere.
     const total = sumOfPounds(Object.values(sums).map((gbpClubAmount) => ({ gbpClubAmount })));
     const commissionPaid = Math.max(...all.map((one) => one.commissionPaid ?? 0));
     if (!total) return [];
     return {
-      ...{ month, total, ...sums, source: all[0]?.rewardSource ?? '' },
+      month,
+      total,
+      ...sums,
+      source: all[0]?.rewardSource ?? '',
       ...(commissionPaid && { commissionPaid }),
     };
   });

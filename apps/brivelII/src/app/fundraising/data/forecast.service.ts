@@ -34,11 +34,14 @@ export class ForecastService {
   private async forecastFile({ clubName }: ForecastReader, totals: ForecastTotals): Promise<File> {
     const text = (key: string) => this.language.text(`forecast.paper.${key}`);
     const channel = (name: string, amount: number) => ({
-      ...{ name: text(`${name}.name`), how: text(`${name}.how`) },
+      name: text(`${name}.name`),
+      how: text(`${name}.how`),
       amount: wholePounds(Math.max(0, amount)),
     });
     const page = await makeForecast({
-      ...{ title: text('title'), club: clubName, total: wholePounds(totals.fundraisingTotal) },
+      title: text('title'),
+      club: clubName,
+      total: wholePounds(totals.fundraisingTotal),
       channels: [
         channel('giveShop', totals.giveShopProfit),
         channel('pizza', totals.profitInPizza),
@@ -65,7 +68,9 @@ export class ForecastService {
     const linkUrl = `${Environment.fundraising.initiative}/forecast/${fileName}`;
     const total = wholePounds(totals.fundraisingTotal);
     await this.sendFile(uploadFile, {
-      ...{ email, fileName, dataMap: JSON.stringify({ firstName, clubName, total, linkUrl }) },
+      email,
+      fileName,
+      dataMap: JSON.stringify({ firstName, clubName, total, linkUrl }),
       website: new URL(Environment.webAppBaseAddress).host,
       recaptchaToken: await this.human.execute('SendOneTimeLogin'),
       recaptchaList: 'default',

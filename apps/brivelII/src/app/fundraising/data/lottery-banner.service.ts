@@ -26,7 +26,10 @@ export class LotteryBannerService {
     const template_id = Environment.renderService.templates[lotteryBanner.id] ?? lotteryBanner.id;
     const { bgColor = '', highlight = '', logo } = branding;
     const request = new RenderRequest({
-      ...{ template_id, output_format: 'png', snapshot_time: '0s', max_width: 540 },
+      template_id,
+      output_format: 'png',
+      snapshot_time: '0s',
+      max_width: 540,
       modifications: {
         'ClubLogo.source': logo ? new URL(mediaAddress(logo), Environment.mediaHost).href : '',
         'Header.text': this.language.text('fundraising.promote.bannerText'),
@@ -53,9 +56,26 @@ export class LotteryBannerService {
 }
 
 const draft = (dravoVoucherId: number, userAccountId: number, postTemplateId: string): VimblyPost => ({
-  ...{ vimblyPostId: -1, userAccountId, dravoVoucherId, type: 'lotteryemailbanner', format: 'banner' },
-  ...{ status: 'Draft', sections: [], postTemplateId, reelTemplateId: '', showFormatOptions: false },
-  ...{ playMode: 'imagePause', imageTimeoffset: 0, durationBeforeSponsors: 0, durationWithoutSponsors: 0 },
-  ...{ directory: null, thumbnailFileName: null, generatedClubMediaId: -1, socialHandles: {} },
-  ...{ joinGallery: false, resourceTags: [], modified: -1, created: Date.now() },
+  vimblyPostId: -1,
+  userAccountId,
+  dravoVoucherId,
+  type: 'lotteryemailbanner',
+  format: 'banner',
+  status: 'Draft',
+  sections: [],
+  postTemplateId,
+  reelTemplateId: '',
+  showFormatOptions: false,
+  playMode: 'imagePause',
+  imageTimeoffset: 0,
+  durationBeforeSponsors: 0,
+  durationWithoutSponsors: 0,
+  directory: null,
+  thumbnailFileName: null,
+  generatedClubMediaId: -1,
+  socialHandles: {},
+  joinGallery: false,
+  resourceTags: [],
+  modified: -1,
+  created: Date.now(),
 });

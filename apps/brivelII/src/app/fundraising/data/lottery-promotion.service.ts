@@ -135,8 +135,13 @@ export class LotteryPromotionService {
     const isSent = await this.actuallySendNow(to, subject, page);
     if (!isSent || isTest) return undefined;
     const saved = await this.attributes.record({
-      ...{ attributeId: last?.attributeId ?? -1, userAccountId: 0, dravoVoucherId: club.dravoVoucherId },
-      ...{ created: -1, edited: -1, name: sentNames[kind], value: 'true' },
+      attributeId: last?.attributeId ?? -1,
+      userAccountId: 0,
+      dravoVoucherId: club.dravoVoucherId,
+      created: -1,
+      edited: -1,
+      name: sentNames[kind],
+      value: 'true',
     });
     return saved || undefined;
   }
@@ -149,7 +154,9 @@ export class LotteryPromotionService {
       return (
         template &&
         merge(template, {
-          ...{ '!lotteryLink': link, '!clubColour': colour(branding?.bgColor), '!clubTitle': title },
+          '!lotteryLink': link,
+          '!clubColour': colour(branding?.bgColor),
+          '!clubTitle': title,
           '!logo': webAddress(mediaAddress(groupIcon)),
         })
       );
@@ -159,7 +166,8 @@ export class LotteryPromotionService {
     try {
       const template = await this.fetchTextFile(`${Environment.staticDir}${MARKETING_MAIL}`);
       return merge(template, {
-        ...{ '[clublotterylink]': link, '[heroImageUrl]': webAddress(lottery.emailImageUrl) },
+        '[clublotterylink]': link,
+        '[heroImageUrl]': webAddress(lottery.emailImageUrl),
         '#ff0000': colour(branding?.highlight),
       });
     } catch {

@@ -28,7 +28,10 @@ it('writes to adults who want mail, and to guardians who do', () => {
   const live = { deleted: -1, stopBrivelMailTimestamp: -1 };
   const member = (userAccountId: number, more = {}) =>
     ({
-      ...{ userAccountId, dob: '01/01/1980', email: 'a.b+c@club.example', address: live },
+      userAccountId,
+      dob: '01/01/1980',
+      email: 'a.b+c@club.example',
+      address: live,
       ...more,
     }) as unknown as Contact;
   const guardians = { 7: { 5: { guardian: true }, 6: { guardian: true }, 8: { guardian: false } } };

@@ -9,7 +9,9 @@ function inPounds(amount: number, options: Intl.NumberFormatOptions): string {
   const format =
     formats.get(key) ??
     new Intl.NumberFormat(language, {
-      ...{ style: 'currency', currency: 'GBP', currencyDisplay: 'narrowSymbol' },
+      style: 'currency',
+      currency: 'GBP',
+      currencyDisplay: 'narrowSymbol',
       ...options,
     });
   formats.set(key, format);

@@ -5,6 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
 import '@app/shared/icons';
+import { wait } from '@common/wait';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRewardsService } from './club-rewards.service';
 import { rewardsOf } from './rewards.service';
@@ -37,7 +38,7 @@ export class RewardsPromptsService {
 
   /** A paper plane leaves. */
   async showSent(): Promise<void> {
-    await this.loader.withLoader(() => new Promise((over) => setTimeout(over, 2000)), 10_000, {
+    await this.loader.withLoader(() => wait(2000), 10_000, {
       offline: true,
       spinner: null,
       translucent: true,

@@ -6,7 +6,10 @@ import { rewardAmount, rewardPercentage } from './reward-amount';
 it('writes amounts in full, or as short as they are', () => {
   expect([0, 1234.5, 2.505].map((amount) => pounds(amount))).toEqual(['£0.00', '£1,234.50', '£2.505']);
   expect([2.5, 3, 1234.56, 0.1 + 0.2].map((amount) => pounds(amount, true))).toEqual([
-    ...['£2.5', '£3', '£1,234.56', '£0.3'],
+    '£2.5',
+    '£3',
+    '£1,234.56',
+    '£0.3',
   ]);
 });
 
@@ -15,7 +18,9 @@ it('adds up purchases to the penny, by month', () => {
   const buy = (gbpClubAmount: number, created: number) => ({ gbpClubAmount, created }) as RewardTransaction;
   const now = Date.now();
   const user = {
-    ...{ hasKindred: true, hasKindredDesktop: false, dravoVoucherId: 5 },
+    hasKindred: true,
+    hasKindredDesktop: false,
+    dravoVoucherId: 5,
     transactions: [buy(0.1, 0), buy(0.1, now), buy(0.2, now)],
   };
   const club = { partnerData: { brivelKindred: { live: true, target: 50 } } };

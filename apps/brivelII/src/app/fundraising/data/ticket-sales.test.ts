@@ -23,9 +23,12 @@ it('finds whose ticket it is, and leaves to the person what isn’t sure', () =>
     row('', ''),
   ]);
   const members = [
-    ...[member(1, 'Ann', 'lee@club.example'), member(2, 'Cy', 'lee@club.example')],
-    ...[member(3, 'Bo', 'bo@club.example', '07700 900123'), member(4, 'Gone', 'gone@club.example', '', 9)],
-    ...[member(5, 'Back', 'back@club.example', '', 9), member(6, 'Back', 'back@club.example')],
+    member(1, 'Ann', 'lee@club.example'),
+    member(2, 'Cy', 'lee@club.example'),
+    member(3, 'Bo', 'bo@club.example', '07700 900123'),
+    member(4, 'Gone', 'gone@club.example', '', 9),
+    member(5, 'Back', 'back@club.example', '', 9),
+    member(6, 'Back', 'back@club.example'),
   ];
   const found = validateNames(sales, members).map(({ userAccountId }) => userAccountId);
   expect(found).toEqual([1, undefined, 3, 4, 6, undefined]);

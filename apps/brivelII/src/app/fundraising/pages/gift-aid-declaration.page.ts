@@ -32,7 +32,12 @@ const fields = [
   { name: 'country', autocomplete: 'country-name' },
 ] as const satisfies { name: keyof GiftAidDonor; autocomplete: string }[];
 const nobody: GiftAidDonor = {
-  ...{ email: '', firstName: '', lastName: '', addressLine1: '', postCode: '', country: '' },
+  email: '',
+  firstName: '',
+  lastName: '',
+  addressLine1: '',
+  postCode: '',
+  country: '',
 };
 
 /** The declaration by which the club gets the tax on a donation. Closes with the donor's id at the agency. */

@@ -154,9 +154,11 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
   protected async getInvolved(): Promise<void> {
     await this.close();
     const inputs = {
-      ...{ isDesktop: this.isDesktop(), userHasKindred: this.userHasKindred() },
-      ...{ userHasKindredDesktop: this.userHasKindredDesktop() },
-      ...{ currentUser: this.currentUser(), currentClub: this.currentClub() },
+      isDesktop: this.isDesktop(),
+      userHasKindred: this.userHasKindred(),
+      userHasKindredDesktop: this.userHasKindredDesktop(),
+      currentUser: this.currentUser(),
+      currentClub: this.currentClub(),
     };
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     const look = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;

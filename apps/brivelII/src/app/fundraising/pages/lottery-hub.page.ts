@@ -79,16 +79,22 @@ export class LotteryHubComponent extends LinkedModalScreen {
     const all: (Resource & { isForNew?: boolean })[] = [
       { label: 'fundraising.brivelLottery.whatIs', icon: 'ticket-outline', page: lottery },
       {
-        ...{ label: 'fundraising.brivelLottery.onboarding', icon: 'footsteps-outline', page: onboarding },
+        label: 'fundraising.brivelLottery.onboarding',
+        icon: 'footsteps-outline',
+        page: onboarding,
         isForNew: true,
       },
       { label: 'fundraising.brivelLottery.checklist', icon: 'checkbox-outline', page: checklist },
       {
-        ...{ label: 'fundraising.successStories.PellamSuccess', icon: 'ribbon-outline', page: story },
+        label: 'fundraising.successStories.PellamSuccess',
+        icon: 'ribbon-outline',
+        page: story,
         isForNew: true,
       },
       {
-        ...{ label: 'fundraising.brivelLottery.faqs', icon: 'help-circle-outline', page: questions },
+        label: 'fundraising.brivelLottery.faqs',
+        icon: 'help-circle-outline',
+        page: questions,
         isPage: true,
       },
     ];

@@ -13,6 +13,7 @@ import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
+import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -242,7 +243,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
       );
       if (done) this.complete(sale, date);
       else void this.toasts.presentToast('lotteryUpload.problem');
-      await new Promise((over) => setTimeout(over, PAUSE));
+      await wait(PAUSE);
     });
   }
 

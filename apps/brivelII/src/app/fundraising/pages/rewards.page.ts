@@ -13,6 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { wait } from '@common/wait';
 import type { RewardsUser } from '@common/wire/fundraising';
 import { Platform } from '@ionic/angular/platform';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -106,7 +107,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
 
   async ngOnInit(): Promise<void> {
     if (!this.fromActivate()) return;
-    await new Promise((over) => setTimeout(over, 3000));
+    await wait(3000);
     if (this.state() !== 'active') await this.load.run();
   }
 

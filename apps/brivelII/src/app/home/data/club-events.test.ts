@@ -13,7 +13,11 @@ const person = (userAccountId: number, addressBookId: number, isPlayer: boolean,
 const draft = { contactLabelIds: [4], publishOptions: { draftEvent: true } };
 const event = (eventFixtureId: number, of: MiniUser, startDate: number, more = {}) =>
   ({
-    ...{ eventFixtureId, startDate, matchTime: 0, deletedDate: -1, addressBookId: of.addressBookId },
+    eventFixtureId,
+    startDate,
+    matchTime: 0,
+    deletedDate: -1,
+    addressBookId: of.addressBookId,
     eventUser: { userAccountId: of.userAccountId },
     ...more,
   }) as FamilyEvent;

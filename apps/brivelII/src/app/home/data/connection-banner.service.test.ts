@@ -16,7 +16,9 @@ function start(restartWarning?: { startTime: number; duration: number }) {
   const socketConnected = new BehaviorSubject<ConnectionState>('isOpenWs');
   const clubIsLoaded = new BehaviorSubject(true);
   const socket = {
-    ...{ socketConnected, networkConnected: of(true), currentClubCode: 'tern' },
+    socketConnected,
+    networkConnected: of(true),
+    currentClubCode: 'tern',
     queueLengthSubject: new BehaviorSubject(0),
   };
   const currentUser = of({ brivelSettings: { restartWarning } });

@@ -13,6 +13,7 @@ import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
 import { isWaiting, lacksGuardian } from '@common/members';
+import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { firstValueFrom } from 'rxjs';
@@ -116,7 +117,7 @@ export class HomeChecksService {
     // Whether to finish a new club, and who a child's guardian is, is asked in the first seconds of a start, if at all.
     let patience = isAlone || (await this.clubSetup.pendingStep()) !== undefined ? 10 : 1;
     do {
-      await new Promise((over) => setTimeout(over, 500));
+      await wait(500);
       await this.modals.settled();
       question = (await this.alerts.getTop()) ?? (await this.overlays.getTop());
       await question?.onDidDismiss();

@@ -7,6 +7,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isWaiting } from '@common/members';
+import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 
@@ -67,7 +68,7 @@ export class PlayCricketCheckService {
     if (answer !== 'yes') return;
     // Who answered for the club is a member, too.
     this.ecbAdminDone = false;
-    await new Promise((over) => setTimeout(over, 500));
+    await wait(500);
     await this.ecbAdmin(true, currentUser, currentClub);
   }
 

@@ -69,7 +69,8 @@ export class ToolTipsComponent {
 
   protected async choose(): Promise<void> {
     const tips = this.tips().map(({ name }, value) => ({
-      ...{ label: `clubTools.tips.${name}.heading`, value },
+      label: `clubTools.tips.${name}.heading`,
+      value,
       icon: value === this.currentTipsIndex() ? 'checkmark' : undefined,
     }));
     const chosen = await this.sheets.choose('clubTools.tips.title', tips);

@@ -144,7 +144,10 @@ export class BrivelMailService {
     const { club } = this.clubs.getCurrentClub();
     const marks = {
       addresses: Object.fromEntries(addresses.map((address) => [address.id, address])),
-      ...{ stopBrivelMarketing, stopBrivelNotification, targetUserAccountId, singleClub },
+      stopBrivelMarketing,
+      stopBrivelNotification,
+      targetUserAccountId,
+      singleClub,
       returnData: false as const,
     };
     return this.quietly('updateSubscribe', marks, { club });
@@ -162,13 +165,24 @@ export class BrivelMailService {
     const { userAccountId, obscuredUserName, tags, created, noSendReason } = row;
     const description = this.convertNoSendReason(noSendReason);
     return {
-      ...{ id: String(row.brivelMailEventId), event: 'email', timestamp: created },
-      ...{ userAccountId, obscuredUserName, tags, checked: false, reason: description.slice(0, 16) },
-      ...{ opened: !!row.latestOpen, failed: !!row.permanentFail },
+      id: String(row.brivelMailEventId),
+      event: 'email',
+      timestamp: created,
+      userAccountId,
+      obscuredUserName,
+      tags,
+      checked: false,
+      reason: description.slice(0, 16),
+      opened: !!row.latestOpen,
+      failed: !!row.permanentFail,
       ...(noSendReason && {
         deliveryStatus: {
-          ...{ code: 0, description, message: noSendReason },
-          ...{ retrySeconds: 0, attemptNo: 0, sessionSeconds: 0 },
+          code: 0,
+          description,
+          message: noSendReason,
+          retrySeconds: 0,
+          attemptNo: 0,
+          sessionSeconds: 0,
         },
       }),
     };

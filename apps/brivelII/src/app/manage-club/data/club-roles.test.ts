@@ -6,7 +6,9 @@ import { accessesOf, choiceOf, type RoleChoice } from './club-roles';
 import { clubTools, opensPeople } from './club-tools';
 
 const choice = (more: Partial<RoleChoice>): RoleChoice => ({
-  ...{ title: '', socialMedia: false, manages: false },
+  title: '',
+  socialMedia: false,
+  manages: false,
   ...more,
 });
 
@@ -21,7 +23,8 @@ it('makes a record of rights that says no more than what was chosen', () => {
   // What is saved is what is shown the next time.
   for (const specialRole of ['treasurer', 'commsOfficer', 'brivelAdmin'] as const) {
     expect(choiceOf(accessesOf(choice({ specialRole, title: 'Jo' })), true)).toMatchObject({
-      ...{ specialRole, title: 'Jo' },
+      specialRole,
+      title: 'Jo',
     });
   }
 });

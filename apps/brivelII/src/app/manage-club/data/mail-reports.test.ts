@@ -61,7 +61,12 @@ it('never counts more people than there are, nor divides by nobody', () => {
 
 it('lists each person once, by what became of the e-mail', () => {
   const item = (userAccountId: number, event: string, more = {}) => ({
-    ...{ id: `${userAccountId}${event}`, timestamp: 1, tags: [], userAccountId, event, ...more },
+    id: `${userAccountId}${event}`,
+    timestamp: 1,
+    tags: [],
+    userAccountId,
+    event,
+    ...more,
   });
   const items = [
     item(1, 'delivered'),

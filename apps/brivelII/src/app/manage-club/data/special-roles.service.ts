@@ -147,7 +147,8 @@ export class SpecialRolesService {
     address: Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>,
   ): Promise<Contact | undefined> {
     const update = {
-      ...{ addressId, addressBookId },
+      addressId,
+      addressBookId,
       targetUserAccountId: userAccountId,
       updateFields: { address },
     };

@@ -16,7 +16,9 @@ export interface Tip {
 }
 
 const card = (target: ToolName, icon: string, tutLink?: string): TipCard => ({
-  ...{ name: target, icon, target },
+  name: target,
+  icon,
+  target,
   ...(tutLink && { tutLink }),
 });
 

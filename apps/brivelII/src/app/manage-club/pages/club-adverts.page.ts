@@ -205,7 +205,12 @@ export class ClubAdvertsPage {
 }
 
 const blank = (): ClubAdvert => ({
-  ...{ id: Date.now(), cta: '', caption: '', targetUrl: '', live: false, expiry: -1 },
+  id: Date.now(),
+  cta: '',
+  caption: '',
+  targetUrl: '',
+  live: false,
+  expiry: -1,
 });
 
 /** People leave out what every address begins with. */

@@ -18,6 +18,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -125,7 +126,7 @@ export class EditTeamsPage {
   protected readonly reloading = new Task(() =>
     this.loader.withLoader(async () => {
       this.labels.getLatestContactLabels();
-      await new Promise((over) => setTimeout(over, RELOAD_TIME));
+      await wait(RELOAD_TIME);
     }),
   );
 

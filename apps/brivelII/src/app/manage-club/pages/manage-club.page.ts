@@ -77,7 +77,7 @@ export class ManageClubPage {
   private readonly pages = inject(GotoPageService);
   private readonly products = inject(ClubProductsService);
   private readonly share = inject(ShareService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** The tool that stands beside it, on a wide window. */
   readonly child = input<ToolName>();
@@ -86,7 +86,7 @@ export class ManageClubPage {
     requireSync: true,
   });
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  protected readonly club = toSignal(this.user.clubService.currentClub, { requireSync: true });
+  protected readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly rights = toSignal(inject(RightsService).known);
   /** The group that says more about its tools. */
   protected readonly openMenu = signal<ToolGroup | ''>('');
@@ -162,7 +162,7 @@ export class ManageClubPage {
     if (link) return this.pages.open(link);
     const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
       brivelPay: async () => (await this.paySetup.open()) || this.manage.setChildOpen(''),
-      pages: () => this.articles.openPageFinder(this.club(), this.user.getCurrentUser()),
+      pages: () => this.articles.openPageFinder(this.club(), this.account.getCurrentUser()),
       ticker: () => this.modals.open(alertBannerSettings, {}),
     };
     await own[name]?.();

@@ -29,7 +29,7 @@ export class MassDeleteService {
   private readonly plans = inject(OpenPlanService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** Asks first, and says in the end who stayed and why. False when the person turned back. */
   async doMassDelete(members: readonly Contact[]): Promise<boolean> {
@@ -66,7 +66,7 @@ export class MassDeleteService {
 
   private async delete(member: Contact, gone: ReadonlySet<number>): Promise<KeptFor | undefined> {
     const { userAccountId } = member;
-    if (userAccountId === this.user.getCurrentUser().userAccountId) return 'oneself';
+    if (userAccountId === this.account.getCurrentUser().userAccountId) return 'oneself';
     const needed = await this.isNeeded(userAccountId, gone);
     if (needed) return needed;
     const due = await this.invoices.getLeftUnpaid(userAccountId);

@@ -45,7 +45,10 @@ it('offers to end what somebody who is deleted would go on paying, and leaves wh
   const products = (await TestBed.inject(ClubProductsService).getCurrentClubSeasonProducts()) || [];
   const plan = products.find(({ title }) => title === 'Adult membership in instalments')!;
   const made = await TestBed.inject(ClubInvoicesService).createInvoices({
-    ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+    targetUserAccountId: userAccountId,
+    eventFixtureId: -1,
+    description: '',
+    paymentDueDate: -1,
     invoiceItems: [
       { stripeInvoiceProductId: plan.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },
     ],

@@ -14,7 +14,12 @@ import {
 const link = (id: number) => ({ [id]: { userAccountId: id } });
 const person = (userAccountId: number, dob: string | null, more: object = {}) =>
   ({
-    ...{ userAccountId, dob, addressBookId: 5, guardians: {}, dependants: {}, address: { deleted: -1 } },
+    userAccountId,
+    dob,
+    addressBookId: 5,
+    guardians: {},
+    dependants: {},
+    address: { deleted: -1 },
     ...more,
   }) as unknown as Contact;
 const ids = (contacts: Contact[]) => contacts.map(({ userAccountId }) => userAccountId);

@@ -59,7 +59,7 @@ export class EditContactComponent extends FormScreen<void> {
   private readonly navigation = inject(NavController);
   private readonly portraits = inject(PortraitService);
   private readonly rights = inject(RightsService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   protected readonly stack = inject(IonNav, { optional: true });
 
   readonly contactId = input.required<number>();
@@ -180,7 +180,7 @@ export class EditContactComponent extends FormScreen<void> {
     this.theForm.reset(values);
     this.country.set(values.country);
     // Whoever is reached there takes the member's place, with all that they may do.
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     const isFamily = [contact.userAccountId, ...guardiansOf(contact, contact.addressBookId)].includes(
       userAccountId,
     );
@@ -252,7 +252,10 @@ export class EditContactComponent extends FormScreen<void> {
     const kept: ContactAddress = { ...address };
     for (const field of serversOwn) delete kept[field as 'city'];
     return {
-      ...{ firstName: firstName.trim(), lastName: lastName.trim(), gender, occupation },
+      firstName: firstName.trim(),
+      lastName: lastName.trim(),
+      gender,
+      occupation,
       email: email.trim(),
       dob: dob ? dob.split('-').reverse().join('/') : null,
       address: { ...kept, address1, address2, city, state, postCode, country, contactAccount: false },

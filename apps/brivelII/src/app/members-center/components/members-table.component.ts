@@ -111,12 +111,20 @@ export class MembersTableComponent implements OnInit {
   protected readonly isMailStopped = hasStoppedMail;
   /** For columns as narrow as a sign. */
   protected readonly shortHeadings = {
-    ...{ apps: 'App', brivelmail: 'membersCenter.short.brivelmail', ehCovid: 'EH', pcMatch: 'PC' },
-    ...{ ngbReg: 'membersCenter.short.ngbReg', shirtNo: 'membersCenter.short.shirtNo' },
-    ...{ reFormComplete: 'membersCenter.short.reFormComplete', admin: 'Admin' },
-    ...{ seasonOptIn: 'membersCenter.short.seasonOptIn', appVersion: 'membersCenter.short.appVersion' },
-    ...{ active: 'membersCenter.short.active', joined: 'membersCenter.short.joined' },
-    ...{ dob: 'membersCenter.short.dob', postcode: 'membersCenter.short.postcode' },
+    apps: 'App',
+    brivelmail: 'membersCenter.short.brivelmail',
+    ehCovid: 'EH',
+    pcMatch: 'PC',
+    ngbReg: 'membersCenter.short.ngbReg',
+    shirtNo: 'membersCenter.short.shirtNo',
+    reFormComplete: 'membersCenter.short.reFormComplete',
+    admin: 'Admin',
+    seasonOptIn: 'membersCenter.short.seasonOptIn',
+    appVersion: 'membersCenter.short.appVersion',
+    active: 'membersCenter.short.active',
+    joined: 'membersCenter.short.joined',
+    dob: 'membersCenter.short.dob',
+    postcode: 'membersCenter.short.postcode',
     membershipId: 'membersCenter.short.membershipId',
   };
   protected readonly headings = 'manageClub.membersCenter.columnHeading.';
@@ -244,7 +252,10 @@ export class MembersTableComponent implements OnInit {
     table.selected.set(member.userAccountId);
     if (this.isWaitingRoom() && member.address.waitingData) return this.reviewContact(member);
     await table.pane.show(contactDetail, {
-      ...{ contactId: member.userAccountId, contact: member, adminView: true, adminSource: 'membersCenter' },
+      contactId: member.userAccountId,
+      contact: member,
+      adminView: true,
+      adminSource: 'membersCenter',
       showRegForm:
         !!table.columns()['reFormComplete']?.visible ||
         (table.currentClub().editedRegistrationOptions ?? 0) > 0,
@@ -319,7 +330,10 @@ export class MembersTableComponent implements OnInit {
 
   protected massDelete(): Promise<void> {
     return this.table.occupy(broadcastPane, {
-      ...{ sendType: 'broadcast', showChoice: false, isModal: false, isMassDelete: true },
+      sendType: 'broadcast',
+      showChoice: false,
+      isModal: false,
+      isMassDelete: true,
       adminSource: 'membersCenter',
     });
   }
@@ -419,7 +433,9 @@ export class MembersTableComponent implements OnInit {
         return this.family(member);
       default:
         return profileValue(column, fields, {
-          ...{ labels: this.table.labels(), seasonId: this.table.seasonId(), day },
+          labels: this.table.labels(),
+          seasonId: this.table.seasonId(),
+          day,
           signed: this.table.signed(),
           yesOrNo: (is) => say(is ? 'Yes' : 'No'),
         });

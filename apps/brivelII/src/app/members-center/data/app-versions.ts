@@ -3,7 +3,13 @@ import { escapeMarkup } from '@app/platform/data/markup';
 const apple = /iphone|ipad/i;
 /** These open the app in a browser, or can't be told apart from one. */
 const skipped = new Set([
-  ...['Macintosh', 'WindowsNT', 'web', 'SAMSUNGSMAF', 'SAMSUNGSMGB', 'K', 'motorolaonemacro'],
+  'Macintosh',
+  'WindowsNT',
+  'web',
+  'SAMSUNGSMAF',
+  'SAMSUNGSMGB',
+  'K',
+  'motorolaonemacro',
 ]);
 const MOST = 2;
 

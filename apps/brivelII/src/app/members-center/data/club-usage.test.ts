@@ -9,7 +9,10 @@ const now = 1_000 * DAY;
 let next = 1;
 const active = (days: number, appVersions?: Record<string, string>) =>
   ({
-    ...{ userAccountId: next++, deleted: -1, address: { deleted: -1 }, brivelSettings: { appVersions } },
+    userAccountId: next++,
+    deleted: -1,
+    address: { deleted: -1 },
+    brivelSettings: { appVersions },
     lastActiveTimestamp: days < 0 ? -1 : now - days * DAY,
   }) as unknown as Contact;
 

@@ -45,7 +45,12 @@ test('finds the headings below a title, and leaves out columns with nothing in t
   expect(headingRow).toBe(1);
   expect(columns.map(({ field }) => field)).toEqual(['', 'lastName', 'firstName', 'dob', 'gender', 'email']);
   expect(rows.at(-1)?.cells.map(({ value }) => value)).toEqual([
-    ...['1', 'Lund', 'Ada', '12/05/2014', 'F', 'ada@list.example'],
+    '1',
+    'Lund',
+    'Ada',
+    '12/05/2014',
+    'F',
+    'ada@list.example',
   ]);
 });
 
@@ -118,8 +123,12 @@ test('describes a person as the row does', () => {
   );
   const person = row && personOf(row, columns, { sendsInvite: false, inactive: undefined });
   expect(person).toMatchObject({
-    ...{ firstName: 'Mary', lastName: 'Ann Smith', email: 'm@club.example', mobileNumber: '' },
-    ...{ gender: 'male', delayInvite: true },
+    firstName: 'Mary',
+    lastName: 'Ann Smith',
+    email: 'm@club.example',
+    mobileNumber: '',
+    gender: 'male',
+    delayInvite: true,
     address: { notes: 'address.notes: a\n address.notes: b\n ', city: 'Tern' },
     registrationOptionValues: [
       { clubRegistrationOptionId: 7, registrationOptionValue: { textValue: 'Pier' } },

@@ -51,7 +51,14 @@ export const DELETE = 'delete';
 const NOTES = 'address.notes';
 
 export const dataChoices: readonly DataChoice[] = [
-  ...['fullName', 'firstName', 'lastName', 'mobile', 'email', 'dob', 'gender', 'occupation'],
+  'fullName',
+  'firstName',
+  'lastName',
+  'mobile',
+  'email',
+  'dob',
+  'gender',
+  'occupation',
   ...['address1', 'address2', 'address3', 'city', 'state', 'postCode', 'notes'].map(
     (name) => `address.${name}`,
   ),
@@ -64,8 +71,21 @@ const headings: Record<string, string[]> = {
   lastName: ['lastname', 'surname', 'familyname', 'apellido', 'apellidos'],
   fullName: ['name', 'fullname', 'membername', 'playername', 'nombrecompleto', 'nombreyapellidos'],
   mobile: [
-    ...['mobile', 'mobilenumber', 'mobileno', 'mobilephone', 'mobiletel', 'telmobile', 'parentmobile'],
-    ...['movil', 'telefonomovil', 'tlfmovil', 'telefono', 'tlf', 'phone', 'phonenumber', 'phoneno'],
+    'mobile',
+    'mobilenumber',
+    'mobileno',
+    'mobilephone',
+    'mobiletel',
+    'telmobile',
+    'parentmobile',
+    'movil',
+    'telefonomovil',
+    'tlfmovil',
+    'telefono',
+    'tlf',
+    'phone',
+    'phonenumber',
+    'phoneno',
   ],
   email: ['email', 'emailaddress', 'parentemail', 'correo', 'correoelectronico'],
   gender: ['sex', 'gender', 'mf', 'sexo', 'genero'],
@@ -244,7 +264,11 @@ export function personOf(
 ): NewContact & { firstName: string; lastName: string } {
   const address: NonNullable<NewContact['address']> = inactive === undefined ? {} : { inactive };
   const person = {
-    ...{ firstName: '', lastName: '', mobileNumber: '', delayInvite: !sendsInvite, emailUser: true },
+    firstName: '',
+    lastName: '',
+    mobileNumber: '',
+    delayInvite: !sendsInvite,
+    emailUser: true,
     address,
     registrationOptionValues: [] as NonNullable<NewContact['registrationOptionValues']>,
   };
@@ -276,15 +300,16 @@ export function personOf(
 }
 
 const noAnswer = {
-  ...{ registrationOptionValueId: -1, userAccountId: -1, registrationOptionId: -1, dravoVoucherId: -1 },
-  ...{
-    answered: null,
-    booleanValue: null,
-    intValue: null,
-    doubleValue: null,
-    dateValue: null,
-    userValue: null,
-  },
+  registrationOptionValueId: -1,
+  userAccountId: -1,
+  registrationOptionId: -1,
+  dravoVoucherId: -1,
+  answered: null,
+  booleanValue: null,
+  intValue: null,
+  doubleValue: null,
+  dateValue: null,
+  userValue: null,
 };
 
 /** The club's own questions that a text can answer. */

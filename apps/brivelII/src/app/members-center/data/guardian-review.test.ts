@@ -17,10 +17,16 @@ const person = (
   more: object = {},
 ) =>
   ({
-    ...{ userAccountId, dob, deleted: -1, guardians: {}, dependants: {} },
+    userAccountId,
+    dob,
+    deleted: -1,
+    guardians: {},
+    dependants: {},
     address: { deleted: -1 },
     addressLabels: places.map(([contactLabelId, role]) => ({
-      ...{ contactLabelId, deletedTimestamp: -1, clubRole: roles[role] },
+      contactLabelId,
+      deletedTimestamp: -1,
+      clubRole: roles[role],
     })),
     ...more,
   }) as unknown as Contact;

@@ -55,7 +55,9 @@ export function reviewGuardians(
       .flatMap((id) => byId.get(id) ?? []);
 
   const found: GuardianReview = {
-    ...{ guardians: [], guardiansNotLinked: [], guardiansLinksNoDep: [] },
+    guardians: [],
+    guardiansNotLinked: [],
+    guardiansLinksNoDep: [],
     depWithNoGuardian: present.filter((member) => lacksGuardian(member, addressBookId)),
   };
   for (const guardian of present) {

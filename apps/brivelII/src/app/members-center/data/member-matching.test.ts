@@ -4,7 +4,9 @@ import { candidatesOf, faultyLine, matchNames, numberRows, withNumber } from './
 
 const member = (firstName: string, lastName: string, number?: string | -1, expiry?: string) =>
   ({
-    ...{ firstName, lastName, deleted: -1 },
+    firstName,
+    lastName,
+    deleted: -1,
     address: { deleted: -1, clubData: number && { clubMembership: { number, expiry } } },
     addressLabels: [{ contactLabelId: 1, deletedTimestamp: -1, clubRole: { isPlayer: false } }],
   }) as unknown as Contact;

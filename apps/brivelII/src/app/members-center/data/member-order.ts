@@ -6,7 +6,10 @@ export type MemberSort = 'lastNameFirstName' | 'brivelmail' | 'joined' | 'dob' |
 
 /** By which columns the table can be sorted. */
 export const memberSorts: Partial<Record<string, MemberSort>> = {
-  ...{ lastName: 'lastNameFirstName', brivelmail: 'brivelmail', joined: 'joined', dob: 'dob' },
+  lastName: 'lastNameFirstName',
+  brivelmail: 'brivelmail',
+  joined: 'joined',
+  dob: 'dob',
   active: 'active',
 };
 

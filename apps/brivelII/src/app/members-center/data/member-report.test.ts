@@ -20,7 +20,12 @@ const day = (time: number) => `day ${time}`;
 it('offers what is known of a member, with groups and guardians of their own', () => {
   const labels = profileFields(membersCenterColumns(), false).map(({ label }) => label);
   expect(labels.slice(5, 11)).toEqual([
-    ...['teams', 'registrationGroup', 'trainingGroups', 'clubSection', 'actualTeam', 'seasonOptIn'],
+    'teams',
+    'registrationGroup',
+    'trainingGroups',
+    'clubSection',
+    'actualTeam',
+    'seasonOptIn',
   ]);
   expect(labels).not.toContain('ehCovid');
   expect(labels.slice(-3)).toEqual(['guardian2Email', 'notes', 'brivelmail']);
@@ -38,7 +43,9 @@ it('keeps what is left of a template, in its order', () => {
     }) as never;
   const offered = questionFields([question(1, 'School today'), question(2, 'School today')], 'registration');
   const field = (id: number): OrderedField => ({
-    ...{ type: 'registration', label: 'School', data: { registrationOptionId: id } },
+    type: 'registration',
+    label: 'School',
+    data: { registrationOptionId: id },
   });
   const found = fieldsOfTemplate({ title: '', orderedFields: [2, 9, 1].map(field) }, offered);
   expect(found.map(({ label, data }) => [label, data?.registrationOptionId])).toEqual([
@@ -56,7 +63,10 @@ it('adds up a member’s memberships, and what is late', () => {
   const paid = invoice({ paidTimestamp: 5, paymentType: 'STRIPE' });
   const cash = invoice({ amount: 12, amountCash: 10, paymentType: 'CASH' });
   expect(membershipData([paid, cash], day)).toMatchObject({
-    ...{ status: 'Paid', paymentMethod: 'STRIPE', amountPaid: 40, amountDue: 50 },
+    status: 'Paid',
+    paymentMethod: 'STRIPE',
+    amountPaid: 40,
+    amountDue: 50,
   });
   const pending = invoice({ goCardlessStatus: 'PENDING', paymentDueTimestamp: 1 });
   expect(membershipData([pending], day)).toMatchObject({ status: 'Pending', paymentMethod: 'GOCARDLESS' });
@@ -77,7 +87,9 @@ it('says what came of an invoice in all, and from whom', () => {
 
 it('names who declared something for a child', () => {
   const parent = {
-    ...{ userAccountId: 1, firstName: 'Noor', lastName: 'Haddad' },
+    userAccountId: 1,
+    firstName: 'Noor',
+    lastName: 'Haddad',
     dependants: { 7: { 2: { userAccountId: 2, relationshipType: 'Mother' } } },
   } as unknown as Contact;
   const find = (id: number) => (id === 1 ? parent : undefined);
@@ -102,7 +114,9 @@ it('lists as guardians only those who answer for a child', () => {
     lastName: 'Vega',
   });
   const child = {
-    ...{ userAccountId: 3, addressBookId: 7, dependantsList: [] },
+    userAccountId: 3,
+    addressBookId: 7,
+    dependantsList: [],
     guardians: { 7: { 1: { guardian: false }, 2: { guardian: true } } },
     guardiansList: [relative(1, 'Pablo'), relative(2, 'Ana')],
   } as unknown as CentreMember;
@@ -123,7 +137,9 @@ it('tells teams, training groups and sections apart', () => {
     label(3, 'Keepers'),
   ]);
   const place = (contactLabelId: number, isPlayer: boolean) => ({
-    ...{ contactLabelId, deletedTimestamp: -1, clubRole: { isPlayer, isManager: false } },
+    contactLabelId,
+    deletedTimestamp: -1,
+    clubRole: { isPlayer, isManager: false },
   });
   const member = { addressLabels: [place(2, true), place(3, false), place(2, false)] } as unknown as Contact;
   const named = (['actualTeam', 'trainingGroups', 'clubSection'] as const).map((kind) =>

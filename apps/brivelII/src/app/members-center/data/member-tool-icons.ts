@@ -22,8 +22,23 @@ import {
 
 /** Of the tools for members. */
 export const memberToolIcons = {
-  ...{ checkboxOutline, clipboardOutline, cloudUploadOutline, documentAttachOutline, downloadOutline },
-  ...{ gitCompareOutline, keypadOutline, mailOpenOutline, mailOutline, megaphoneOutline },
-  ...{ peopleCircleOutline, peopleOutline, personAddOutline, personRemoveOutline, refreshOutline },
-  ...{ calendarOutline, chatbubblesOutline, shirtOutline, shuffleOutline },
+  checkboxOutline,
+  clipboardOutline,
+  cloudUploadOutline,
+  documentAttachOutline,
+  downloadOutline,
+  gitCompareOutline,
+  keypadOutline,
+  mailOpenOutline,
+  mailOutline,
+  megaphoneOutline,
+  peopleCircleOutline,
+  peopleOutline,
+  personAddOutline,
+  personRemoveOutline,
+  refreshOutline,
+  calendarOutline,
+  chatbubblesOutline,
+  shirtOutline,
+  shuffleOutline,
 };

@@ -18,7 +18,11 @@ test('offers who runs only a section nothing that the server would refuse them',
   );
   const left = all?.filter((action) => !some?.includes(action));
   expect(left).toEqual([
-    ...['sendSeasonOptIn', 'reviewGuardianTeams', 'chaseRegForms', 'sendInvites', 'membershipNumbers'],
+    'sendSeasonOptIn',
+    'reviewGuardianTeams',
+    'chaseRegForms',
+    'sendInvites',
+    'membershipNumbers',
   ]);
   expect(some).toEqual(expect.arrayContaining(['squadAllocator', 'editShirtNumbers', 'ngbUpload']));
 });

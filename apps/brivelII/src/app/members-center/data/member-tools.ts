@@ -46,7 +46,10 @@ export const memberTools: MemberTool[] = [
       const { broadcastPane } = await import('@app/chats/chats.screens');
       if (table.sort() === 'brivelmail' && !table.ticked().size) table.tickStoppedMail();
       await table.occupy(broadcastPane, {
-        ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'membersCenter' },
+        sendType: 'broadcast',
+        showChoice: true,
+        isModal: false,
+        adminSource: 'membersCenter',
       });
     },
   },

@@ -18,13 +18,22 @@ const labels = labelsById([
 
 let next = 100;
 const place = (contactLabelId: number, name = 'Player', deletedTimestamp = -1) => ({
-  ...{ contactLabelId, deletedTimestamp },
+  contactLabelId,
+  deletedTimestamp,
   clubRole: { name, isPlayer: ['Player', 'Captain', 'Portera'].includes(name), isManager: name === 'Coach' },
 });
 function member(firstName: string, places: ReturnType<typeof place>[], more: object = {}): Contact {
   return {
-    ...{ userAccountId: next++, firstName, lastName: 'Ito', email: '', mobiles: [], dob: '', deleted: -1 },
-    ...{ addressLabels: places, address: { deleted: -1, inactive: -1 }, lastActiveTimestamp: -1 },
+    userAccountId: next++,
+    firstName,
+    lastName: 'Ito',
+    email: '',
+    mobiles: [],
+    dob: '',
+    deleted: -1,
+    addressLabels: places,
+    address: { deleted: -1, inactive: -1 },
+    lastActiveTimestamp: -1,
     ...more,
   } as unknown as Contact;
 }
@@ -52,12 +61,12 @@ describe('who is in the table of members', () => {
     [
       'a section without its players',
       { ...whole, excludedIds: new Set([MENS, FIRSTS]) },
-      [...['Child', 'Guardian', 'Coach']],
+      ['Child', 'Guardian', 'Coach'],
     ],
     [
       'what somebody manages, with the guardians',
       { ...whole, managedIds: new Set([JUNIORS]) },
-      [...['Child', 'Guardian', 'Coach', 'CoachWhoPlays']],
+      ['Child', 'Guardian', 'Coach', 'CoachWhoPlays'],
     ],
   ])('is %s', (_, scope, expected) => {
     expect(names(inScope(club, scope))).toEqual(expected);
@@ -67,7 +76,11 @@ describe('who is in the table of members', () => {
     const parent = member('Parent', [place(OTTERS, 'Guardian')]);
     const keeper = member('Keeper', [place(OTTERS, 'Portera')]);
     expect(names([...club, parent, keeper].filter((one) => hasOwnRole(one, juniors)))).toEqual([
-      ...['Child', 'Coach', 'CoachWhoPlays', 'Gone', 'Keeper'],
+      'Child',
+      'Coach',
+      'CoachWhoPlays',
+      'Gone',
+      'Keeper',
     ]);
   });
 
@@ -92,7 +105,9 @@ describe('the order of members', () => {
   const now = Date.UTC(2026, 5, 1);
   const one = (firstName: string, lastName: string, stopped: number, dob: string, days: number) =>
     member(firstName, [], {
-      ...{ lastName, dob, lastActiveTimestamp: now - days * DAY },
+      lastName,
+      dob,
+      lastActiveTimestamp: now - days * DAY,
       address: { stopBrivelMailTimestamp: stopped, createdTimestamp: now - days * DAY },
     });
   const people = [
@@ -114,7 +129,10 @@ describe('the order of members', () => {
 
 describe('the search of members', () => {
   const facts = {
-    ...{ labels, addressBookId: BOOK, seasonId: 0, signed: new Set([child.userAccountId]) },
+    labels,
+    addressBookId: BOOK,
+    seasonId: 0,
+    signed: new Set([child.userAccountId]),
     textOf: ({ firstName }: Contact) => firstName.toLowerCase(),
   };
   it.each([
@@ -138,7 +156,10 @@ describe('the search of members', () => {
 
   it('puts keywords before phrases', () => {
     expect(sortedTags(['otters', '!isFirstAider', 'smith', 'age: >8'])).toEqual([
-      ...['!isFirstAider', 'age: >8', 'otters', 'smith'],
+      '!isFirstAider',
+      'age: >8',
+      'otters',
+      'smith',
     ]);
     expect(isKeyword('Waiting')).toBe(true);
   });

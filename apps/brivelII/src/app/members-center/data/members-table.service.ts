@@ -405,8 +405,12 @@ function written(
   return [
     fullName({ firstName, lastName }),
     // Lists from elsewhere have the surname first, and some languages write both in one.
-    ...[`${lastName} ${firstName}`, `${lastName}${firstName}`],
-    ...[email, occupation, String(userAccountId), address?.notes],
+    `${lastName} ${firstName}`,
+    `${lastName}${firstName}`,
+    email,
+    occupation,
+    String(userAccountId),
+    address?.notes,
     ...mobiles.map(({ number }) => String(number)),
     ...addressLabels.flatMap((place) => {
       const label = isLive(place) && labels.get(place.contactLabelId);
@@ -415,7 +419,11 @@ function written(
       // As the row says it: "Under 12 (Guardian)".
       return isPlayer || name === 'Member' ? label.name : `${label.name} (${name})`;
     }),
-    ...[address?.address1, address?.address2, address?.city, address?.postCode, address?.country],
+    address?.address1,
+    address?.address2,
+    address?.city,
+    address?.postCode,
+    address?.country,
     ...family,
   ]
     .filter(Boolean)

@@ -37,12 +37,27 @@ import { joinChoices, textToMarkup } from './question-text';
 type AnswerType = RegistrationQuestionType | 'booleanPhoto';
 
 const blank = (): RegistrationOption => ({
-  ...{ registrationOptionId: -1, dravoVoucherId: 0, tag: 'General', title: '', description: '' },
-  ...{ type: 'TEXT', newRegistrations: false, clubOption: unset, value: null },
+  registrationOptionId: -1,
+  dravoVoucherId: 0,
+  tag: 'General',
+  title: '',
+  description: '',
+  type: 'TEXT',
+  newRegistrations: false,
+  clubOption: unset,
+  value: null,
 });
 const unset: ClubRegistrationOption = {
-  ...{ clubRegistrationOptionId: 0, dravoVoucherId: 0, deleted: -1, isLive: false, ageGroup: 'ALL' },
-  ...{ required: false, requiresGuardian: false, contactLabelIds: [], orderIndex: 0, edited: -1 },
+  clubRegistrationOptionId: 0,
+  dravoVoucherId: 0,
+  deleted: -1,
+  isLive: false,
+  ageGroup: 'ALL',
+  required: false,
+  requiresGuardian: false,
+  contactLabelIds: [],
+  orderIndex: 0,
+  edited: -1,
 };
 
 /**
@@ -244,7 +259,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const { clubRegistrationOptionId = 0, orderIndex = 0 } = clubOption ?? {};
     const withIds = (question: RegistrationOption): RegistrationOption => ({
       ...question,
-      ...{ registrationOptionId, dravoVoucherId: saved.dravoVoucherId },
+      registrationOptionId,
+      dravoVoucherId: saved.dravoVoucherId,
       clubOption: { ...(question.clubOption ?? unset), clubRegistrationOptionId, orderIndex, dravoVoucherId },
     });
     if (this.unsavedChanges()) {

@@ -85,11 +85,16 @@ export class RegistrationLinksService {
     const sender = this.account.getCurrentUser();
     const sent = await this.invoices.sendEmail({
       templateId: Environment.registrationLinkTemplate,
-      ...{ name: fullName(reader), email: reader.email, targetUserAccountId },
+      name: fullName(reader),
+      email: reader.email,
+      targetUserAccountId,
       dataMap: {
         ...mailBranding(this.book.currentClub),
-        ...{ theLink, firstName: reader.firstName, lastName: reader.lastName },
-        ...{ fromName: fullName(sender), fromEmail: sender.email },
+        theLink,
+        firstName: reader.firstName,
+        lastName: reader.lastName,
+        fromName: fullName(sender),
+        fromEmail: sender.email,
         note: this.language.text('registrationLink.overdueNote'),
       },
     });

@@ -26,7 +26,9 @@ it('keeps a change that is made while another is saved, and takes back what was 
   ).toMatchObject({ waitingRoom: true, postcodeRequired: false });
   expect(await Promise.all([first, second])).toEqual([true, true]);
   expect(record.registrationSettings).toEqual({
-    ...{ juniorCutOffDate: 5, waitingRoom: false, postcodeRequired: true },
+    juniorCutOffDate: 5,
+    waitingRoom: false,
+    postcodeRequired: true,
   });
 
   await settings.save('tern', 'waitingRoom', false);

@@ -22,8 +22,12 @@ export interface ReportTemplate {
 const extra: Record<string, string[]> = {
   teams: ['registrationGroup', 'trainingGroups', 'clubSection', 'actualTeam'],
   family: [
-    ...['guardian1Name', 'guardian1Number', 'guardian1Email'],
-    ...['guardian2Name', 'guardian2Number', 'guardian2Email'],
+    'guardian1Name',
+    'guardian1Number',
+    'guardian1Email',
+    'guardian2Name',
+    'guardian2Number',
+    'guardian2Email',
   ],
 };
 const onlyOnScreen = ['profile', 'teamsDouble', 'action'];
@@ -36,7 +40,13 @@ export function profileFields(columns: CentreColumns, asksHockeyConsent: boolean
 }
 
 const ofInvoices = [
-  ...['paymentDate', 'amount', 'productTitle', 'productDescription', 'paymentMethod', 'paidBy', 'reference'],
+  'paymentDate',
+  'amount',
+  'productTitle',
+  'productDescription',
+  'paymentMethod',
+  'paidBy',
+  'reference',
 ];
 const ofMembers = ['memInvoiceIssued', 'memInvoicePaidAmount', 'memInvoiceAmountDue', 'outstandingPayments'];
 

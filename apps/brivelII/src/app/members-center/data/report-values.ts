@@ -172,7 +172,11 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
 }
 
 const labelKinds: Record<LabelKind, true> = {
-  ...{ registrationGroup: true, trainingGroups: true, clubSection: true, actualTeam: true, teams: true },
+  registrationGroup: true,
+  trainingGroups: true,
+  clubSection: true,
+  actualTeam: true,
+  teams: true,
 };
 
 /** What a report says of one invoice. */

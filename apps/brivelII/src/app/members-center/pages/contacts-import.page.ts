@@ -30,6 +30,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
+import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -107,8 +108,10 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
     const repeated = isReady ? repeatedRows(rows, columns) : new Set<number>();
     const known = isReady ? knownRows(rows, columns, this.others()) : new Set<number>();
     return rows.map((row, at) => ({
-      ...{ ...row, number: at + 1 },
-      ...{ isRepeated: repeated.has(row.id), isKnown: known.has(row.id) },
+      ...row,
+      number: at + 1,
+      isRepeated: repeated.has(row.id),
+      isKnown: known.has(row.id),
     }));
   });
   protected readonly problems = computed(() =>
@@ -191,7 +194,7 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
       if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
     }
     // A new device learns only after a while who is in the club already.
-    await Promise.race([this.book.whole(), new Promise((late) => setTimeout(late, PATIENCE))]);
+    await Promise.race([this.book.whole(), wait(PATIENCE)]);
     await this.checkValid();
   }
 
@@ -207,7 +210,8 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
       // The row with the names of the columns may be deleted by now.
       column.heading.trim() || undefined,
       this.choices().map((value) => ({
-        ...{ label: this.labelOf(value), value },
+        label: this.labelOf(value),
+        value,
         checked: value.field === column.field,
       })),
       'Ok',
@@ -375,7 +379,7 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
         });
         if (contact) added.add(row.id);
         else refusals.set(row.id, reason);
-        await new Promise((next) => setTimeout(next, PAUSE));
+        await wait(PAUSE);
       },
       { canStop: true },
     );

@@ -27,6 +27,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive, labelsById } from '@common/members';
+import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -80,7 +81,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly registration = inject(ClubRegistrationOptionsService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
   readonly viewMembers = input.required<Contact[]>();
@@ -92,7 +93,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   readonly clubSeason = input<ClubSeason>();
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly user = toSignal(this.session.currentUser, { requireSync: true });
+  protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
   private readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly labels = computed(() =>
     labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isCurrent(label))),
@@ -234,7 +235,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
 
   protected async loadTemplate(): Promise<void> {
     const [known] = await Promise.all([
-      this.session.getLatestDravoVoucher(this.club().club),
+      this.account.getLatestDravoVoucher(this.club().club),
       firstValueFrom(this.isAsking.pipe(filter((isAsking) => !isAsking))),
     ]);
     const latest = known || this.club();
@@ -261,11 +262,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     if (!title) return;
     const { club } = this.club();
-    const latest = (await this.session.getLatestDravoVoucher(club)) || this.club();
+    const latest = (await this.account.getLatestDravoVoucher(club)) || this.club();
     const isThere = templatesOf(latest).some((template) => template.title === title);
     const question = this.language.text('downloadWizard.replace', { title });
     if (isThere && !(await this.alerts.confirm('downloadWizard.saveTemplate', question, 'Save'))) return;
-    const saved = await this.session.editClub(club, ({ clientSettings = {} }) => {
+    const saved = await this.account.editClub(club, ({ clientSettings = {} }) => {
       const known = templatesOf({ clientSettings });
       const reportTemplates = [
         ...known.filter((template) => template.title !== title),
@@ -308,7 +309,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     await this.progress.each('downloadWizard.registrationData', questions, async (question) => {
       const found = await this.answersTo(question);
       if (found) answers.set(question.registrationOptionId, found);
-      await new Promise((later) => setTimeout(later, PAUSE));
+      await wait(PAUSE);
     });
     return answers;
   }
@@ -362,7 +363,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
             membershipData(invoices, (time, format) => this.dates.toFormat(time, format)),
           );
       }
-      await new Promise((later) => setTimeout(later, PAUSE));
+      await wait(PAUSE);
     });
     return (key, id) => {
       if (!isKnown[key === 'outstandingPayments' ? key : 'memInvoice']) return undefined;

@@ -85,11 +85,13 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   protected readonly rows = computed<Row[]>(() => {
     const { firstName, lastName, primaryMob, primaryEmail, relation, occupation, postCode } = this.details();
     const type = (label: string, theString: string, inputIndex: number): Row => ({
-      ...{ label, text: theString },
+      label,
+      text: theString,
       command: { action: 'INSERT', data: { theString, formSelector: '.brivelForm', inputIndex } },
     });
     const write = (label: string, theString: string, theControl: string): Row => ({
-      ...{ label, text: theString },
+      label,
+      text: theString,
       command: { action: 'PARENTWRITE', data: { theString, theForm: 'myDetailsForm', theControl } },
     });
     if (this.childPage() === 'adultProfile') {
@@ -97,7 +99,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
         type('firstName', firstName, 0),
         type('lastName', lastName, 1),
         {
-          ...{ label: 'mobile', text: primaryMob },
+          label: 'mobile',
+          text: primaryMob,
           command: { action: 'INSERTMOB', data: { theString: primaryMob } },
         },
         type('email', primaryEmail, 2),

@@ -128,7 +128,8 @@ export class InviteEmailComponent implements OnInit {
       this.currentClub().title ?? '',
       this.selectedUsers()[0]?.firstName ?? this.currentUser().firstName,
       {
-        ...{ first: this.stParagraph(), second: this.ndParagraph() },
+        first: this.stParagraph(),
+        second: this.ndParagraph(),
         action: this.language.text(this.text('action')),
       },
     );
@@ -141,7 +142,9 @@ export class InviteEmailComponent implements OnInit {
     const question = this.language.text('inviteEmail.question', { count });
     if (count && !(await this.alerts.confirm(this.text('title'), question, 'inviteEmail.send'))) return;
     const mail = {
-      ...{ isSeasonOptIn: this.isSeasonOptIn(), userAccountIds, subject: this.emailSubject().trim() },
+      isSeasonOptIn: this.isSeasonOptIn(),
+      userAccountIds,
+      subject: this.emailSubject().trim(),
       paragraphs: [this.stParagraph(), this.ndParagraph()].map((text) => text.trim()).filter(Boolean),
     };
     const { sent } = await this.wss.request('inviteEmails', mail, { club: this.currentClub().club });

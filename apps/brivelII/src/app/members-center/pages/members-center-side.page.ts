@@ -154,14 +154,17 @@ export class MembersCenterSidePage {
       backdropDismiss: false,
       inputs: [
         {
-          ...{ type: 'checkbox', name: 'checkbox1', value: 'agreed' },
+          type: 'checkbox',
+          name: 'checkbox1',
+          value: 'agreed',
           label: this.language.text('manageClub.membersCenter.downloadWarningCheckBox'),
         },
       ],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         {
-          ...{ text: 'membersCenter.tools.downloadViewMC', role: 'download' },
+          text: 'membersCenter.tools.downloadViewMC',
+          role: 'download',
           handler: (ticked: string[]) => {
             if (ticked.length) return true;
             void this.alerts.tell(undefined, 'manageClub.membersCenter.downloadDatabaseRemind');
@@ -181,7 +184,10 @@ export class MembersCenterSidePage {
     if (!ids?.length) return;
     await this.table.occupy(broadcastPane, {
       recipientUserAccounts: ids.flatMap((id) => this.table.byId().get(id) ?? []),
-      ...{ sendType: 'notification', showChoice: true, isModal: false, adminSource: 'membersCenter' },
+      sendType: 'notification',
+      showChoice: true,
+      isModal: false,
+      adminSource: 'membersCenter',
       suggestedMessage: this.language.text('membersCenter.versions.suggested'),
       suggestedLink: `${Environment.webHost}/bweb/mobile.jsp`,
     });

@@ -24,6 +24,7 @@ import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { clubMembershipOf } from '@common/members';
+import { wait } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -125,7 +126,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
       changed,
       async (row) => {
         if (row.member && (await this.keep(row.member, row))) saved.add(row.id);
-        await new Promise((next) => setTimeout(next, PAUSE));
+        await wait(PAUSE);
       },
       { canStop: true },
     );

@@ -228,7 +228,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   /** The whole way into the club, with details that are made up. */
   protected async previewRegistration(): Promise<void> {
     const way = await this.alerts.ask('regForms.test.header', 'regForms.test.message', {
-      ...{ cancel: 'Cancel', team: 'regForms.test.team', club: 'regForms.test.club' },
+      cancel: 'Cancel',
+      team: 'regForms.test.team',
+      club: 'regForms.test.club',
     });
     if (way === 'club') await this.navigation.navigateForward('/app/manage/fullPreview/club');
     if (way !== 'team') return;

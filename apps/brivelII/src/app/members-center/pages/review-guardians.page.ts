@@ -191,7 +191,9 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   private async prompt(members: Contact[]): Promise<void> {
     await this.modals.open(broadcastComposer, {
-      ...{ sendType: 'broadcast', showChoice: false, isModal: true },
+      sendType: 'broadcast',
+      showChoice: false,
+      isModal: true,
       recipientUserAccounts: members,
       suggestedMessage: this.language.text('guardianReview.message', {
         club: this.currentClub().title ?? '',

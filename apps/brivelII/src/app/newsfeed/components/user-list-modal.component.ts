@@ -85,7 +85,11 @@ export class UserListModalComponent {
   private readonly members = computed(() => {
     const [user, club, labels] = [this.user(), this.club(), this.labels() ?? []];
     const members = reachable(this.contacts() ?? [], {
-      ...{ action: 'newChat', user, club, labels, excluded: new Set() },
+      action: 'newChat',
+      user,
+      club,
+      labels,
+      excluded: new Set(),
       administrator: this.rights().clubAdmin,
       manages: this.labelService.managedBy(user),
     });

@@ -10,7 +10,8 @@ export function linkIn(text: string): string | undefined {
 
 export function linkDataFrom({ url, title, description, image, video }: LinkPreview): LinkData {
   return {
-    ...{ title, description },
+    title,
+    description,
     requestedUrl: url,
     allMetaData: { ogImage: image ? [{ url: image }] : [], ogVideo: video ? [{ url: video }] : [] },
   };

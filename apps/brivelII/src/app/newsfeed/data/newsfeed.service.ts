@@ -250,9 +250,16 @@ export class NewsfeedService extends NewsfeedSync {
   emptyPost(userAccountId: number): NewsfeedPost {
     const { addressBookId } = this.clubs.getCurrentClub();
     return {
-      ...{ newsfeedPostId: -1, posted: -1, deleted: -1 },
-      ...{ posterId: userAccountId, userAccountId, addressBookId },
-      ...{ contactLabelId: -1, eventFixtureId: -1, brivelPost: false, multiPostCaption: '' },
+      newsfeedPostId: -1,
+      posted: -1,
+      deleted: -1,
+      posterId: userAccountId,
+      userAccountId,
+      addressBookId,
+      contactLabelId: -1,
+      eventFixtureId: -1,
+      brivelPost: false,
+      multiPostCaption: '',
       postItems: [
         { caption: '', customPracticeId: -1, link: '', contentType: 'CustomPractice', contentId: -1 },
       ],

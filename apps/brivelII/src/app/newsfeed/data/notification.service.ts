@@ -64,8 +64,8 @@ export class NotificationService {
   private readonly rights = inject(RightsService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly stored = inject(StoredNotificationsService);
-  private readonly user = inject(UserAccountService);
-  private readonly clubs = this.user.clubService;
+  private readonly account = inject(UserAccountService);
+  private readonly clubs = this.account.clubService;
   private readonly book = inject(AddressBookService);
   private readonly cls = inject(ContactLabelService);
   private readonly favIcon = inject(FavIconService);
@@ -160,7 +160,7 @@ export class NotificationService {
 
   /** Marks them as read, here at once; when the server refuses, they are unread again. */
   async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
-    if (!ids.length || this.user.adminLogin || this.user.getCurrentUser().adminQr) return;
+    if (!ids.length || this.account.adminLogin || this.account.getCurrentUser().adminQr) return;
     await this.stored.change(ids, { viewedMillis: String(Date.now()), autoRead });
     const interactionNotificationIds = ids.filter((id) => !isSynthetic(id));
     if (!interactionNotificationIds.length) return;
@@ -237,7 +237,7 @@ export class NotificationService {
   private async checkWaitingRoom(): Promise<true | undefined> {
     const club = this.clubs.getCurrentClub();
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
-    const user = this.user.getCurrentUser();
+    const user = this.account.getCurrentUser();
     if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return undefined;
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
     if (!(await this.cls.knowsWaiting()) || !this.isCurrent(club)) return undefined;
@@ -367,7 +367,7 @@ export class NotificationService {
 
   /** The person is back in the club. */
   private async showMade({ dravoVoucherId }: ClubRecord): Promise<void> {
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     const made = this.madeElsewhere.filter(
       (post) => post.dravoVoucherId === dravoVoucherId && post.userAccountId === userAccountId,
     );
@@ -396,7 +396,7 @@ export class NotificationService {
 
   /** Once in a run, and never the same announcement twice. */
   private async showRestartWarning(warning: RestartWarning): Promise<void> {
-    const { userAccountId, brivelSettings } = this.user.getCurrentUser();
+    const { userAccountId, brivelSettings } = this.account.getCurrentUser();
     const hasEnded = warning.startTime + warning.duration * 60_000 < Date.now();
     const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
     if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;

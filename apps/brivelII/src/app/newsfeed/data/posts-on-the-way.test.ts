@@ -32,7 +32,9 @@ it('asks who logs out while the photos of a post are on their way', async () => 
   });
   const photos = [new File(['photo'], 'mug.png', { type: 'image/png' })];
   TestBed.inject(PostsOnTheWayService).keep({
-    ...{ uuid: 'a', club: 'saltmarsh', photos },
+    uuid: 'a',
+    club: 'saltmarsh',
+    photos,
     post: {} as NewsfeedPost,
   });
   const files = TestBed.inject(DeviceFilesService);

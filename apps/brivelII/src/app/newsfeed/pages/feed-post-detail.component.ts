@@ -189,7 +189,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const places = [{ ...this.post(), postItemId: -1 }, ...this.post().postItems];
     return places.flatMap(({ postItemId = -1, discussions = [] }, place) =>
       discussions.map((discussion) => ({
-        ...{ discussion, postItemId, place },
+        discussion,
+        postItemId,
+        place,
         people: discussion.userAccountIds
           .filter((id) => id !== me)
           .flatMap((id) => this.book.getContactSync(id) ?? []),

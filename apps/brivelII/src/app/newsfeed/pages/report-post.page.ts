@@ -167,15 +167,17 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;
     const message: ConversationMessage = {
       message: `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
-      ...{ sentLocal: now, localId: now, sentTimestamp: now },
-      ...{ pinMessage: false, statusMessage: false, attachments: [] },
-      ...{
-        conversationId: -1,
-        conversationMessageId: 0,
-        previousMessageId: 0,
-        userAccountId,
-        conversationUserId: -1,
-      },
+      sentLocal: now,
+      localId: now,
+      sentTimestamp: now,
+      pinMessage: false,
+      statusMessage: false,
+      attachments: [],
+      conversationId: -1,
+      conversationMessageId: 0,
+      previousMessageId: 0,
+      userAccountId,
+      conversationUserId: -1,
     };
     await this.chats.sendMessageMkII(message, undefined, true, true, [...this.chosen()]);
     await this.close();

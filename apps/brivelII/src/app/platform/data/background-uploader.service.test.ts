@@ -24,7 +24,7 @@ async function next(address: string) {
   const [asked] = http.match(({ url }) => url.includes(`/${address}`));
   if (!asked) return undefined;
   const { method, url, body } = asked.request;
-  return { ...{ what: `${method} ${url.split('/').pop()}`, size: (body as Blob | null)?.size }, asked };
+  return { what: `${method} ${url.split('/').pop()}`, size: (body as Blob | null)?.size, asked };
 }
 
 it('sends only the parts that are missing, and a lost one again', async () => {

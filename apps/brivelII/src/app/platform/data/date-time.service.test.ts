@@ -41,7 +41,10 @@ it('speaks Spanish from the moment the person does', async () => {
     dates.toFormat(noonInLondon + 3_600_000, 'h:mm a, dd/MM/yy'),
   ];
   expect(words()).toEqual([
-    ...['Wednesday 07 August 2024', '3 days ago', 'Yesterday', '7 Aug, 24 @ 12:00'],
+    'Wednesday 07 August 2024',
+    '3 days ago',
+    'Yesterday',
+    '7 Aug, 24 @ 12:00',
     '1:00 PM, 07/08/24',
   ]);
   await TestBed.inject(LanguageService).choose('es');

@@ -93,8 +93,10 @@ export class KeptPlace {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.changes.observe(document.body, {
-      ...{ subtree: true, childList: true },
-      ...{ attributes: true, attributeFilter: ['class', 'hidden'] },
+      subtree: true,
+      childList: true,
+      attributes: true,
+      attributeFilter: ['class', 'hidden'],
     });
   }
 

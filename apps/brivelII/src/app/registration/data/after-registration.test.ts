@@ -54,8 +54,11 @@ it.each([
     const login = vi.fn();
     const child = { userAccountId: 2, email: 'dan@mail.example' };
     const account = {
-      ...{ getCurrentUser: () => child, currentUser: of({ userAccountId: 3 }) },
-      ...{ login, logout: vi.fn(), keepInTab: vi.fn() },
+      getCurrentUser: () => child,
+      currentUser: of({ userAccountId: 3 }),
+      login,
+      logout: vi.fn(),
+      keepInTab: vi.fn(),
     };
     TestBed.configureTestingModule({
       providers: [
@@ -73,7 +76,9 @@ it.each([
     const guardians = [{ ...register.newPerson(), email: 'Dan@mail.example' }];
     register.extendRegObject({ fromPath: '/app/dashboard', guardians });
     const reply = {
-      ...{ userAccountId: 2, userHash: '', mobileNumber: '' },
+      userAccountId: 2,
+      userHash: '',
+      mobileNumber: '',
       players: [{ userAccountId: 2, contactAccount: true, waiting: false }],
       guardians: [{ userAccountId: 3, userHash: 'h', contactAccount: false, waiting }],
     };
@@ -121,8 +126,11 @@ it.each([
 it('leaves a member signed in who brings a child, with a way back to their other club', async () => {
   const been: string[] = [];
   const account = {
-    ...{ waitingIsLive: true, getCurrentUser: () => ({ userAccountId: 1, mobiles: [] }), logout: vi.fn() },
-    ...{ getFreshUserDetails: vi.fn(), setCurrentClubByCode: async () => true },
+    waitingIsLive: true,
+    getCurrentUser: () => ({ userAccountId: 1, mobiles: [] }),
+    logout: vi.fn(),
+    getFreshUserDetails: vi.fn(),
+    setCurrentClubByCode: async () => true,
   };
   const askedAnew = vi.fn();
   TestBed.configureTestingModule({

@@ -3,7 +3,10 @@ import { currentGroups } from './club-register.service';
 
 it('offers each group once, as it is this season, and tells those of one name apart', () => {
   const group = (contactLabelId: number, name: string, more = {}) => ({
-    ...{ contactLabelId, name, depthIndex: 0, ...more },
+    contactLabelId,
+    name,
+    depthIndex: 0,
+    ...more,
   });
   const offered = currentGroups([
     group(1, 'Under 12', { section: 'Girls', archiveSeasonId: 3, newSeasonId: 5 }),

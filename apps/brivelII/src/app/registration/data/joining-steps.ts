@@ -341,7 +341,11 @@ export class JoiningSteps {
     const { player } = pair;
     const occupation = player.address.occupation || address.occupation;
     const whole = {
-      ...{ ...player, email, mobileNumber, mobileObj, gender: player.gender || gender },
+      ...player,
+      email,
+      mobileNumber,
+      mobileObj,
+      gender: player.gender || gender,
       address: { ...player.address, occupation },
     };
     if (type === 'players') return whole;

@@ -47,7 +47,9 @@ export class ProvePersonService {
     const text = (part: string) =>
       this.language.text(`createProfilePage.owner.${part}`, { name, owner: fullName(owner) });
     const way = await this.alerts.ask(text('header'), text('message'), {
-      ...{ cancel: '', other: text('other'), own: text('own') },
+      cancel: '',
+      other: text('other'),
+      own: text('own'),
     });
     return way && way === 'own';
   }
@@ -56,7 +58,9 @@ export class ProvePersonService {
   async isOne({ fullName: name }: Pick<RegistrationPerson, 'fullName'>): Promise<boolean | undefined> {
     const text = (part: string) => this.language.text(`createProfilePage.playsToo.${part}`, { name });
     const way = await this.alerts.ask(text('header'), text('message'), {
-      ...{ cancel: '', other: text('other'), own: text('own') },
+      cancel: '',
+      other: text('other'),
+      own: text('own'),
     });
     return way && way === 'own';
   }
@@ -73,7 +77,9 @@ export class ProvePersonService {
     if (!found?.userAccountId) return child;
     const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
     const whose = await this.alerts.ask(text('header'), text('message'), {
-      ...{ cancel: '', other: text('other'), own: text('own') },
+      cancel: '',
+      other: text('other'),
+      own: text('own'),
     });
     if (whose === 'own') return child;
     return whose === 'other' ? { ...child, ...unreached } : undefined;

@@ -4,7 +4,9 @@ import { expect, it } from 'vitest';
 import { isFamilyIn } from './waiting-people';
 
 const parent = {
-  ...{ userAccountId: 1, addressBookId: 5, address: { acceptedById: 9 } },
+  userAccountId: 1,
+  addressBookId: 5,
+  address: { acceptedById: 9 },
   dependants: { 5: { 2: { guardian: true } } },
 } as unknown as CurrentUser;
 const child = (waitingData: object) => ({ userAccountId: 2, address: { waitingData } }) as unknown as Contact;

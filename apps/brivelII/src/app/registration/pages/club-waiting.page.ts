@@ -194,7 +194,9 @@ export class ClubWaitingPage {
     if (!address || !dravoVoucherId) return;
     const { addressId, addressBookId } = address;
     await this.book.updateProfileFields({
-      ...{ addressId, addressBookId, targetUserAccountId: userAccountId },
+      addressId,
+      addressBookId,
+      targetUserAccountId: userAccountId,
       updateFields: { lastDravoVoucherId: dravoVoucherId },
     });
   }

@@ -180,7 +180,8 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     if (!userAccountId) return undefined;
     const { address1 = '', address2 = '', city = '', state = '', postCode = '' } = address ?? {};
     return {
-      ...{ userAccountId, userHash },
+      userAccountId,
+      userHash,
       firstName: user.firstName,
       lastName: user.lastName,
       email: user.email,
@@ -189,7 +190,12 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       dateOfBirth: user.dob ?? '',
       countryId: user.countryId,
       address: {
-        ...{ ...this.clubRegService.newPerson().address, address1, address2, city, state, postCode },
+        ...this.clubRegService.newPerson().address,
+        address1,
+        address2,
+        city,
+        state,
+        postCode,
         occupation: user.occupation ?? '',
       },
     };

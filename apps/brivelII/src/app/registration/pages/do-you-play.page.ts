@@ -90,12 +90,15 @@ export class Page1aPage extends StepPage {
     const { userAccountId, userHash, firstName, lastName, email, dob, gender } = this.user();
     return {
       ...this.clubRegService.newPerson(),
-      ...{ userAccountId, userHash, firstName, lastName, email, gender },
-      ...{
-        fullName: fullName({ firstName, lastName }),
-        dateOfBirth: dob ?? '',
-        mobileNumber: this.numbers()[0] ?? '',
-      },
+      userAccountId,
+      userHash,
+      firstName,
+      lastName,
+      email,
+      gender,
+      fullName: fullName({ firstName, lastName }),
+      dateOfBirth: dob ?? '',
+      mobileNumber: this.numbers()[0] ?? '',
     };
   }
 }

@@ -12,6 +12,7 @@ import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ionic } from '@app/shared/ionic';
 import { isWaiting, relativeIds } from '@common/members';
 import { filterQuestions } from '@common/registration-questions';
+import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -171,7 +172,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     for (let tries = 0; lastClub && this.clubs.getCurrentClub().club !== lastClub; tries++) {
       if (await this.account.setCurrentClubByCode(lastClub)) break;
       if (tries === TRIES) return undefined;
-      await new Promise((later) => setTimeout(later, PAUSE));
+      await wait(PAUSE);
     }
     return firstValueFrom(this.clubs.currentClub.pipe(filter(({ dravoVoucherId }) => dravoVoucherId > 0)));
   }
@@ -292,8 +293,12 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
 }
 
 const variablesFor = ({ userAccountId, isGuardian }: RegFormRequirement): RegistrationFormVariables => ({
-  ...{ preview: false, justLive: true, privacy: false, noClose: false },
-  ...{ asGuardian: isGuardian, targetUserAccountId: userAccountId },
+  preview: false,
+  justLive: true,
+  privacy: false,
+  noClose: false,
+  asGuardian: isGuardian,
+  targetUserAccountId: userAccountId,
 });
 
 const includes = (questions: readonly RegistrationOption[], { registrationOptionId }: RegistrationOption) =>

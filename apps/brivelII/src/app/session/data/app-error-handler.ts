@@ -2,6 +2,7 @@ import { ErrorHandler, inject, Injectable, Injector } from '@angular/core';
 import type { NavigationError } from '@angular/router';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
+import { wait } from '@common/wait';
 import { RequestError } from './request-error';
 
 /** So long a short message stands: the same trouble isn't told over it. */
@@ -20,7 +21,7 @@ export function isMissingFile(error: unknown): error is TypeError {
 
 /** Ends when a file that did not come may be had: never for one of an older version, until the window is loaded anew. */
 export async function mayComeAgain(error: unknown): Promise<void> {
-  await new Promise((later) => setTimeout(later, AGAIN));
+  await wait(AGAIN);
   if (await isUpdated(String(error)).catch(() => false)) await new Promise(() => undefined);
 }
 

@@ -20,7 +20,9 @@ export function renewClubRecord(known: ClubRecord | undefined, sent: Partial<Clu
   const renewed = readClubRecord({ ...known, ...sent });
   return {
     ...renewed,
-    ...{ unreadChatCount, unreadNotificationCount, unreadTotal },
+    unreadChatCount,
+    unreadNotificationCount,
+    unreadTotal,
     // The device's copy is one of the logo that the club had.
     localGroupIcon: known && logoOf(known) === logoOf(renewed) ? localGroupIcon : undefined,
   };

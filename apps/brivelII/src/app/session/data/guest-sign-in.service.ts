@@ -17,7 +17,7 @@ export interface PuppetRecord {
 /** Sessions of pages that nobody sits at: they show something in a member's name, and the device keeps nothing. */
 @Injectable({ providedIn: 'root' })
 export class GuestSignInService {
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
 
@@ -27,9 +27,9 @@ export class GuestSignInService {
     if (await this.isSomebodyHere()) return;
     await this.store.closeDatabases();
     const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
-    await this.session.login(details, false, false, {
+    await this.account.login(details, false, false, {
       connect: () => {
-        this.session.openedByPuppet = true;
+        this.account.openedByPuppet = true;
         this.socket.initSocketPuppet({ uaId: userAccountId, userHash, clubCode: club });
       },
       whoAmI: () => this.socket.request('phantomUser', { userAccountId, userHash, club, eventFixtureId, e }),
@@ -42,7 +42,7 @@ export class GuestSignInService {
     this.socket.apiKey = apiKey;
     const details = { userAccountId, userHash: '', lastClubCode: club, noPushTokens: true };
     const fields = { userAccountId, apiKey, club };
-    await this.session.login(details, false, false, {
+    await this.account.login(details, false, false, {
       connect: () => this.socket.initSocketWithCredentials(details),
       whoAmI: () => this.socket.request('initWidgetUser', fields, { noDuplicates: true }),
     });
@@ -50,8 +50,8 @@ export class GuestSignInService {
 
   private async isSomebodyHere(): Promise<boolean> {
     return (
-      !!(await firstValueFrom(this.session.observeNativeStorage())) ||
-      !!this.session.getCurrentUser().userAccountId
+      !!(await firstValueFrom(this.account.observeNativeStorage())) ||
+      !!this.account.getCurrentUser().userAccountId
     );
   }
 }

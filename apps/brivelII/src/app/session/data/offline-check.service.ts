@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { wait } from '@common/wait';
 import { firstValueFrom } from 'rxjs';
 import { WebsocketService } from './websocket.service';
 
@@ -33,20 +34,16 @@ export class OfflineCheckService {
 
   private async tell(): Promise<void> {
     const text = this.language.text('socketErrors.noConnection');
-    const shown = this.loader.withLoader(
-      () => new Promise<void>((gone) => setTimeout(gone, noticeLasts)),
-      undefined,
-      {
-        offline: true,
-        spinner: null,
-        translucent: true,
-        cssClass: 'offlineWarning',
-        message: markup`<svg viewBox="0 0 64 64">
+    const shown = this.loader.withLoader(() => wait(noticeLasts), undefined, {
+      offline: true,
+      spinner: null,
+      translucent: true,
+      cssClass: 'offlineWarning',
+      message: markup`<svg viewBox="0 0 64 64">
         <circle cx="32" cy="32" r="28" />
         <path d="M22 25v2M42 25v2M20 46q12-12 24 0" />
       </svg>${text}`,
-      },
-    );
+    });
     await shown.catch(() => undefined);
   }
 }

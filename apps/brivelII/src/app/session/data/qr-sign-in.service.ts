@@ -20,7 +20,7 @@ export interface QrLoginRecord {
 @Injectable({ providedIn: 'root' })
 export class QrSignInService {
   private readonly navigation = inject(NavController);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toast = inject(ToastService);
@@ -70,18 +70,21 @@ export class QrSignInService {
   private async signIn(qrId: string, target: CodeProof, adminLogin: boolean): Promise<void> {
     const { userAccountId, userHash } = target;
     this.socket.push('doneWithQR', { userAccountId, userHash, qrId });
-    this.session.adminLogin = adminLogin;
+    this.account.adminLogin = adminLogin;
     void this.toast.presentToast(adminLogin ? 'Welcome Orrick' : 'session.qr.passed');
     await this.store.closeDatabases();
     const goal = inAppPath(this.targetUrl);
     const details = {
-      ...{ userAccountId, userHash, lastClubCode: '' },
-      ...{ noPushTokens: false, isAdminTest: adminLogin },
+      userAccountId,
+      userHash,
+      lastClubCode: '',
+      noPushTokens: false,
+      isAdminTest: adminLogin,
     };
-    await this.session.login(details, this.qrRememberMe, !goal);
+    await this.account.login(details, this.qrRememberMe, !goal);
     if (!goal) return;
     // Until then the page would take them for a visitor.
-    await firstValueFrom(this.session.isAuthenticated.pipe(filter(Boolean)));
+    await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
     await this.navigation.navigateRoot(goal, { replaceUrl: true });
   }
 

@@ -17,8 +17,11 @@ export interface Unsent {
 }
 
 const nobody: LoginDetails = {
-  ...{ userAccountId: 0, userHash: '', lastClubCode: '' },
-  ...{ noPushTokens: true, isAdminTest: false },
+  userAccountId: 0,
+  userHash: '',
+  lastClubCode: '',
+  noPushTokens: true,
+  isAdminTest: false,
 };
 /** The native shell reads them as one record. */
 const record = 'userDetails';

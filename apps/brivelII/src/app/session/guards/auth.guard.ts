@@ -29,17 +29,17 @@ export class AuthGuard implements CanActivate {
   private readonly eventPublish = inject(EventPublishService);
   private readonly platform = inject(PlatformService);
   private readonly router = inject(Router);
-  private readonly userAccount = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly widget = inject(WidgetTypeService);
 
   canActivate(
     { queryParams }: ActivatedRouteSnapshot,
     { url }: RouterStateSnapshot,
   ): Observable<boolean | UrlTree> {
-    return combineLatest([this.userAccount.isAuthenticated, this.userAccount.observeNativeStorage()]).pipe(
+    return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(([authenticated, stored]) => {
-        if (this.userAccount.justRegistered) return this.completesRegistration(authenticated, url);
+        if (this.account.justRegistered) return this.completesRegistration(authenticated, url);
         if (authenticated || stored || this.eventPublish.showPuppet()) return true;
         if (this.widget.getWidgetType() === 'day-cal-brivel-widget')
           return this.router.parseUrl('/not-authed');
@@ -51,10 +51,10 @@ export class AuthGuard implements CanActivate {
   }
 
   private completesRegistration(authenticated: boolean, url: string): boolean {
-    const { uaId, userHash, lastClub = '', from } = this.userAccount.justRegistered!;
+    const { uaId, userHash, lastClub = '', from } = this.account.justRegistered!;
     if (!authenticated) {
       const details = { userAccountId: uaId, userHash, lastClubCode: lastClub, noPushTokens: false };
-      void this.userAccount.login(details, false);
+      void this.account.login(details, false);
       return true;
     }
     const [path = ''] = url.split('?');

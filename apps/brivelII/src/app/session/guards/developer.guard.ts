@@ -10,17 +10,17 @@ import { UserAccountService } from '../data/user-account.service';
 export class DeveloperGuard implements CanActivate {
   private readonly platform = inject(PlatformService);
   private readonly router = inject(Router);
-  private readonly userAccount = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   async canActivate({ queryParamMap }: ActivatedRouteSnapshot): Promise<boolean | UrlTree> {
     const { developerWord } = Environment;
     const open =
       (!!developerWord && queryParamMap.has(developerWord)) ||
-      (await firstValueFrom(this.userAccount.isDeveloper)) ||
+      (await firstValueFrom(this.account.isDeveloper)) ||
       this.platform.isDebug ||
       (!this.platform.isNative && location.hostname === 'localhost') ||
-      this.userAccount.adminLogin;
-    this.userAccount.setIsDeveloper(open);
+      this.account.adminLogin;
+    this.account.setIsDeveloper(open);
     return open || this.router.parseUrl('/welcome');
   }
 }

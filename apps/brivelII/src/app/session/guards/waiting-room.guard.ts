@@ -10,14 +10,14 @@ import { UserAccountService } from '../data/user-account.service';
 export class WaitingRoomGuard implements CanActivate {
   private readonly eventPublish = inject(EventPublishService);
   private readonly router = inject(Router);
-  private readonly userAccount = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   canActivate(): Observable<boolean | UrlTree> {
     return this.drawsForNobody().pipe(
       switchMap((free) =>
         free
           ? of(true)
-          : this.userAccount.member.pipe(
+          : this.account.member.pipe(
               filter((member) => !!member),
               filter(({ address }) => !!address),
               map((member) => !isWaiting(member) || this.router.parseUrl('/club/waiting')),
@@ -29,11 +29,11 @@ export class WaitingRoomGuard implements CanActivate {
 
   /** A query that asks for a picture of the page must not let a waiting member in. */
   private drawsForNobody(): Observable<boolean> {
-    return combineLatest([this.userAccount.isAuthenticated, this.userAccount.observeNativeStorage()]).pipe(
+    return combineLatest([this.account.isAuthenticated, this.account.observeNativeStorage()]).pipe(
       take(1),
       map(
         ([authenticated, stored]) =>
-          this.eventPublish.showPuppet() && ((!authenticated && !stored) || this.userAccount.openedByPuppet),
+          this.eventPublish.showPuppet() && ((!authenticated && !stored) || this.account.openedByPuppet),
       ),
     );
   }

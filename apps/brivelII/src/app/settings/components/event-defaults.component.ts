@@ -42,7 +42,7 @@ export class EventDefaultsComponent {
   private readonly actions = inject(UserActionService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   readonly responseOptions = input.required<ResponseDefaults>();
   readonly changed = output<ResponseDefaults>();
@@ -75,7 +75,7 @@ export class EventDefaultsComponent {
 
   private async checkFuture(kind: EventKind): Promise<void> {
     if (this.filteredEvents()[kind]) return;
-    const { addressLabels } = this.user.getCurrentUser();
+    const { addressLabels } = this.account.getCurrentUser();
     const [events, managed] = await Promise.all([
       firstKnown(this.events.viewEvents),
       firstKnown(this.labels.getTeamsIManage(addressLabels, true)),

@@ -31,7 +31,7 @@ export class TeamNotificationsComponent {
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly roles = inject(ClubRolesService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly writes = inject(WaitingWritesService);
 
   readonly teamsYouManage = input.required<ManagedTeam[]>();
@@ -56,7 +56,7 @@ export class TeamNotificationsComponent {
   ): Promise<void> {
     const name = `${addressLabel?.addressLabelId} ${type}`;
     this.chosen.update((chosen) => ({ ...chosen, [name]: isOn }));
-    const targetUserAccountId = this.user.getCurrentUser().userAccountId;
+    const targetUserAccountId = this.account.getCurrentUser().userAccountId;
     await this.roles.updateTeamNotifications({ targetUserAccountId, contactLabelId, type, disable: !isOn });
     this.chosen.update((chosen) => ({ ...chosen, [name]: undefined }));
   }
@@ -67,7 +67,8 @@ export class TeamNotificationsComponent {
       text('header'),
       markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
       chats.map((chat) => ({
-        ...{ label: chat.title, value: chat.conversationId },
+        label: chat.title,
+        value: chat.conversationId,
         checked: !!chat.userConversationData?.silent,
       })),
       'settings.manageChats.update',

@@ -13,7 +13,7 @@ const silent = { visible: false, push: false };
 export class BrivelSettingsService {
   private readonly book = inject(AddressBookService);
   private readonly toast = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
   readonly settingsDefault = {
@@ -32,7 +32,7 @@ export class BrivelSettingsService {
 
   /** For another member, which only administrators may. */
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
-    const own = this.user.getCurrentUser();
+    const own = this.account.getCurrentUser();
     const isMe = targetUserAccountId === own.userAccountId;
     try {
       await this.wss.request('updateBrivelSettings', {
@@ -44,7 +44,7 @@ export class BrivelSettingsService {
       void this.toast.presentToast(error.message);
       return false;
     }
-    if (isMe) this.user.updateContactIsMe({ ...this.user.getCurrentUser(), brivelSettings });
+    if (isMe) this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
     return true;
   }
 }

@@ -21,9 +21,9 @@ export interface ManagedTeam {
 export class ManagedTeamsService {
   private readonly chats = inject(ChatService);
   private readonly labels = inject(ContactLabelService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
-  readonly teams: Observable<ManagedTeam[]> = this.user.currentUser.pipe(
+  readonly teams: Observable<ManagedTeam[]> = this.account.currentUser.pipe(
     switchMap(({ addressLabels }) =>
       combineLatest([
         this.labels.getTeamsIManage(addressLabels, true),

@@ -16,7 +16,7 @@ export class RatingService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly toast = inject(ToastService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
   /** What they say goes to the conversation. */
@@ -27,7 +27,7 @@ export class RatingService {
 
   /** The product's support reads it. */
   async openWithSupport(): Promise<void> {
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     const wish = { localId: Date.now(), userAccountIds: [userAccountId], title: '', image: '', labels: null };
     try {
       const { chat } = await this.loader.withLoader(async () => {

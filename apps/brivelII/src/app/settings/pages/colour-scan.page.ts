@@ -14,6 +14,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { wait } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pixelAt, sampleFrom } from '../data/sample-colour';
@@ -65,7 +66,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     const { nativeElement: video } = this.video();
     const started = (await this.camera.start(video)) === 'on';
     this.noCamera.set(!started);
-    await new Promise((later) => setTimeout(later, 1000));
+    await wait(1000);
     if (!started || !this.running) return this.stop();
     await this.toggleTorch();
     requestAnimationFrame(() => this.read(video));

@@ -87,7 +87,8 @@ export class DevPage {
         {
           label: 'dev.resetReel',
           button: 'dev.reset',
-          ...{ forAdmin: true, asks: true },
+          forAdmin: true,
+          asks: true,
           run: this.action('resetFeatureReel'),
         },
         {

@@ -18,6 +18,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { coverOf, isStockImage } from '@common/branding';
 import { setsUpClub } from '@common/rights';
+import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BadgesService } from '../data/badges.service';
@@ -100,7 +101,7 @@ export class MobileHeaderComponent {
 
   protected async refresh(): Promise<void> {
     this.doRefresh.emit(true);
-    const moment = () => new Promise((over) => setTimeout(over, 1500));
+    const moment = () => wait(1500);
     await this.loader.withLoader(moment, undefined, { message: 'home.sync.message' });
   }
 

@@ -7,6 +7,7 @@ import { textOn } from '@common/colours';
 import { calcEvContactLabels } from '@common/events';
 import { isCurrent, isLive } from '@common/members';
 import { sports } from '@common/sports';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { type Observable, Subject } from 'rxjs';
@@ -140,7 +141,7 @@ export class GeneralUtilsService {
   }
 
   delay(milliseconds: number): Promise<void> {
-    return new Promise((over) => setTimeout(over, milliseconds));
+    return wait(milliseconds);
   }
 
   /** Asks home to load its events again. */

@@ -1,3 +1,4 @@
+import { wait } from '@common/wait';
 /** What has no answer by then may wait for a network. */
 const SOON = 1500;
 
@@ -13,7 +14,7 @@ export async function orWaits<T>(
   let isDone = false;
   const since = Date.now();
   const waiting = async () => {
-    do await new Promise((later) => setTimeout(later, SOON));
+    do await wait(SOON);
     while (!isDone && Date.now() - since < patience && (await isConnected()));
     return 'waits' as const;
   };

@@ -15,8 +15,20 @@ export function printable(text: string, font: Pick<PDFFont, 'getCharacterSet'>):
 
 /** Those that no mark can be taken from. */
 const plainLetters: Record<string, string> = {
-  ...{ Ł: 'L', ł: 'l', Đ: 'D', đ: 'd', Ħ: 'H', ħ: 'h', ı: 'i', Ŧ: 'T', ŧ: 't' },
-  ...{ '‐': '-', '‑': '-', '′': "'", '\u202f': ' ', '\u00a0': ' ' },
+  Ł: 'L',
+  ł: 'l',
+  Đ: 'D',
+  đ: 'd',
+  Ħ: 'H',
+  ħ: 'h',
+  ı: 'i',
+  Ŧ: 'T',
+  ŧ: 't',
+  '‐': '-',
+  '‑': '-',
+  '′': "'",
+  '\u202f': ' ',
+  '\u00a0': ' ',
 };
 
 interface Room {

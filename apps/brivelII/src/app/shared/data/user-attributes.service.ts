@@ -9,7 +9,7 @@ import { UserMarksService } from './user-marks.service';
 @Injectable({ providedIn: 'root' })
 export class UserAttributesService {
   private readonly wss = inject(WebsocketService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly store = inject(UserMarksService);
 
   /**
@@ -45,8 +45,8 @@ export class UserAttributesService {
 
   /** Sets a value of the signed-in person in the current club. */
   recordAttribute(name: string, value: string): Promise<UserAttribute | false> {
-    const { dravoVoucherId } = this.session.clubService.getCurrentClub();
-    const { userAccountId } = this.session.getCurrentUser();
+    const { dravoVoucherId } = this.account.clubService.getCurrentClub();
+    const { userAccountId } = this.account.getCurrentUser();
     // The club may have a row of the same name.
     const known = this.store.known?.attributes.find(
       (row) =>

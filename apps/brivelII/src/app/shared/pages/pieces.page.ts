@@ -8,6 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ProductType } from '@common/product-type';
+import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { AvailabilityDeadlineComponent } from '../components/availability-deadline.component';
@@ -138,7 +139,7 @@ export class PiecesPage {
         { members: this.people as Contact[], title: 'Author' },
         { ...panel, stack: true },
       );
-      await new Promise((there) => setTimeout(there, 300));
+      await wait(300);
       document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
     },
     'more-info': (event) =>
@@ -185,15 +186,24 @@ export class PiecesPage {
       this.modals.open(
         imageCrop,
         {
-          ...{ whose: 'teamPic', updateId: -1, title: 'New Team Photo', fileName: 'team.jpg' },
-          ...{ width: 500, height: 300, orientation: undefined, roundCrop: false },
+          whose: 'teamPic',
+          updateId: -1,
+          title: 'New Team Photo',
+          fileName: 'team.jpg',
+          width: 500,
+          height: 300,
+          orientation: undefined,
+          roundCrop: false,
           myImage: '/media/scenes/lineUp-2-saltmarsh.svg',
         },
         { cssClass: 'image-crop-modal' },
       ),
     cropper: () =>
       this.modals.open(cropper, {
-        ...{ whose: 'logo', title: 'Logo', width: 300, height: 300 },
+        whose: 'logo',
+        title: 'Logo',
+        width: 300,
+        height: 300,
         inputImage: '/media/crests/saltmarsh.svg',
       }),
     'share-to': async () => {
@@ -201,7 +211,7 @@ export class PiecesPage {
       const results = { contactLabel: { name: "Men's 1sts" }, dates: '3 Jun - 9 Jun 24' };
       const scores = { gold, silver, bronze, goldScore: 84_210, silverScore: 71_002.4, bronzeScore: 9 };
       const card = await this.shareTo.strivoLeaderBoard({ ...results, ...scores }, 'steps', this.application);
-      await new Promise((loaded) => setTimeout(loaded, 1000));
+      await wait(1000);
       await this.shareTo.shareNow(card, 'strivo', { dismiss: async () => {} });
     },
     'share-received': () =>
@@ -214,8 +224,7 @@ export class PiecesPage {
       }));
       return this.modals.open(twitterSearch, { twitterUsers });
     },
-    progress: () =>
-      this.progress.each('Inviting members', this.people, () => new Promise((done) => setTimeout(done, 150))),
+    progress: () => this.progress.each('Inviting members', this.people, () => wait(150)),
   };
   protected readonly names = Object.keys(this.opens);
 }

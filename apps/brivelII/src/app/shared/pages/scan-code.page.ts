@@ -2,6 +2,7 @@ import { Component, type ElementRef, inject, type OnDestroy, signal, viewChild }
 import { ToastService } from '@app/platform/data/toast.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { wait } from '@common/wait';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 
@@ -42,7 +43,7 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
     while (!this.left) {
       const text = await readCode(video).catch(() => undefined);
       if (text) return this.close(text);
-      await new Promise((next) => setTimeout(next, betweenLooks));
+      await wait(betweenLooks);
     }
   }
 

@@ -28,6 +28,7 @@ import { clubWebsite } from '@app/website/data/site-links';
 import { Environment } from '@common/environment';
 import { clubMembershipOf, isLive } from '@common/members';
 import { administrationRights } from '@common/rights';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -59,7 +60,7 @@ export class SideMenuComponent {
   private readonly navigation = inject(NavController);
   private readonly push = inject(PushNotificationService);
   private readonly tour = inject(OnboardingSlidesService);
-  private readonly userAccount = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
   private readonly resolution = inject(ResolutionService);
   private readonly routes = inject(Router).config;
@@ -71,8 +72,8 @@ export class SideMenuComponent {
 
   protected readonly appVersion = Environment.appVersion.ios;
 
-  protected readonly user = toSignal(this.userAccount.currentUser, { requireSync: true });
-  protected readonly club = toSignal(this.userAccount.clubService.currentClub, { requireSync: true });
+  protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly rights = inject(RightsService).rights;
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly gotPushPermission = toSignal(this.push.notificationPermission, { initialValue: true });
@@ -228,8 +229,8 @@ export class SideMenuComponent {
         cssClass: 'modal-fullscreen',
       });
       await splash.present();
-      const moment = new Promise((over) => setTimeout(over, 1500));
-      await Promise.all([this.userAccount.reinit(), moment]);
+      const moment = wait(1500);
+      await Promise.all([this.account.reinit(), moment]);
       await this.navigation.navigateRoot('/app/dashboard');
       await splash.dismiss();
     } finally {
@@ -248,6 +249,6 @@ export class SideMenuComponent {
 
   /** Lies over the pages like a card, and can be swiped away. */
   private card() {
-    return { presentingElement: this.userAccount.tabsRouterOutlet?.nativeEl, canDismiss: true };
+    return { presentingElement: this.account.tabsRouterOutlet?.nativeEl, canDismiss: true };
   }
 }

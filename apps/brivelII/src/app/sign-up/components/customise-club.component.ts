@@ -31,7 +31,7 @@ export class CustomiseClubComponent {
   private readonly alerts = inject(AlertsService);
   private readonly colourScanService = inject(ColourScanService);
   private readonly modals = inject(ModalService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   readonly hasBack = input(false);
   readonly back = output<void>();
@@ -81,7 +81,7 @@ export class CustomiseClubComponent {
   protected async searchTwitter(): Promise<void> {
     const handle = rmAt(this.creation.twitter().trim());
     if (!handle) return;
-    const users = await this.session.searchTwitter(handle).catch(() => undefined);
+    const users = await this.account.searchTwitter(handle).catch(() => undefined);
     if (!users) return;
     if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => isSame(screenName, handle))) return;

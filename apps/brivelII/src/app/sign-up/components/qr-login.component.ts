@@ -20,7 +20,7 @@ import { drawCode, makeString, microsoftBrowser } from '../data/qr-code';
 export class QrLoginComponent implements OnInit, OnDestroy {
   private readonly navigation = inject(NavController);
   private readonly qr = inject(QrSignInService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly asked = inject(ActivatedRoute).snapshot;
 
   protected readonly isChecked = signal(true);
@@ -31,7 +31,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
   constructor() {
     // Whoever is signed in already, or is just being signed in by the device, needs no code.
     if (!this.find('uaId') && !this.find('userHash')) {
-      this.session.currentUser
+      this.account.currentUser
         .pipe(
           filter(({ userAccountId }) => !!userAccountId && !this.qr.wasScanned),
           takeUntil(timer(5000)),
@@ -43,7 +43,7 @@ export class QrLoginComponent implements OnInit, OnDestroy {
 
   async ngOnInit(): Promise<void> {
     const lastActive = Number(this.asked.queryParamMap.get('lastActive'));
-    if (lastActive) this.session.lastActive = lastActive;
+    if (lastActive) this.account.lastActive = lastActive;
     const uaId = this.find('uaId');
     const userHash = this.find('userHash');
     const record = { qrId: makeString(), ...(uaId && { uaId }), ...(userHash && { userHash }) };

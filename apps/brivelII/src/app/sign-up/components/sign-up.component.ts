@@ -71,7 +71,7 @@ export class SignUpComponent {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly social = inject(SocialLoginService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
 
   readonly freeFolderCode = input('');
@@ -99,7 +99,7 @@ export class SignUpComponent {
   private readonly emailField = viewChild<IonInput>('emailField');
 
   private readonly isResuming = signal(false);
-  private readonly isKnown = toSignal(this.session.hasLoginDetails);
+  private readonly isKnown = toSignal(this.account.hasLoginDetails);
 
   protected readonly view = computed(() => {
     if (this.isFindClub()) return 'find';
@@ -202,7 +202,7 @@ export class SignUpComponent {
   }
 
   async back(target: number): Promise<void> {
-    const hasClub = this.isSignedIn() && !!this.session.clubService.getClubs().length;
+    const hasClub = this.isSignedIn() && !!this.account.clubService.getClubs().length;
     if (target) {
       if (target === 1 && hasClub) await this.navigation.navigateBack('/app/dashboard');
       else this.changeStep(target);
@@ -217,7 +217,7 @@ export class SignUpComponent {
   }
 
   private isSignedIn(): boolean {
-    return !!this.session.getCurrentUser().userAccountId;
+    return !!this.account.getCurrentUser().userAccountId;
   }
 
   /** With an account at Google, Apple or Facebook. */
@@ -226,7 +226,7 @@ export class SignUpComponent {
     const isNew = as === 'register';
     const { url } = this.router;
     const user = await this.social.signIn(provider, as, this.remember(), isNew, isNew);
-    if (user || this.session.pendingUser) await this.goOn(url);
+    if (user || this.account.pendingUser) await this.goOn(url);
   });
 
   /** Signs in by a phone number, once a code from it has proved whose it is. */
@@ -250,10 +250,10 @@ export class SignUpComponent {
     sessionStorage.removeItem(begun.phoneLogin);
     if (!proof || 'result' in proof) return;
     const { userAccountId, userHash } = proof;
-    await this.session.logout(true);
+    await this.account.logout(true);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     const { url } = this.router;
-    await this.session.login(details, this.remember());
+    await this.account.login(details, this.remember());
     await this.goOn(url);
   }
 
@@ -277,7 +277,7 @@ export class SignUpComponent {
   /** From where people only sign in, the session leads them on. */
   private async goOn(from: string): Promise<void> {
     if (!from.startsWith('/welcome/create')) return;
-    const { pendingUser, isAuthenticated, clubService } = this.session;
+    const { pendingUser, isAuthenticated, clubService } = this.account;
     if (!pendingUser) await firstValueFrom(isAuthenticated.pipe(filter(Boolean)));
     if (clubService.getClubs().length) await this.navigation.navigateRoot('/app/dashboard');
     else await this.resume();

@@ -114,7 +114,7 @@ export class ClubCreation {
   private readonly platform = inject(PlatformService);
   private readonly resolution = inject(ResolutionService);
   private readonly search = inject(ClubSearchService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly squeezePages = inject(SqueezePageService);
   private readonly toast = inject(ToastService);
 
@@ -234,15 +234,15 @@ export class ClubCreation {
 
   /** Takes up where the person left off: on this device with what was typed, or with a club that isn't finished. */
   async resume(): Promise<void> {
-    this.user = this.session.pendingUser ?? (await this.signedIn());
+    this.user = this.account.pendingUser ?? (await this.signedIn());
     if (!this.user) return;
-    this.isInNoClub.set(!this.session.clubService.getClubs().length);
+    this.isInNoClub.set(!this.account.clubService.getClubs().length);
     this.firstName.update((name) => name || (this.user?.firstName ?? ''));
     this.lastName.update((name) => name || (this.user?.lastName ?? ''));
     this.email.update((email) => email || (this.user?.email ?? ''));
     const left = read<Left>(leftKey);
     if (left) await this.isIn(left.club);
-    const pending = this.session.clubService.getClubs().length ? await this.ncos.pendingStep() : undefined;
+    const pending = this.account.clubService.getClubs().length ? await this.ncos.pendingStep() : undefined;
     if (pending === undefined) {
       this.signUpStep.set(this.draft?.step || 1);
       return;
@@ -278,7 +278,7 @@ export class ClubCreation {
   /** After a reload the server's answer may bring a club that the device hasn't kept yet. */
   private isIn(code: string): Promise<unknown> {
     return firstValueFrom(
-      this.session.clubService.currentClub.pipe(
+      this.account.clubService.currentClub.pipe(
         filter(({ club }) => club === code),
         timeout({ first: 3000, with: () => of(undefined) }),
       ),
@@ -287,7 +287,7 @@ export class ClubCreation {
 
   private signedIn(): Promise<CurrentUser | undefined> {
     return firstValueFrom(
-      this.session.currentUser.pipe(
+      this.account.currentUser.pipe(
         filter(({ userAccountId }) => !!userAccountId),
         timeout({ first: 3000, with: () => of(undefined) }),
       ),
@@ -318,14 +318,14 @@ export class ClubCreation {
     }
     const { club } = newClubBean;
     this.user = this.creator(answer);
-    this.session.setLastClub(club);
+    this.account.setLastClub(club);
     const [mobile] = this.user.mobiles;
     if (activationCode) {
       const code = `Your Brivel Activation Code is ${activationCode.activationCode}`;
       void this.toast.presentToastWithOptions(code, 'Demo User');
       await this.smsSent(club, false);
     } else if (mobile?.mobileVerified) {
-      if (!this.session.getCurrentUser().userAccountId) await this.signIn(this.user, club, true);
+      if (!this.account.getCurrentUser().userAccountId) await this.signIn(this.user, club, true);
       await this.clubCreated(club);
     } else if (previousCodeRequest) {
       const displayNumber = this.contactUtils.notFutureDate(previousCodeRequest);
@@ -394,7 +394,7 @@ export class ClubCreation {
     const number = this.mobile()?.e164Number ?? '';
     const known = this.user?.mobiles.find((mobile) => (mobile.e164Number ?? mobile.number) === number);
     return {
-      ...(this.user ?? this.session.getCurrentUser()),
+      ...(this.user ?? this.account.getCurrentUser()),
       userAccountId: newClubBean?.currentUserAccountId ?? 0,
       userHash: userHash ?? this.user?.userHash ?? '',
       mobiles: [known ?? { number, e164Number: number, mobileVerified: false }],
@@ -407,7 +407,7 @@ export class ClubCreation {
     remember: boolean,
   ): Promise<void> {
     const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
-    await this.session.login(details, remember, false);
+    await this.account.login(details, remember, false);
   }
 
   /** Signs the creator in, once a code has proved the phone number. */
@@ -418,7 +418,12 @@ export class ClubCreation {
     const proof = await this.modals.open(
       validateSms,
       {
-        ...{ numberObj, clientShouldSMS, codeLength, showBack: false, email: false, mayCorrect: true },
+        numberObj,
+        clientShouldSMS,
+        codeLength,
+        showBack: false,
+        email: false,
+        mayCorrect: true,
         ...(this.user && { credential: this.user.userHash }),
       },
       stays,
@@ -460,7 +465,7 @@ export class ClubCreation {
     this.uuid = crypto.randomUUID();
     sessionStorage.removeItem(draftKey);
     void this.toast.presentToast('signUp.mobileError');
-    const { userAccountId } = this.session.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     const club = userAccountId ? await this.enter(clubCode) : undefined;
     if (club) this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
     const start = this.platform.isNative ? '/welcome/app' : '/welcome';
@@ -479,9 +484,9 @@ export class ClubCreation {
       return;
     }
     this.currentClub.set(club);
-    this.user = this.session.getCurrentUser();
+    this.user = this.account.getCurrentUser();
     const { userAccountId } = this.user;
-    if (referrer) void this.session.updateClubWS({ info: referrer }, clubCode, 'nowhere');
+    if (referrer) void this.account.updateClubWS({ info: referrer }, clubCode, 'nowhere');
     if (freeFolderCode) {
       this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
       const pack = this.folders.getFreeFolderInfo(freeFolderCode);
@@ -498,7 +503,7 @@ export class ClubCreation {
 
   /** Makes the club the current one. Nothing after three looks for it in vain. */
   private async enter(clubCode: string): Promise<ClubRecord | undefined> {
-    const clubs = this.session.clubService;
+    const clubs = this.account.clubService;
     for (let notFound = 0; notFound < 3;) {
       const current = clubs.getCurrentClub();
       if (current.club === clubCode && current.dravoVoucherId) return current;
@@ -507,7 +512,7 @@ export class ClubCreation {
         clubs.changeClub(known.addressBookId);
       } else {
         notFound++;
-        await this.session.getFreshUserDetails().catch(() => undefined);
+        await this.account.getFreshUserDetails().catch(() => undefined);
         await wait(1000);
       }
     }
@@ -577,7 +582,7 @@ export class ClubCreation {
     const club = this.currentClub();
     if (!club) return false;
     const logo = this.logoOf(club, this.branding().bgColor);
-    const saved = await this.session.updateClubWS(
+    const saved = await this.account.updateClubWS(
       {
         branding: { ...club.branding, ...this.branding(), logo },
         socialHandles: this.handles(club),
@@ -618,7 +623,7 @@ export class ClubCreation {
       ...(isTyped && { socialHandles }),
       ...(websiteDomain && { websiteDomain }),
     };
-    const saved = await this.session.updateClubWS(changes, club.club, 'below');
+    const saved = await this.account.updateClubWS(changes, club.club, 'below');
     if (typeof saved !== 'string') this.currentClub.set(saved);
   }
 
@@ -645,7 +650,7 @@ export class ClubCreation {
     this.hasWaitingRoom.set(hasWaitingRoom);
     const known = typeof club.registrationSettings === 'object' ? club.registrationSettings : {};
     const registrationSettings = { ...known, waitingRoom: hasWaitingRoom };
-    const saved = await this.session.updateClubWS({ registrationSettings }, club.club, 'below');
+    const saved = await this.account.updateClubWS({ registrationSettings }, club.club, 'below');
     if (typeof saved === 'string') this.hasWaitingRoom.set(before);
     else this.currentClub.set(saved);
   }
@@ -653,7 +658,7 @@ export class ClubCreation {
   async finish(): Promise<void> {
     sessionStorage.removeItem(leftKey);
     const club = this.currentClub();
-    const user = this.user ?? this.session.getCurrentUser();
+    const user = this.user ?? this.account.getCurrentUser();
     if (club) this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
     const { sqpTypeRef } = this.campaign;
     if (club && sqpTypeRef) this.squeezePages.recordSqpSignUp(sqpTypeRef, club, user.userAccountId);
@@ -675,7 +680,7 @@ export class ClubCreation {
 
   /** Settles which of the clubs that stand at this step the person goes on with. False when they leave the setup. */
   private async checkStepClubAttribute(step: number): Promise<boolean> {
-    const clubs = this.session.clubService;
+    const clubs = this.account.clubService;
     const rows = (await this.ncos.checkStepClubAttribute(step)) ?? [];
     const ids = new Set(rows.map(({ dravoVoucherId }) => dravoVoucherId));
     // Others may be gone by now, or left.
@@ -698,7 +703,7 @@ export class ClubCreation {
   }
 
   private async chooseClub(pending: ClubRecord[]): Promise<boolean> {
-    const clubs = this.session.clubService;
+    const clubs = this.account.clubService;
     const role = await this.alerts.ask<string>(
       'signUp.severalClubs',
       'signUp.severalClubsHelp',
@@ -717,10 +722,10 @@ export class ClubCreation {
     const unfinished = new Set(pending.map(({ club }) => club));
     const other = clubs.getClubs().find(({ club }) => !unfinished.has(club));
     if (other) {
-      await this.session.setCurrentClubByCode(other.club);
+      await this.account.setCurrentClubByCode(other.club);
       await this.navigation.navigateRoot('/app/dashboard');
     } else {
-      await this.session.logout(true);
+      await this.account.logout(true);
       await this.navigation.navigateRoot('/welcome');
     }
     return false;

@@ -15,7 +15,7 @@ const name = 'newClubSetup';
 @Injectable({ providedIn: 'root' })
 export class NewClubSetupService {
   private readonly attributes = inject(UserAttributesService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly users = inject(UserCheckService);
 
   /** One call after the other, so that no step creates a second row. */
@@ -55,7 +55,7 @@ export class NewClubSetupService {
   /** The step at which the setting-up of the current club was left, or nothing when it is done. */
   async pendingStep(): Promise<number | undefined> {
     await this.settled();
-    const { dravoVoucherId } = this.session.clubService.getCurrentClub();
+    const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     const rows = await firstKnown(this.attributes.hasAttribute(name));
     const step = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
     return step && Number(step) !== SetupStep.Finished ? Number(step) : undefined;

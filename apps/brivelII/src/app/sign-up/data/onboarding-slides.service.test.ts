@@ -34,7 +34,13 @@ interface Story {
 
 function setUp({ age = 400, seen, actions = [], pack, setup, url = '/app/dashboard', club }: Story = {}) {
   const row = (name: string, value: string, attributeId: number): UserAttribute => ({
-    ...{ attributeId, userAccountId: 1, dravoVoucherId: 7, created: 1, edited: 1, name, value },
+    attributeId,
+    userAccountId: 1,
+    dravoVoucherId: 7,
+    created: 1,
+    edited: 1,
+    name,
+    value,
   });
   const attributes = [
     ...(seen === undefined ? [] : [row('onBoardingSlidesProgress', seen, 1)]),

@@ -10,6 +10,7 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService } from '@app/shared/modal.service';
 import { isStockImage } from '@common/branding';
 import { firstKnown } from '@common/first-known';
+import { wait } from '@common/wait';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -33,7 +34,7 @@ export class OnboardingSlidesService {
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
   private readonly router = inject(Router);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly setup = inject(NewClubSetupService);
 
   readonly tutSlides = tutSlides;
@@ -47,7 +48,7 @@ export class OnboardingSlidesService {
   private recording: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    this.session.clubService.eachClub.subscribe(() => {
+    this.account.clubService.eachClub.subscribe(() => {
       this.lastSeenSubject.next('');
       void this.checkLastSeen();
     });
@@ -95,7 +96,7 @@ export class OnboardingSlidesService {
       const hasBranding = await firstKnown(this.actions.hasAction('hasBranding'));
       await this.afterOthers();
       // They may have chosen another club meanwhile, or begun something. Then it waits for the next start.
-      if (this.session.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
+      if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
       await this.open(hasBranding ? slides[0]?.label : '', true);
       return false;
     }
@@ -108,7 +109,7 @@ export class OnboardingSlidesService {
     const before = this.lastSeenSubject.value;
     const club = await this.club();
     const row = await this.rowOf(club);
-    const isSameClub = this.session.clubService.getCurrentClub().club === club.club;
+    const isSameClub = this.account.clubService.getCurrentClub().club === club.club;
     // What the person saw meanwhile is newer.
     if (!isSameClub || this.lastSeenSubject.value !== before) return;
     this.lastSeenSubject.next(row ? (row.value.split(',').at(-1) ?? '') : '');
@@ -125,8 +126,8 @@ export class OnboardingSlidesService {
   /** Remembers that a slide was seen, or with "dismissed" that the person wants no more of it. */
   record(entry: string): Promise<void> {
     this.lastSeenSubject.next(entry);
-    const club = this.session.clubService.getCurrentClub();
-    const { userAccountId } = this.session.getCurrentUser();
+    const club = this.account.clubService.getCurrentClub();
+    const { userAccountId } = this.account.getCurrentUser();
     const recorded = this.recording.then(async () => {
       const row = await this.rowOf(club);
       const entries = row?.value ? row.value.split(',') : [];
@@ -170,9 +171,9 @@ export class OnboardingSlidesService {
     // A new founder may be asked for their own details first, which take a moment to come.
     do {
       await this.afterOthers();
-      await new Promise((over) => setTimeout(over, 1000));
+      await wait(1000);
     } while (await this.top());
-    if (this.session.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
+    if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
     void this.folders.openFreeFolderModal(code, club);
     this.actions.record('shownFreeFolderPopUp');
   }
@@ -187,7 +188,7 @@ export class OnboardingSlidesService {
   }
 
   private club(): Promise<ClubRecord> {
-    return firstValueFrom(this.session.clubService.currentClub.pipe(filter(({ club }) => !!club)));
+    return firstValueFrom(this.account.clubService.currentClub.pipe(filter(({ club }) => !!club)));
   }
 
   private isIdleAtHome(): boolean {
@@ -200,7 +201,7 @@ export class OnboardingSlidesService {
     for (let other = await this.top(); other; other = await this.top()) {
       await other.onDidDismiss();
       // The next question takes a moment to come.
-      await new Promise((over) => setTimeout(over, 1000));
+      await wait(1000);
     }
   }
 

@@ -38,7 +38,7 @@ export class OneTimeCodeService {
   private readonly http = inject(HttpService);
   private readonly human = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** Outlives a reload: phones often drop the page while the person looks into the mail. */
   readonly sent = signal<SentCode | undefined>(
@@ -97,11 +97,11 @@ export class OneTimeCodeService {
     const { user, clubs } = await this.check(code);
     this.accepted = code;
     const { userAccountId, userHash } = user;
-    const known = await firstValueFrom(this.session.observeNativeStorage());
-    if (known && known.userAccountId !== userAccountId) await this.session.logout(true, false);
+    const known = await firstValueFrom(this.account.observeNativeStorage());
+    if (known && known.userAccountId !== userAccountId) await this.account.logout(true, false);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     this.keep(undefined);
-    await this.session.login(details, remember, clubs.length > 0);
+    await this.account.login(details, remember, clubs.length > 0);
     return clubs.length > 0;
   }
 

@@ -43,7 +43,7 @@ export class SocialLoginService {
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
   private readonly providers = inject(ProviderSignInService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** Apple tells a person's name and address only the first time. */
   private lastSocialLogin?: { identity: string; record: SocialSignIn };
@@ -134,14 +134,14 @@ export class SocialLoginService {
 
     const hasNoClub = as === 'login' ? result === 'in_pending_club' || !clubs?.length : !!info;
     if (hasNoClub) {
-      this.session.pendingUser = user;
+      this.account.pendingUser = user;
       await this.navigation.navigateForward('/welcome/create');
       return undefined;
     }
     const [rememberMe, , , forward = true] = flags;
     const { userAccountId, userHash } = user;
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
-    await this.session.login(details, rememberMe, forward);
+    await this.account.login(details, rememberMe, forward);
     return user;
   }
 

@@ -15,22 +15,22 @@ export class UnfinishedClubService {
   private readonly marks = inject(UserMarksService);
   private readonly navigation = inject(NavController);
   private readonly ncos = inject(NewClubSetupService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
   /** Who says no isn't asked again: all of it can be done in the club's settings too. */
   async ask(): Promise<void> {
     if ((await this.ncos.pendingStep()) === undefined) return;
-    const club = this.session.clubService.getCurrentClub();
+    const club = this.account.clubService.getCurrentClub();
     const header = this.language.text('signUp.unfinished', { club: club.title });
     if (!(await this.alerts.confirm(header, 'signUp.unfinishedHelp', 'continueButton'))) {
-      this.ncos.setAttribute(SetupStep.Finished, club, this.session.getCurrentUser().userAccountId);
+      this.ncos.setAttribute(SetupStep.Finished, club, this.account.getCurrentUser().userAccountId);
       return;
     }
     // They may have gone on with it on another device while the question stood here.
     await Promise.all([
       this.marks.refresh(),
-      this.session.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),
+      this.account.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),
     ]);
     if ((await this.ncos.pendingStep()) !== undefined)
       await this.navigation.navigateForward('/welcome/create');

@@ -113,7 +113,9 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
     const known = {
-      ...{ email, gender: readGender(gender), dob: birthdayToDay(dob) },
+      email,
+      gender: readGender(gender),
+      dob: birthdayToDay(dob),
       fullName: fullName({ firstName, lastName }),
     };
     for (const [name, value] of Object.entries(known)) {

@@ -25,14 +25,14 @@ import { SignInWayService } from '../data/sign-in-way.service';
 export class LoginRegisterPage implements OnInit {
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
   private readonly way = inject(SignInWayService);
 
   readonly otc = input('');
 
   protected readonly signIn = new Task(async () => {
-    const known = await firstValueFrom(this.session.observeNativeStorage());
+    const known = await firstValueFrom(this.account.observeNativeStorage());
     await this.way.take();
     const hasClub = await this.codes.signIn(this.otc(), true).catch(async (error: unknown) => {
       if (!known || !(error instanceof RequestError)) throw error;

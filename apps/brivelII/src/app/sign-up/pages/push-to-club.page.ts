@@ -46,7 +46,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private readonly navigation = inject(NavController);
   private readonly ncos = inject(NewClubSetupService);
   private readonly newClubs = inject(NewClubService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   // From the address.
   readonly clubName = input('');
@@ -67,7 +67,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private readonly uuid = crypto.randomUUID();
 
   ngOnInit(): void {
-    void this.session.logout(true, false);
+    void this.account.logout(true, false);
   }
 
   ngOnDestroy(): void {
@@ -79,7 +79,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   protected async pushToClub(password?: string): Promise<void> {
-    await this.session.logout(false, false);
+    await this.account.logout(false, false);
     this.showLottie.set(!password);
     this.isModalOpen.set(!!password);
     this.isLoadTimeout.set(false);
@@ -103,7 +103,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     if (!answer?.newClubBean || !answer.userHash) return;
     const { currentUserAccountId: userAccountId, club: lastClubCode } = answer.newClubBean;
     const details = { userAccountId, userHash: answer.userHash, lastClubCode, noPushTokens: false };
-    await this.session.login(details, true);
+    await this.account.login(details, true);
     this.end();
     this.isModalOpen.set(false);
   }

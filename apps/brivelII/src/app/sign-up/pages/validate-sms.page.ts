@@ -21,6 +21,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { wait } from '@common/wait';
 import type { CodeAnswer, CodeProof } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -207,7 +208,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       return;
     }
     this.success.set(true);
-    await new Promise((shown) => setTimeout(shown, 2000));
+    await wait(2000);
     await this.close(answer);
   }
 

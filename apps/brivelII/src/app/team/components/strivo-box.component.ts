@@ -135,7 +135,9 @@ export class StrivoBoxComponent {
   protected async seeMoreStrivo(): Promise<void> {
     const user = this.me();
     const inputs = {
-      ...{ contact: user, currentUser: user, contactLabel: this.contactLabel() },
+      contact: user,
+      currentUser: user,
+      contactLabel: this.contactLabel(),
       startOfWeek: this.monday(),
     };
     await this.modals.open(strivo, inputs, panel);
@@ -196,7 +198,8 @@ export class StrivoBoxComponent {
     const { userAccountId, address: own } = this.me();
     if (!own) return false;
     return this.book.updateProfileFields({
-      ...{ addressBookId: own.addressBookId, addressId: own.addressId },
+      addressBookId: own.addressBookId,
+      addressId: own.addressId,
       targetUserAccountId: userAccountId,
       updateFields: { address },
     });
@@ -222,7 +225,9 @@ export class StrivoBoxComponent {
     });
     const request = this.wss.request('sendNotification', {
       userAccountIds: members.map(({ userAccountId }) => userAccountId),
-      ...{ message, targetUrl: `club/team/${contactLabelId}`, showNotification: true },
+      message,
+      targetUrl: `club/team/${contactLabelId}`,
+      showNotification: true,
     });
     const isSent = await request.then(
       () => true,

@@ -6,7 +6,12 @@ import { playerDetail } from './player-detail';
 
 const event = (eventFixtureId: number, eventType: string, startDate = 10) =>
   ({
-    ...{ eventFixtureId, eventType, startDate, matchTime: startDate, deletedDate: -1, cancelledDate: -1 },
+    eventFixtureId,
+    eventType,
+    startDate,
+    matchTime: startDate,
+    deletedDate: -1,
+    cancelledDate: -1,
     contactLabelIds: [3],
   }) as EventFixture;
 const events = [event(1, 'Training'), event(2, 'Training'), event(3, 'Fixture'), event(4, 'Training', 90)];

@@ -6,7 +6,8 @@ import { daysFrom, hasMixOfPlayers, leagueMembers, ranking, startOfWeek, summary
 const team = { contactLabelId: 3 } as ContactLabel;
 const member = (userAccountId: number, isPlayer = true, address: object = { fitnessLeagueOptIn: 5 }) =>
   ({
-    ...{ userAccountId, address },
+    userAccountId,
+    address,
     addressLabels: [{ contactLabelId: 3, deletedTimestamp: -1, clubRole: { isPlayer, isManager: false } }],
   }) as unknown as Contact;
 const day = (steps: number, minutes = 0) => ({ steps, minutes }) as FitnessActivity;

@@ -183,7 +183,9 @@ export class HealthService {
         own.reduce((total, workout) => total + (of(workout) ?? 0), 0);
       const distance = sum(({ totalDistance }) => totalDistance);
       return {
-        ...{ userAccountId, activityDate, steps: value },
+        userAccountId,
+        activityDate,
+        steps: value,
         finderDate: new Date(activityDate).toISOString(),
         minutes: sum(({ duration }) => duration) / 60,
         calories: sum(({ totalEnergyBurned }) => totalEnergyBurned),
@@ -209,7 +211,10 @@ export class HealthService {
   private async setStrivoNotification(): Promise<void> {
     const text = (key: string) => this.language.text(`strivo.notifications.${key}`);
     const reminder = {
-      ...{ id: REMINDER, title: text('title'), body: text('body'), actionTypeId: 'strivo' },
+      id: REMINDER,
+      title: text('title'),
+      body: text('body'),
+      actionTypeId: 'strivo',
       schedule: { at: new Date(Date.now() + 2 * DAY) },
     };
     await this.clearStrivoNotification();

@@ -11,7 +11,8 @@ export class LeagueChoicesService {
   /** Undefined when nothing was chosen. */
   filter(current: LeagueFilter): Promise<LeagueFilter | undefined> {
     const filters = (['', 'playersOnly', 'nonPlayers'] as const).map((value) => ({
-      ...{ label: `strivo.filter.${value || 'all'}`, value },
+      label: `strivo.filter.${value || 'all'}`,
+      value,
       checked: value === current,
     }));
     return this.sheets.choose('strivo.filter.title', filters);
@@ -19,7 +20,8 @@ export class LeagueChoicesService {
 
   team(teams: readonly ContactLabel[], current?: ContactLabel): Promise<ContactLabel | undefined> {
     const list = teams.map((team) => ({
-      ...{ label: team.name, value: team },
+      label: team.name,
+      value: team,
       checked: team.contactLabelId === current?.contactLabelId,
     }));
     return this.sheets.choose('strivo.selectTeam', list);

@@ -58,7 +58,10 @@ export class SeasonPeriodService {
       teamStatsOptions,
       {
         seasonTitle: this.season()?.title ?? '',
-        ...{ startDate: start, endDate: end, seasonCount: this.seasons().length, canDownload },
+        startDate: start,
+        endDate: end,
+        seasonCount: this.seasons().length,
+        canDownload,
       },
       { at },
     );

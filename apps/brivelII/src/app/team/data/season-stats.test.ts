@@ -16,8 +16,15 @@ import {
 const [football, hockey, netball, cricket] = [1011, 1001, 1002, 1012];
 const match = (fields: Partial<EventFixture>) =>
   ({
-    ...{ startDate: 10, matchTime: 10, homeScore: '', awayScore: '', homeFixture: 'Home', competitionId: 0 },
-    ...{ deletedDate: -1, cancelledDate: -1, eventFixtureId: 1 },
+    startDate: 10,
+    matchTime: 10,
+    homeScore: '',
+    awayScore: '',
+    homeFixture: 'Home',
+    competitionId: 0,
+    deletedDate: -1,
+    cancelledDate: -1,
+    eventFixtureId: 1,
     ...fields,
   }) as EventFixture;
 

@@ -70,8 +70,16 @@ const ofSport: Record<number, StatKind[]> = {
 
 const cricketColumns: Record<StatType, string[]> = {
   batting: [
-    ...['innings', 'runs', 'highScore', 'notOuts', 'bowled'],
-    ...['caught', 'lbw', 'runOut', 'stumped', 'average'],
+    'innings',
+    'runs',
+    'highScore',
+    'notOuts',
+    'bowled',
+    'caught',
+    'lbw',
+    'runOut',
+    'stumped',
+    'average',
   ],
   bowling: ['overs', 'runs', 'wickets', 'maidens', 'wides', 'noBalls', 'average', 'strikeRate'],
   fielding: ['catches', 'runOuts'],
@@ -143,7 +151,8 @@ export function memberRows(
     return {
       contact,
       cells: [
-        ...[available, selected],
+        available,
+        selected,
         ...(isCricket(sportCodeId) ? [] : [percentage(played, pastTeams.length)]),
         ...statKinds(sportCodeId).map((kind) => counts[kind]),
       ],

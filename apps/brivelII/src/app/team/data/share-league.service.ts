@@ -2,6 +2,7 @@ import { type ApplicationRef, inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
 
@@ -37,7 +38,7 @@ export class ShareLeagueService {
     const results = { contactLabel, dates, ...podium(rows, type) };
     const draw = async () => {
       const drawn = await this.sharing.strivoLeaderBoard(results, type, application);
-      await new Promise((later) => setTimeout(later, DRAWN));
+      await wait(DRAWN);
       return drawn;
     };
     const card = await this.loader.withLoader(draw, undefined, { offline: true });

@@ -14,7 +14,8 @@ const member = (userAccountId: number, ...places: [label: number, role: string, 
   ({
     userAccountId,
     addressLabels: places.map(([contactLabelId, name, deletedTimestamp = -1]) => ({
-      ...{ contactLabelId, deletedTimestamp },
+      contactLabelId,
+      deletedTimestamp,
       clubRole: { name, isManager: name === 'Manager' },
     })),
   }) as Contact;

@@ -198,14 +198,18 @@ export class AttendanceReportComponent {
     const words = { attended: text('teamPage.attendance.yes'), match: text('teamPage.attendance.match') };
     await this.csv.makeCVS(
       [
-        ...[text('teamPage.stats.firstName'), text('teamPage.stats.lastName')],
+        text('teamPage.stats.firstName'),
+        text('teamPage.stats.lastName'),
         ...events.map(({ startDate }) => this.dates.toFormat(startDate, 'dd/MM/yy')),
-        ...[text('teamPage.attendance.total'), text('teamPage.attendance.percentage')],
+        text('teamPage.attendance.total'),
+        text('teamPage.attendance.percentage'),
       ],
       rows.map(({ contact, eventsData, selectedTotal, percentage }) => [
-        ...[contact.firstName, contact.lastName],
+        contact.firstName,
+        contact.lastName,
         ...eventsData.map((presence) => (presence ? words[presence] : '')),
-        ...[selectedTotal, percentage],
+        selectedTotal,
+        percentage,
       ]),
       `attendance-${this.team()?.name}`,
     );

@@ -96,7 +96,8 @@ export class StrivoPersonalPage {
     if (!this.found.hasValue()) return [];
     const records = this.found.value();
     return this.types.map((type) => ({
-      ...{ type, ...summaryOf(records, type) },
+      type,
+      ...summaryOf(records, type),
       daysOfWeek: daysFrom(this.week.start()).map((day) => {
         const done = records.find(({ activityDate }) => activityDate === day)?.[type] ?? 0;
         return {
@@ -166,7 +167,9 @@ export class StrivoPersonalPage {
         (row) => row.contact.userAccountId === this.userAccountId() && row[type] > 0,
       );
       return {
-        ...{ start, position: own?.position, ...this.week.nameOf(start) },
+        start,
+        position: own?.position,
+        ...this.week.nameOf(start),
         weekInComplete: startOfDay(start, 7) > Date.now(),
       };
     });

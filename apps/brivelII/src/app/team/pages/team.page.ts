@@ -51,6 +51,7 @@ import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isCurrent, isLive, isWaiting, relativeIds } from '@common/members';
+import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -319,8 +320,12 @@ export class TeamPage extends ModalScreen<void> {
     const picked = await this.modals.open(
       addPlayers,
       {
-        ...{ currentUser: this.currentUser(), addingToTeam: label },
-        ...{ fromTeamsheet: false, ignorePublication: true, showTeams: true, startWithSearch: true },
+        currentUser: this.currentUser(),
+        addingToTeam: label,
+        fromTeamsheet: false,
+        ignorePublication: true,
+        showTeams: true,
+        startWithSearch: true,
         excludedContacts: (this.members() ?? []).map(({ userAccountId }) => userAccountId),
       },
       panel,
@@ -362,7 +367,7 @@ export class TeamPage extends ModalScreen<void> {
     this.labels.getLatestContactLabels();
     this.found.reload();
     this.lookAgain();
-    await new Promise((later) => setTimeout(later, PULLED));
+    await wait(PULLED);
     await target.complete();
   }
 

@@ -73,7 +73,11 @@ export class DrillLinkComponent {
     const { drill, film } = found;
     this.changed.emit({
       // The film of the one before would play under the words of this one.
-      ...{ drill: undefined, session: undefined, vodix: undefined, ...noFilm, ...drill },
+      drill: undefined,
+      session: undefined,
+      vodix: undefined,
+      ...noFilm,
+      ...drill,
       ...(film.includes('.mp4') && { filePathMp4: film, expiryStartTime: Date.now() }),
     });
   }

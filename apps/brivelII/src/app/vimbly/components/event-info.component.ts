@@ -210,8 +210,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const before = (this.former ??= this.post());
     const isSame = event?.eventFixtureId === sectionOf(before, 'EventInfo')?.data.eventFixtureId;
     const none = {
-      ...{ eventFixtureId: undefined, eventFixture: undefined },
-      ...{ modifications: undefined, fromCalendar: undefined },
+      eventFixtureId: undefined,
+      eventFixture: undefined,
+      modifications: undefined,
+      fromCalendar: undefined,
     };
     this.update(event ? await this.matches.chosen(event) : none, { updateThumb: true });
     const coming = isSame ? {} : await this.newPosts.comingWith(event, before);
@@ -226,7 +228,9 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
 
   private openForm(eventFixture: Partial<EventFixture>, modify: boolean) {
     const inputs = {
-      ...{ eventFixture, modify, currentClub: this.currentClub() },
+      eventFixture,
+      modify,
+      currentClub: this.currentClub(),
       currentUser: this.account.getCurrentUser(),
     };
     return this.player.whileHidden(() => this.modals.open(fixtureForm, inputs, tallSheet));

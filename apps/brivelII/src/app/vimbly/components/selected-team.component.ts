@@ -118,13 +118,15 @@ export class SelectedTeamComponent {
     { name: 'firstName', label: 'Vimbly.first.firstNameOf', hint: 'Vimbly.first.firstName' },
     { name: 'lastName', label: 'Vimbly.first.lastNameOf', hint: 'Vimbly.first.lastName' },
     {
-      ...{ name: 'shirtNumber', isShort: true },
-      ...{ label: 'Vimbly.builder.components.organise.numberOf' },
+      name: 'shirtNumber',
+      isShort: true,
+      label: 'Vimbly.builder.components.organise.numberOf',
       hint: 'Vimbly.builder.components.organise.number',
     },
     {
-      ...{ name: 'position', isShort: true },
-      ...{ label: 'Vimbly.builder.components.organise.positionOf' },
+      name: 'position',
+      isShort: true,
+      label: 'Vimbly.builder.components.organise.positionOf',
       hint: 'Vimbly.builder.components.organise.positionAbrev',
     },
   ];

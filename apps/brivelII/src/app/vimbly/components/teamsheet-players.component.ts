@@ -158,7 +158,10 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const on = [...(this.data().teamsheet ?? []), ...(this.data().subStaff ?? [])];
     const excludedContacts = on.flatMap(({ userAccountId }) => userAccountId ?? []);
     const inputs = {
-      ...{ eventFixture: event, eventUsers: invited, excludedContacts, selected: [] },
+      eventFixture: event,
+      eventUsers: invited,
+      excludedContacts,
+      selected: [],
       currentUser: this.account.getCurrentUser(),
     };
     const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
@@ -186,7 +189,11 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   protected async organise(): Promise<void> {
     const { teamsheet = [], subStaff = [], staffHeading = '' } = this.data();
     const inputs = {
-      ...{ teamsheet, subStaff, staffHeading, template: this.post().type, sectionData: this.data() },
+      teamsheet,
+      subStaff,
+      staffHeading,
+      template: this.post().type,
+      sectionData: this.data(),
       socialPost: this.post(),
     };
     const answer = await this.player.whileHidden(() =>

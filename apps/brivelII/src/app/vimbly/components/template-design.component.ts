@@ -126,11 +126,15 @@ export class TemplateDesignComponent {
   protected readonly generate = new Task(async () => {
     if (!(await this.published.mayShow(this.people()))) return;
     const role = await this.alerts.ask('Vimbly.first.videoOrImage', 'Vimbly.first.videoOrImageText', {
-      ...{ cancel: '', png: 'Vimbly.first.image', mp4: 'Vimbly.first.video' },
+      cancel: '',
+      png: 'Vimbly.first.image',
+      mp4: 'Vimbly.first.video',
     });
     if (!role) return;
     const request = new RenderRequest({
-      ...{ template_id: this.template(), output_format: role, max_width: this.choice().quality },
+      template_id: this.template(),
+      output_format: role,
+      max_width: this.choice().quality,
       modifications: { ...this.modifications(), output_format: undefined },
       ...(role === 'png' && { snapshot_time: `${STILL}s` }),
     });

@@ -21,8 +21,22 @@ type Colour = 'primary' | 'primaryContrast' | 'secondary' | 'secondaryContrast';
 
 /** Colours of many kits. */
 const swatches = [
-  ...['#ffffff', '#c9ced1', '#0d100e', '#c8102e', '#7b1e3e', '#f26a21', '#ffc94d', '#f7e463'],
-  ...['#14503f', '#2e9e4f', '#0a6b70', '#8fcbec', '#1f6fd0', '#1d2a5b', '#5b2d8a', '#e88fb6'],
+  '#ffffff',
+  '#c9ced1',
+  '#0d100e',
+  '#c8102e',
+  '#7b1e3e',
+  '#f26a21',
+  '#ffc94d',
+  '#f7e463',
+  '#14503f',
+  '#2e9e4f',
+  '#0a6b70',
+  '#8fcbec',
+  '#1f6fd0',
+  '#1d2a5b',
+  '#5b2d8a',
+  '#e88fb6',
 ];
 
 /** The two colours that a post wears, and what is written on them. */
@@ -119,8 +133,10 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     const { primary, primaryContrast, secondary, secondaryContrast } = this.colours();
     const worn = {
       ...this.currentClub().branding,
-      ...{ bgColor: primary, textColor: primaryContrast },
-      ...{ highlight: secondary, highlightContrast: secondaryContrast },
+      bgColor: primary,
+      textColor: primaryContrast,
+      highlight: secondary,
+      highlightContrast: secondaryContrast,
     };
     const seen = await this.player.whileHidden(() => this.scanner.go(worn, 'bgColor', true));
     if (!seen) return;

@@ -110,7 +110,11 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   protected readonly findEvents = new Task(async () => {
     const { startDate = '', endDate = '', eventsList = [] } = this.data();
     const inputs = {
-      ...{ type: this.type(), format: this.post().format, startDate, endDate, eventsList },
+      type: this.type(),
+      format: this.post().format,
+      startDate,
+      endDate,
+      eventsList,
       currentClub: this.currentClub(),
     };
     const chosen = await this.player.whileHidden(() => this.modals.open(fixturesPicker, inputs, tallSheet));

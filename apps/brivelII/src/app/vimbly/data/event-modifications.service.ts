@@ -86,7 +86,8 @@ export class EventModificationsService {
     const { startDate, matchTime, location } = words;
     const as = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
     return {
-      ...{ platformData: undefined, statistics: undefined },
+      platformData: undefined,
+      statistics: undefined,
       ...words,
       startDate: as(startDate, 'yyyy-MM-dd'),
       matchTime: as(matchTime, 'HH:mm'),

@@ -80,7 +80,8 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
 
   const day = new Date(event.startDate).toISOString().slice(0, 10);
   const list = withSection(await draft('fixtures'), 'Events', {
-    ...{ startDate: day, endDate: day },
+    startDate: day,
+    endDate: day,
     eventsList: [{ type: 'fixture', eventFixturedId: event.eventFixtureId, eventFixture: event }],
   });
   const rows = async () => sectionOf((await opened(list)).post, 'Events')!.data.eventsList ?? [];

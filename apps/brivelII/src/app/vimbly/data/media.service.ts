@@ -615,9 +615,13 @@ function newBatch(club: string): PostUpload {
 const withRecord = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => ({
   ...clubMedia,
   ...item,
-  ...{ clubMediaId: clubMedia.clubMediaId, mediaDirectory: clubMedia.mediaDirectory },
-  ...{ thumbsDirectory: clubMedia.thumbsDirectory, totalStorageSize: clubMedia.totalStorageSize },
-  ...{ progress: 100, error: undefined, missing: false },
+  clubMediaId: clubMedia.clubMediaId,
+  mediaDirectory: clubMedia.mediaDirectory,
+  thumbsDirectory: clubMedia.thumbsDirectory,
+  totalStorageSize: clubMedia.totalStorageSize,
+  progress: 100,
+  error: undefined,
+  missing: false,
 });
 
 function answered<T>(answer: T | undefined | 0): T {

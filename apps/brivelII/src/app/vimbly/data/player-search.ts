@@ -21,7 +21,10 @@ export function entryOf(person: Candidate): VimblyTeamsheetPerson {
   const { firstName, lastName, userAccountId, address } = contact;
   const role = `${invited?.roleInTeam ?? ''} ${invited?.userType ?? ''}`;
   return {
-    ...{ firstName, lastName, contact, userAccountId },
+    firstName,
+    lastName,
+    contact,
+    userAccountId,
     isCaptain: role.includes('Captain') && !role.includes('Vice'),
     position: invited?.position || address?.position?.position || '',
     shirtNumber: address?.position?.shirtNo || '',

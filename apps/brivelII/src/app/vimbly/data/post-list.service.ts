@@ -78,9 +78,16 @@ export class PostListService {
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     const copy: VimblyPost = {
       ...post,
-      ...{ vimblyPostId: -1, status: 'Draft', generatedClubMediaId: -1, generatedClubMedia: undefined },
-      ...{ userAccountId: this.account.getCurrentUser().userAccountId, dravoVoucherId },
-      ...{ directory: null, thumbnailFileName: null, modified: -1, created: Date.now() },
+      vimblyPostId: -1,
+      status: 'Draft',
+      generatedClubMediaId: -1,
+      generatedClubMedia: undefined,
+      userAccountId: this.account.getCurrentUser().userAccountId,
+      dravoVoucherId,
+      directory: null,
+      thumbnailFileName: null,
+      modified: -1,
+      created: Date.now(),
     };
     try {
       const { vimblyPost } = await this.posts.saveVimblyPost(copy);

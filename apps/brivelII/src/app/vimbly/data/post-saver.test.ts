@@ -6,8 +6,14 @@ import { PostSaver } from './post-saver';
 import { PostUpdater } from './sections';
 
 const draft = {
-  ...{ vimblyPostId: -1, type: 'result', format: 'Post', status: 'Draft', modified: -1 },
-  ...{ directory: null, thumbnailFileName: null, generatedClubMediaId: -1 },
+  vimblyPostId: -1,
+  type: 'result',
+  format: 'Post',
+  status: 'Draft',
+  modified: -1,
+  directory: null,
+  thumbnailFileName: null,
+  generatedClubMediaId: -1,
   sections: [
     { type: 'Layout', data: { headline: 'Full time', alignment: 'Left' } },
     { type: 'EventInfo', data: { eventFixtureId: 7, eventFixture: { eventFixtureId: 7 } } },

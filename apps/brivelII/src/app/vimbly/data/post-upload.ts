@@ -52,8 +52,14 @@ export const hasArrived = ({ mediaDirectory }: TempPostItem): boolean => !!media
 export const isVideo = ({ type }: Pick<TempPostItem, 'type'>): boolean => type.includes('video');
 
 export const itemOf = ({ name, type, size, lastModified }: File): TempPostItem => ({
-  ...{ key: crypto.randomUUID(), name, type, size, lastModified },
-  ...{ caption: '', displayTags: [], progress: 0 },
+  key: crypto.randomUUID(),
+  name,
+  type,
+  size,
+  lastModified,
+  caption: '',
+  displayTags: [],
+  progress: 0,
 });
 
 /** The file that a person picks again: the same photo keeps its caption and its tags. */

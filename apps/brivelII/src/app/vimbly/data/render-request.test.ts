@@ -4,7 +4,10 @@ import { RenderRequest } from './render-request';
 it('writes itself as an address that answers with the picture', () => {
   const modifications = { 'Media.visible': 'false', 'Media.source': '', rows: [{ text: 'a&b' }] };
   const request = new RenderRequest({
-    ...{ template_id: 'T', output_format: 'png', max_width: 160, snapshot_time: '2.5 s' },
+    template_id: 'T',
+    output_format: 'png',
+    max_width: 160,
+    snapshot_time: '2.5 s',
     modifications,
   });
   const [, query = ''] = request.getDirectUrlParams().split('/v1/direct?&');

@@ -51,8 +51,10 @@ type RenderOrder = [
 
 /** What the first templates call what they make. */
 const kinds: Partial<Record<string, VimblyPostType>> = {
-  ...{ 'Team Selection': 'teamsheet', Result: 'result' },
-  ...{ Fixtures: 'fixtures', Results: 'results' },
+  'Team Selection': 'teamsheet',
+  Result: 'result',
+  Fixtures: 'fixtures',
+  Results: 'results',
 };
 /** Its own key: the builder keeps something else. */
 const BACKUPS = begun.firstTemplates;
@@ -140,7 +142,11 @@ export class VimblyService {
     const name = kind ? this.language.text(`Vimbly.builder.title.${kind}`) : graphicType;
     const asked = Date.now();
     const { vimblyPost } = await this.wss.request('vimblyGenerate', {
-      ...{ vimblyPostId: -1, renderRequest, mimeType, description, eventUrl },
+      vimblyPostId: -1,
+      renderRequest,
+      mimeType,
+      description,
+      eventUrl,
       title: [name, title].filter(Boolean).join(': '),
     });
     this.rendering.follow(vimblyPost, asked);

@@ -63,7 +63,9 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   protected readonly room = ROOM.Post;
 
   protected readonly words = signal<Words>({
-    ...{ sectionHeading: '', sportName: '', dateSuffix: true },
+    sectionHeading: '',
+    sportName: '',
+    dateSuffix: true,
     headline: this.language.text('Vimbly.first.headlines.fixtures'),
     headlineResult: this.language.text('Vimbly.first.headlines.results'),
   });
@@ -74,8 +76,8 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
       { name: 'sectionHeading', label: 'Vimbly.first.heading', text: sectionHeading },
       { name: 'sportName', label: 'Vimbly.first.sport', text: sportName, disabled: !hasSport },
       {
-        ...{ name: this.isResults() ? 'headlineResult' : 'headline' },
-        ...{ label: 'Vimbly.builder.components.layout.headline' },
+        name: this.isResults() ? 'headlineResult' : 'headline',
+        label: 'Vimbly.builder.components.layout.headline',
         text: this.isResults() ? headlineResult : headline,
       },
     ];
@@ -158,7 +160,8 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     const { sectionHeading } = await this.restore();
     this.words.update((words) => ({
       ...words,
-      ...{ sportName: this.sport(), sectionHeading: String(sectionHeading || this.currentClub().title) },
+      sportName: this.sport(),
+      sectionHeading: String(sectionHeading || this.currentClub().title),
     }));
     this.step.set(3);
   }

@@ -169,8 +169,13 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     }
     const playerName = this.person() ? fullNameOf({ ...this.person(), firstName, lastName }) : '';
     this.form.patchValue({
-      ...{ playerName, firstName, lastName, tagLine, afters: afters ?? '' },
-      ...{ shirtNo: shirtNumber ?? '', position: position === HIDDEN ? '' : (position ?? '') },
+      playerName,
+      firstName,
+      lastName,
+      tagLine,
+      afters: afters ?? '',
+      shirtNo: shirtNumber ?? '',
+      position: position === HIDDEN ? '' : (position ?? ''),
     });
   }
 
@@ -310,7 +315,9 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     if (parent && !way) return;
     const contact = await this.book.inviteUser(
       {
-        ...{ firstName, lastName, ...(!parent && reached) },
+        firstName,
+        lastName,
+        ...(!parent && reached),
         ...(this.newMember() && !this.sendInviteImmediately() && { delayInvite: true }),
         // Who turned to a guardian or manager may have typed a number before.
         address: this.showNumber() ? { position: { shirtNo, position } } : {},

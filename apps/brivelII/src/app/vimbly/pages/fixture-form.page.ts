@@ -23,10 +23,25 @@ import { MatchScoreComponent } from '../components/match-score.component';
 import { byMinute, type ShownFixture } from '../data/fixture-form';
 
 const blank: EventFixture = {
-  ...{ eventFixtureId: -1, eventType: 'Fixture', title: '', opponent: '', startDate: -1, matchTime: -1 },
-  ...{ meetTime: -1, homeFixture: 'Unknown', contactLabelIds: [], competitionId: -1, locationAddress: null },
-  ...{ imageUrl: null, creatorId: -1, addressBookId: -1, homeScore: '', awayScore: '' },
-  ...{ cancelledDate: -1, deletedDate: -1, editedDate: -1 },
+  eventFixtureId: -1,
+  eventType: 'Fixture',
+  title: '',
+  opponent: '',
+  startDate: -1,
+  matchTime: -1,
+  meetTime: -1,
+  homeFixture: 'Unknown',
+  contactLabelIds: [],
+  competitionId: -1,
+  locationAddress: null,
+  imageUrl: null,
+  creatorId: -1,
+  addressBookId: -1,
+  homeScore: '',
+  awayScore: '',
+  cancelledDate: -1,
+  deletedDate: -1,
+  editedDate: -1,
 };
 
 /** Changes what a graphic says about a match, or makes a new match. */
@@ -106,10 +121,22 @@ export class VimblyAddEditEventComponent
     const { startDate, matchTime } = this.when();
     const { contactLabelIds, competitionId, homeFixture, homeScore, awayScore, statistics } = this.match();
     const eventFixture = await this.events.saveEvent({
-      ...{ eventFixtureId: -1, localId: Date.now(), contactLabelIds, sendPrompts: false },
+      eventFixtureId: -1,
+      localId: Date.now(),
+      contactLabelIds,
+      sendPrompts: false,
       updateFields: {
-        ...{ eventType: 'Fixture', title: `vs ${opposition}`, opponent: opposition, startDate, matchTime },
-        ...{ matchLocation: location, competitionId, homeFixture, homeScore, awayScore, statistics },
+        eventType: 'Fixture',
+        title: `vs ${opposition}`,
+        opponent: opposition,
+        startDate,
+        matchTime,
+        matchLocation: location,
+        competitionId,
+        homeFixture,
+        homeScore,
+        awayScore,
+        statistics,
       },
     });
     if (eventFixture) await this.close({ eventFixture });
@@ -186,8 +213,16 @@ export class VimblyAddEditEventComponent
     const { teamName, opposition, location, competition } = this.form.getRawValue();
     const { homeFixture, homeScore, awayScore, statistics, platformData } = this.match();
     const modifications: EventInfoModifications = {
-      ...{ teamName, opponent: opposition, ...this.when(), homeFixture, homeScore, awayScore, statistics },
-      ...{ location, competition, platformData },
+      teamName,
+      opponent: opposition,
+      ...this.when(),
+      homeFixture,
+      homeScore,
+      awayScore,
+      statistics,
+      location,
+      competition,
+      platformData,
     };
     await this.close({ modifications });
   }

@@ -80,7 +80,8 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
         known &&
         (await this.book.inviteUser(
           {
-            ...{ firstName: known.firstName, lastName: known.lastName },
+            firstName: known.firstName,
+            lastName: known.lastName,
             ...(known.validNumber && { mobileNumber: known.number }),
             email: person.contact.emails?.[0]?.value ?? '',
           },

@@ -125,7 +125,11 @@ export class MediaTagPickerComponent
     if (!labels) return [];
     const user = this.user();
     const near = reachable(book, {
-      ...{ action: 'inviteToEvent', user, labels, club: this.club(), excluded: new Set<number>() },
+      action: 'inviteToEvent',
+      user,
+      labels,
+      club: this.club(),
+      excluded: new Set<number>(),
       administrator: this.rights().clubAdmin,
       manages: this.labelService.managedBy(user),
     });

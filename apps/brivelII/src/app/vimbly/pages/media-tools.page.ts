@@ -278,7 +278,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.progress.set(0);
     // What was typed stays, also before another try.
     this.item.update(({ originalFileName = file.name, tags }) => ({
-      ...{ originalFileName, mimeType: file.type },
+      originalFileName,
+      mimeType: file.type,
       ...(tags && { tags }),
     }));
     const found = await this.picked.look(file);

@@ -151,7 +151,10 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
 
   protected async editPlayer(person: VimblyTeamsheetPerson, index: number, list: ListName): Promise<void> {
     const inputs = {
-      ...{ modify: true, person, template: this.template(), sectionData: this.sectionData() },
+      modify: true,
+      person,
+      template: this.template(),
+      sectionData: this.sectionData(),
       socialPost: this.socialPost(),
     };
     const answer = await this.modals.open(createPlayer, inputs, tallSheet);

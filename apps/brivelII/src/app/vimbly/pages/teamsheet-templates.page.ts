@@ -97,7 +97,8 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   /** As the event has them. */
   private readonly own = signal<Record<Field, string>>(none);
   protected readonly words = signal<Words>({
-    ...{ ...none, dateSuffix: true },
+    ...none,
+    dateSuffix: true,
     headline: this.language.text('Vimbly.first.headlines.teamsheet'),
     headlineResult: this.language.text('Vimbly.first.headlines.result'),
   });
@@ -120,8 +121,16 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.words();
     const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.match();
     const modifications = {
-      ...{ teamName, opponent: opposition, startDate, matchTime, homeFixture },
-      ...{ homeScore, awayScore, statistics, location, competition: '' },
+      teamName,
+      opponent: opposition,
+      startDate,
+      matchTime,
+      homeFixture,
+      homeScore,
+      awayScore,
+      statistics,
+      location,
+      competition: '',
     };
     const teamsheet = [...this.localSelectedTeam()];
     return {
@@ -143,7 +152,9 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     const { venueName = '' } = event.locationAddress ?? {};
     const isShort = venueName.length < 12 && !!event.matchLocation && event.matchLocation.length < 10;
     const own = {
-      ...{ clubName: this.currentClub().title, teamName, opposition },
+      clubName: this.currentClub().title,
+      teamName,
+      opposition,
       location: venueName ? (isShort ? `${venueName}, ${event.matchLocation}` : `${venueName} `) : ' ',
       matchTime: event.matchTime > -1 ? this.dates.toFormat(event.matchTime, 'HH:mm') : ' ',
       sportName: this.sport(),
@@ -213,11 +224,15 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     };
     const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = words;
     return {
-      ...{ lastEvent, dateSuffix, formatType: this.formatType() },
+      lastEvent,
+      dateSuffix,
+      formatType: this.formatType(),
       // A club or team that is renamed later shows its new name.
       ...(clubName !== own.clubName && { clubName }),
       ...(teamName !== own.teamName && { [this.teamKey()]: teamName }),
-      ...{ headline, headlineResult, sportName },
+      headline,
+      headlineResult,
+      sportName,
     };
   }
 

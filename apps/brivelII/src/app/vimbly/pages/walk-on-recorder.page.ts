@@ -35,8 +35,17 @@ import { addPlayers, walkOnInstructions } from '../vimbly.screens';
 /** Seconds of a clip, and what is called out while so many are left. */
 const LENGTH = 10;
 const prompts = [
-  ...['Awesome!', 'Nailed it!', 'Hold it...', 'Hold it...', 'Hold it...'],
-  ...['Strike a pose!', 'Strike a pose!', 'Strike a pose!', '', 'ACTION!', 'ACTION!'],
+  'Awesome!',
+  'Nailed it!',
+  'Hold it...',
+  'Hold it...',
+  'Hold it...',
+  'Strike a pose!',
+  'Strike a pose!',
+  'Strike a pose!',
+  '',
+  'ACTION!',
+  'ACTION!',
 ];
 /** Milliseconds after which somebody can leave, also while the device still asks or says nothing. */
 const STARTS_BY = 6000;

@@ -34,7 +34,8 @@ const tools: Tool[] = [
   {
     command: 'insertOrderedList',
     lines: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
-    ...{ isRare: true, isLong: true },
+    isRare: true,
+    isLong: true,
   },
   { command: 'justifyLeft', lines: 'M3 5h18M3 10h11M3 15h18M3 20h11', isRare: true },
   { command: 'justifyCenter', lines: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11', isRare: true },
@@ -42,12 +43,14 @@ const tools: Tool[] = [
   {
     command: 'outdent',
     lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5',
-    ...{ isRare: true, isLong: true },
+    isRare: true,
+    isLong: true,
   },
   {
     command: 'indent',
     lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3',
-    ...{ isRare: true, isLong: true },
+    isRare: true,
+    isLong: true,
   },
   { command: 'alphaList', letter: 'a.', isRare: true, isLong: true, isTried: true },
 ];

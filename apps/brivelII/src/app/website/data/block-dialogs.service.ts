@@ -55,8 +55,12 @@ export class BlockDialogsService {
       siteImageLibrary,
       {
         imageBlockData: images as SiteImage[],
-        ...{ singleImage: false, heading: 'website.images.image', allowVideo: true },
-        ...{ saveButton: 'Done', purpose: 'article', tags },
+        singleImage: false,
+        heading: 'website.images.image',
+        allowVideo: true,
+        saveButton: 'Done',
+        purpose: 'article',
+        tags,
       },
       { ...look('image-upload'), backdropDismiss: false },
     );

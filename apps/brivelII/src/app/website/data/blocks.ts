@@ -4,7 +4,15 @@ export type BlockType = ContentBlock['type'];
 
 /** In the order in which they are offered; questions only where the club has an assistant. */
 export const blockTypes = [
-  ...['TEXT', 'HEADER', 'IMAGES', 'MEDIA & TEXT', 'CONTACTS', 'TABLE', 'DOCUMENTS', 'LINKS', 'FAQs'],
+  'TEXT',
+  'HEADER',
+  'IMAGES',
+  'MEDIA & TEXT',
+  'CONTACTS',
+  'TABLE',
+  'DOCUMENTS',
+  'LINKS',
+  'FAQs',
 ] as BlockType[];
 
 /** These are written in their place. */

@@ -99,8 +99,15 @@ export function beginning(
   if (fixturesResults) return { ...data, fixturesResults, showNews };
   const home = homeVenue(venues);
   return {
-    ...{ showSponsors: true, showInfoText: true, showFindUs: true, showTwitter: true },
-    ...{ infoText: '', newsUrl: '', twitterHandle: '', instagramHandle: '', feedChoice: '' as const },
+    showSponsors: true,
+    showInfoText: true,
+    showFindUs: true,
+    showTwitter: true,
+    infoText: '',
+    newsUrl: '',
+    twitterHandle: '',
+    instagramHandle: '',
+    feedChoice: '' as const,
     // A form that nobody reads helps no visitor.
     showContactUs: hasContacts,
     locations: home ? [home.addressId] : [],

@@ -31,7 +31,10 @@ export function teamPages({ contactLabelId, sitesData }: ContactLabel): TeamPage
   if (!sitesData?.public) return [];
   const own = `teams/team/${contactLabelId}`;
   const page = (part: TeamPage['part'], path: string) => ({
-    ...{ part, page: path, pageData: { contactLabelId }, externalDestination: false },
+    part,
+    page: path,
+    pageData: { contactLabelId },
+    externalDestination: false,
   });
   return [
     page('teamPage', own),

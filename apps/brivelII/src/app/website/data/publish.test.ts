@@ -41,7 +41,9 @@ function publishing(
       provide(SponsorsService, { getViewAllSponsors: () => of({}), editedAt: later }),
       provide(ToastService),
       provide(ContactLabelService, {
-        ...{ allContactLabels: of([]), currentContactLabels: of([]), refresh: later },
+        allContactLabels: of([]),
+        currentContactLabels: of([]),
+        refresh: later,
       }),
       provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
       provide(WebMenuService, { getViewMenu: () => menu, editedAt: later, isUnsaved: () => false }),

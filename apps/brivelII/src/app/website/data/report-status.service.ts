@@ -6,8 +6,11 @@ import type { EventFixture, PublishOptions } from '@common/wire/events';
 
 /** Of an event that has none. */
 const plain: PublishOptions = {
-  ...{ noteOnAvailable: false, confirmSelection: false, availabilityVisible: true },
-  ...{ teamsheetVisible: false, allowGuests: true },
+  noteOnAvailable: false,
+  confirmSelection: false,
+  availabilityVisible: true,
+  teamsheetVisible: false,
+  allowGuests: true,
 };
 
 /** Makes what somebody wrote about an event live there, or a draft again. */

@@ -68,7 +68,9 @@ export class RoPublishService {
   ): Promise<string> {
     if (!routes.length) return '';
     const publishPost = {
-      ...{ shortCode: club, publishNow: !isBackground, publishUrls: routes },
+      shortCode: club,
+      publishNow: !isBackground,
+      publishUrls: routes,
       ...(onlyLists && { onlyLists }),
     };
     try {

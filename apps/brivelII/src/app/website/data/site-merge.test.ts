@@ -14,7 +14,9 @@ import { dueItems, redirectRules } from './publish-routes';
 
 const item = (uuid: string, orderIndex: number, stamp: number, more: Partial<MenuItem> = {}): MenuItem => ({
   ...newItem(orderIndex),
-  ...{ uuid, anchorText: uuid, lastEditedTimestamp: stamp },
+  uuid,
+  anchorText: uuid,
+  lastEditedTimestamp: stamp,
   ...more,
 });
 const names = (items: MenuItem[]): string =>
@@ -169,11 +171,13 @@ it('puts lists together entry by entry, by whatever names them', () => {
     times: [{ day: 'Monday' }],
   };
   const mine = {
-    ...{ teams: [2, 1, 3], times: [{ day: 'Monday' }, { day: 'Friday' }] },
+    teams: [2, 1, 3],
+    times: [{ day: 'Monday' }, { day: 'Friday' }],
     people: [{ userAccountId: 7, title: 'Head coach' }],
   };
   const theirs = {
-    ...{ teams: [2, 4], times: [] },
+    teams: [2, 4],
+    times: [],
     people: [
       { userAccountId: 7, title: 'Coach', canMessage: true },
       { userAccountId: 8, title: 'Tea' },

@@ -6,7 +6,10 @@ it('heads each run of tags of one kind, and explains sections to who ticked the 
   const shape = (types: string[], ticked = 1) =>
     tagGroups(
       types.map((type, at): PageTag => ({
-        ...{ type, tagTitle: `${at}`, tagDataId: null, tagsChecked: at === ticked },
+        type,
+        tagTitle: `${at}`,
+        tagDataId: null,
+        tagsChecked: at === ticked,
       })),
     ).map(({ type, tags, explains }) => `${type} ${tags.length}${explains ? ' explained' : ''}`);
   expect(shape(['label', 'team', 'label'])).toEqual(['label 1', 'team 1', 'label 1']);

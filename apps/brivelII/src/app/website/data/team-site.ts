@@ -20,7 +20,10 @@ export function siteOf({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): Tea
   if (sitesData.public !== undefined) return sitesData;
   return {
     ...sitesData,
-    ...{ public: false, hasCalendar: false, hasNews: false, hasSquad: false },
+    public: false,
+    hasCalendar: false,
+    hasNews: false,
+    hasSquad: false,
     teamPage: emptyPage,
     teamCalendar: { fixtures: false, results: false, training: false, social: false },
   };

@@ -63,7 +63,9 @@ it('stores only what is published, and finds the same squad again', () => {
 it('gives a team that was never on the website its beginning, and keeps what it had otherwise', () => {
   const lastPublishedTimestamp = 5;
   expect(siteOf({ sitesData: { lastPublishedTimestamp } })).toMatchObject({
-    ...{ public: false, hasSquad: false, lastPublishedTimestamp },
+    public: false,
+    hasSquad: false,
+    lastPublishedTimestamp,
     teamPage: { hasContacts: true, fixtures: true, showIntro: false },
   });
   const { teamPage } = completeSite(siteOf({ sitesData: { public: true, teamPage: { results: false } } }));

@@ -70,7 +70,8 @@ export class UnsavedPagesService {
 export function textOf({ subPages }: PageLayout): string {
   return JSON.stringify(
     subPages.map(({ id, menuText, blocks }) => ({
-      ...{ id, menuText },
+      id,
+      menuText,
       blocks: blocks.map((block) => ({ ...block, isBlockEdit: undefined })),
     })),
   );

@@ -16,7 +16,9 @@ import { SitesPagesService } from './sites-pages.service';
 import { WebDataService } from './web-data.service';
 
 const tag = (type: string, tagTitle: string, tagDataId: number | null = null): PageTag => ({
-  ...{ type, tagTitle, tagDataId },
+  type,
+  tagTitle,
+  tagDataId,
 });
 const news = tag('label', 'News');
 let day = 1;

@@ -97,7 +97,9 @@ export class ClubWebsitePage {
   protected async startAssignWebmaster(): Promise<void> {
     if (this.refuses()) return;
     const way = await this.alerts.ask('website.landing.assignHeader', 'website.landing.assignContinue', {
-      ...{ cancel: 'Cancel', me: 'website.landing.assignMe', go: 'Continue' },
+      cancel: 'Cancel',
+      me: 'website.landing.assignMe',
+      go: 'Continue',
     });
     if (way === 'go') await this.navigation.navigateForward(`${this.tools}/clubRoles`);
     if (way === 'me') await this.becomeWebmaster.run();

@@ -122,10 +122,17 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     const refusal = this.language.text('website.reels.deny.sent', { title });
     const message: ConversationMessage = {
       message: `<strong>${heading}</strong><br/>${escapeMarkup(`${refusal} ${text}`)}`,
-      ...{ sentLocal: now, localId: now, sentTimestamp: now },
-      ...{ pinMessage: false, statusMessage: false, attachments: [] },
-      ...{ conversationId: -1, conversationMessageId: 0, previousMessageId: 0 },
-      ...{ userAccountId, conversationUserId: -1 },
+      sentLocal: now,
+      localId: now,
+      sentTimestamp: now,
+      pinMessage: false,
+      statusMessage: false,
+      attachments: [],
+      conversationId: -1,
+      conversationMessageId: 0,
+      previousMessageId: 0,
+      userAccountId,
+      conversationUserId: -1,
     };
     await this.chats.sendMessageMkII(message, undefined, true, true, [asker]);
     await this.close(true);

@@ -18,7 +18,9 @@ import { SiteWriter } from '../data/site-writer';
 import { WebDocsService } from '../data/web-docs.service';
 
 const icons: Record<string, string> = {
-  ...{ PDF: 'reader-outline', WORD: 'document-text-outline', EXCL: 'grid-outline' },
+  PDF: 'reader-outline',
+  WORD: 'document-text-outline',
+  EXCL: 'grid-outline',
 };
 
 /** Puts documents together for a page: uploads and chooses them, then names and orders those of the block. */

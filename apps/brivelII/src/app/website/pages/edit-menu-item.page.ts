@@ -82,7 +82,9 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
     const { subMenuItems } = this.item();
     const keeps = holdsOthers || !!subMenuItems?.length;
     this.change({
-      ...{ page, pageData, externalDestination },
+      page,
+      pageData,
+      externalDestination,
       subMenuItems: keeps ? (subMenuItems ?? []) : undefined,
     });
   }

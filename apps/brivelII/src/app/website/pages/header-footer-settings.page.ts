@@ -167,7 +167,10 @@ export class HeaderFooterSettingsPage {
     const links = this.lists().find((list) => list.name === name)?.links ?? [];
     const kind = `${menuItem ? 'edit' : 'new'}${this.shown() === 'header' ? 'Header' : 'Footer'}`;
     const inputs = {
-      ...{ menuItem, currentLength: links.length, parentPath: '', canBeSubMenu: false },
+      menuItem,
+      currentLength: links.length,
+      parentPath: '',
+      canBeSubMenu: false,
       heading: `website.headerFooter.${kind}`,
     };
     const look = { id: 'add-header-link', backdropDismiss: false };

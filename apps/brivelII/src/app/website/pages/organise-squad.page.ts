@@ -69,9 +69,12 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
     if (!answer || !('updated' in answer)) return;
     const { updated } = answer;
     this.change(index, {
-      ...{ userAccountId: updated.userAccountId, contact: updated.contact },
-      ...{ clubRole: updated.position ?? '', shirtNo: updated.shirtNumber ?? '' },
-      ...{ useProfileImage: !!updated.useProfileImage, canMessage: !!updated.canMessage },
+      userAccountId: updated.userAccountId,
+      contact: updated.contact,
+      clubRole: updated.position ?? '',
+      shirtNo: updated.shirtNumber ?? '',
+      useProfileImage: !!updated.useProfileImage,
+      canMessage: !!updated.canMessage,
     });
   }
 

@@ -129,7 +129,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly tour = inject(SiteTourService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   protected readonly draft = inject(PageDraft);
 
   readonly webPage = input.required<SitePage>();
@@ -376,7 +376,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const known = new Map(this.tags().map((tag) => [keyOf(tag), tag]));
     const choices = new Map(this.tagChoices().map((tag) => [keyOf(tag), tag]));
     const listAllTags = [...choices].map(([key, tag]) => ({
-      ...{ ...tag, type: tag.type.toLowerCase(), tagsChecked: known.has(key) },
+      ...tag,
+      type: tag.type.toLowerCase(),
+      tagsChecked: known.has(key),
     }));
     const answer = await this.modals.open(pageTags, { listAllTags }, { cssClass: 'add-content' });
     if (!answer) return;
@@ -464,8 +466,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       siteImageLibrary,
       {
         imageBlockData: undefined,
-        ...{ singleImage: true, heading: 'website.images.header', allowVideo: isNews, saveButton: 'Done' },
-        ...{ purpose: isNews ? 'articleHeader' : 'cover', tags: this.draft.imageTags() },
+        singleImage: true,
+        heading: 'website.images.header',
+        allowVideo: isNews,
+        saveButton: 'Done',
+        purpose: isNews ? 'articleHeader' : 'cover',
+        tags: this.draft.imageTags(),
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
@@ -485,7 +491,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.draft.changeLayout({ authorId });
     this.draft.change({ authorId });
     this.draft.changeData({ authorId });
-    if (chosen === 'none' || authorId === this.user.getCurrentUser().userAccountId) return;
+    if (chosen === 'none' || authorId === this.account.getCurrentUser().userAccountId) return;
     const name = fullName(chosen);
     const isMatch = this.event.hasValue() && !!this.event.value() && this.isOfMatch();
     const header = isMatch ? 'website.editor.assignMatch' : 'website.editor.assign';

@@ -100,10 +100,18 @@ export class ReelsPage {
     const reel: WebsiteFeature = {
       websiteFeatureId: -1,
       dravoVoucherId: this.club().dravoVoucherId,
-      ...{ userAccountId, managerId: userAccountId, requested: Date.now() },
-      ...{ title: page.title, subtext: page.description, message: '' },
-      ...{ contentType: 'article', pageUrl: page.url, imageUrl: page.bannerImageUrl ?? '' },
-      ...{ activated: -1, denied: -1, expiry: -1 },
+      userAccountId,
+      managerId: userAccountId,
+      requested: Date.now(),
+      title: page.title,
+      subtext: page.description,
+      message: '',
+      contentType: 'article',
+      pageUrl: page.url,
+      imageUrl: page.bannerImageUrl ?? '',
+      activated: -1,
+      denied: -1,
+      expiry: -1,
       defaultOrderIndex: isDefault ? 1 + Math.max(-1, ...this.defaults().map(placeOf)) : -1,
     };
     await this.showDetailedInfo(reel);

@@ -83,7 +83,10 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
       title: this.title(),
       message: this.message(),
       ...this.about(),
-      ...{ expiry: -1, activated: -1, denied: -1, managerId: -1 },
+      expiry: -1,
+      activated: -1,
+      denied: -1,
+      managerId: -1,
       ...(subtext && { subtext }),
       ...(cta && { cta }),
     };

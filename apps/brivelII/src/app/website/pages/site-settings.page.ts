@@ -123,7 +123,9 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly colours = linkedSignal(() => this.coloursBefore());
   protected readonly sitesContent = linkedSignal<Content, Content>({
     source: () => ({
-      ...{ publishedEvents: false, teamNews: false, promotedContent: false },
+      publishedEvents: false,
+      teamNews: false,
+      promotedContent: false,
       ...this.sitesData()?.sitesContent,
     }),
     computation: (stored, last) => (this.content.pending() && last ? last.value : stored),
@@ -314,8 +316,12 @@ export class SiteSettingsPage implements OnDestroy {
       siteImageLibrary,
       {
         imageBlockData: undefined,
-        ...{ singleImage: true, allowVideo: false, saveButton: 'Done' },
-        ...{ heading: 'website.images.pageHeader', purpose: 'cover', tags: ['default'] },
+        singleImage: true,
+        allowVideo: false,
+        saveButton: 'Done',
+        heading: 'website.images.pageHeader',
+        purpose: 'cover',
+        tags: ['default'],
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );

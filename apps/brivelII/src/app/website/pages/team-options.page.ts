@@ -401,8 +401,12 @@ export class TeamOptionsPage {
       siteImageLibrary,
       {
         imageBlockData: [],
-        ...{ singleImage: true, allowVideo: false, saveButton: 'Done' },
-        ...{ heading: `${texts}.teamImage`, purpose: 'teamimage', tags: [this.label()?.name ?? ''] },
+        singleImage: true,
+        allowVideo: false,
+        saveButton: 'Done',
+        heading: `${texts}.teamImage`,
+        purpose: 'teamimage',
+        tags: [this.label()?.name ?? ''],
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );

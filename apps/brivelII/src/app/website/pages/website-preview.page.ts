@@ -83,10 +83,22 @@ export class WebsitePreviewPage {
     const reel: WebsiteFeature = {
       websiteFeatureId: -1,
       dravoVoucherId: this.club().dravoVoucherId,
-      ...{ userAccountId, managerId: userAccountId, requested: Date.now(), editedTimestamp: -1 },
-      ...{ title: page?.title ?? '', subtext: '', cta: '', message: '', contentType: '' },
-      ...{ pageUrl: this.url(), imageUrl: '', overideImageUrl: '' },
-      ...{ activated: -1, denied: -1, expiry: -1, defaultOrderIndex: -1 },
+      userAccountId,
+      managerId: userAccountId,
+      requested: Date.now(),
+      editedTimestamp: -1,
+      title: page?.title ?? '',
+      subtext: '',
+      cta: '',
+      message: '',
+      contentType: '',
+      pageUrl: this.url(),
+      imageUrl: '',
+      overideImageUrl: '',
+      activated: -1,
+      denied: -1,
+      expiry: -1,
+      defaultOrderIndex: -1,
     };
     const look = { id: 'requested-item', cssClass: 'requested-item', backdropDismiss: false };
     const saved = await this.modals.open(reelItem, { reel }, look);

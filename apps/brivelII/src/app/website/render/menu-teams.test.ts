@@ -5,7 +5,11 @@ import { withTeamsOfToday } from './menu-teams';
 
 const label = (contactLabelId: number, name: string, more: Partial<ContactLabel> = {}) =>
   ({
-    ...{ contactLabelId, name, deletedDate: -1, archiveSeasonId: 0, sitesData: { public: true } },
+    contactLabelId,
+    name,
+    deletedDate: -1,
+    archiveSeasonId: 0,
+    sitesData: { public: true },
     ...more,
   }) as ContactLabel;
 const entry = (anchorText: string, contactLabelId?: number) =>

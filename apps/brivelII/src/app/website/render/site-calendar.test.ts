@@ -20,12 +20,18 @@ it.each([
 
 it('lists with a team what its section is asked to, but nothing of the teams beside it', () => {
   const label = (contactLabelId: number, parentContactLabelId: number, deletedDate = -1) => ({
-    ...{ contactLabelId, parentContactLabelId, deletedDate },
+    contactLabelId,
+    parentContactLabelId,
+    deletedDate,
   });
   const [club, juniors, otters, squad, herons, gone] = [1, 2, 3, 4, 5, 6];
   const labels = [
-    ...[label(club, 0), label(juniors, club), label(otters, juniors), label(squad, otters)],
-    ...[label(herons, juniors), label(gone, juniors, 5)],
+    label(club, 0),
+    label(juniors, club),
+    label(otters, juniors),
+    label(squad, otters),
+    label(herons, juniors),
+    label(gone, juniors, 5),
   ];
   expect([...concerned([otters], labels)].sort()).toEqual([club, juniors, otters, squad]);
   expect([...concerned([gone], labels)]).toEqual([]);

@@ -94,8 +94,14 @@ export class ImportFixturesService {
         {
           value: `fixtureId: ${of(0)} ... `,
           srcData: {
-            ...{ fixtureId: of(0), status: of(1), published: of(2), lastUpdated: of(3) },
-            ...{ homeClubId: of(21), awayClubId: of(25), lastChecked: Date.now(), groundId: of(15) },
+            fixtureId: of(0),
+            status: of(1),
+            published: of(2),
+            lastUpdated: of(3),
+            homeClubId: of(21),
+            awayClubId: of(25),
+            lastChecked: Date.now(),
+            groundId: of(15),
           },
           valid: true,
         },
@@ -110,7 +116,10 @@ export class ImportFixturesService {
         {
           value: `${of(4)}, ${of(6)} ... `,
           srcData: {
-            ...{ leagueName: of(4), leagueId: of(5), competitionName: of(6), competitionId: of(7) },
+            leagueName: of(4),
+            leagueId: of(5),
+            competitionName: of(6),
+            competitionId: of(7),
             compType: of(8),
           },
           field: 'competitionId',
@@ -209,7 +218,9 @@ function isBelow(text: string, site: string): boolean {
 }
 
 const column = (originalLabel: string, field: ImportColumn['field'], infoRequired = false): ImportColumn => ({
-  ...{ originalLabel, field, infoRequired },
+  originalLabel,
+  field,
+  infoRequired,
   ...((field === 'homeTeam' || field === 'awayTeam') && { matchValue: '' }),
 });
 

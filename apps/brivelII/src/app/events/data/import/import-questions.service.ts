@@ -35,11 +35,30 @@ const platforms = [
 ];
 
 const zones = [
-  ...['Europe/London', 'Europe/Dublin', 'Europe/Lisbon', 'Atlantic/Canary', 'Europe/Madrid', 'Europe/Paris'],
-  ...['Europe/Amsterdam', 'Europe/Berlin', 'Europe/Rome', 'Europe/Athens', 'Africa/Johannesburg'],
-  ...['Asia/Dubai', 'Asia/Hong_Kong', 'Asia/Singapore', 'Australia/Perth', 'Australia/Sydney'],
-  ...['Pacific/Auckland', 'America/New_York', 'America/Toronto', 'America/Chicago', 'America/Denver'],
-  ...['America/Los_Angeles', 'America/Mexico_City', 'America/Argentina/Buenos_Aires'],
+  'Europe/London',
+  'Europe/Dublin',
+  'Europe/Lisbon',
+  'Atlantic/Canary',
+  'Europe/Madrid',
+  'Europe/Paris',
+  'Europe/Amsterdam',
+  'Europe/Berlin',
+  'Europe/Rome',
+  'Europe/Athens',
+  'Africa/Johannesburg',
+  'Asia/Dubai',
+  'Asia/Hong_Kong',
+  'Asia/Singapore',
+  'Australia/Perth',
+  'Australia/Sydney',
+  'Pacific/Auckland',
+  'America/New_York',
+  'America/Toronto',
+  'America/Chicago',
+  'America/Denver',
+  'America/Los_Angeles',
+  'America/Mexico_City',
+  'America/Argentina/Buenos_Aires',
 ];
 
 /** What an import asks a person. Each answers with nothing when they turned back. */
@@ -117,7 +136,8 @@ export class ImportQuestionsService {
 
   dateFormat(current: string): Promise<string | undefined> {
     const choices = dateFormats.map(({ label, pattern: value }) => ({
-      ...{ label, value },
+      label,
+      value,
       checked: value === current,
     }));
     return this.alerts.choose('fixtures.changeDateFormat', undefined, choices);
@@ -125,7 +145,8 @@ export class ImportQuestionsService {
 
   timezone(current: string): Promise<string | undefined> {
     const choices = [...new Set([current, ...zones])].map((value) => ({
-      ...{ label: value, value },
+      label: value,
+      value,
       checked: value === current,
     }));
     return this.alerts.choose('fixtures.changeTimezone', undefined, choices);

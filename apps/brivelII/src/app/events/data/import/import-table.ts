@@ -206,7 +206,9 @@ export function withColumn(table: ImportTable, at: number, choice: DataChoice): 
     place === at ? { ...column, field, type, label, matchValue, notMatched: undefined } : column,
   );
   return eachCell({ ...table, columns }, at, ({ value, sndValue, srcData }) => ({
-    ...{ value, sndValue, srcData },
+    value,
+    sndValue,
+    srcData,
     ...(isText(field) && { valid: true }),
   }));
 }
@@ -342,8 +344,12 @@ function checkCell(cell: ImportCell, field: ColumnField, reading: Reading, names
       if (!found) return cell.valid ? cell : { ...cell, field };
       const { competitionId, title } = found;
       return {
-        ...{ ...cell, field, matchValue: competitionId, competitionData: found },
-        ...{ extraInfo: title, valid: true },
+        ...cell,
+        field,
+        matchValue: competitionId,
+        competitionData: found,
+        extraInfo: title,
+        valid: true,
       };
     }
     case 'teamId': {

@@ -38,7 +38,9 @@ beforeEach(() => {
   const dates = TestBed.inject(DateTimeService);
   dates.setTimeZone('Europe/London');
   reading = {
-    ...{ dates, currentDateFormat: 'dd/MM/yyyy', currentTimezone: 'Europe/London' },
+    dates,
+    currentDateFormat: 'dd/MM/yyyy',
+    currentTimezone: 'Europe/London',
     text: (place) => place,
   };
 });
@@ -62,13 +64,11 @@ test('keeps every value under its own heading, whatever gaps a table has', () =>
     1,
   );
   expect(table.columns.map(({ originalLabel, field }) => [originalLabel, field])).toEqual([
-    ...[
-      ['Date', 'startDate'],
-      ['Home Team', 'homeTeam'],
-      ['', ''],
-      ['Referee', ''],
-      ['', ''],
-    ],
+    ['Date', 'startDate'],
+    ['Home Team', 'homeTeam'],
+    ['', ''],
+    ['Referee', ''],
+    ['', ''],
   ]);
   expect(valuesOf(table)).toEqual([
     ['12/09/2026', 'Rovers', 'pitch 2', '', ''],
@@ -82,7 +82,11 @@ test.each([
 ])('knows what stands below %s, %s, %s, %s and %s', (...heads) => {
   const { columns } = tableOf(heads, ['12/09/2026', '15:00', 'Rovers', 'United', 'Oxley']);
   expect(columns.map(({ field }) => field)).toEqual([
-    ...['startDate', 'matchTime', 'homeTeam', 'awayTeam', 'venue/LocationAddress'],
+    'startDate',
+    'matchTime',
+    'homeTeam',
+    'awayTeam',
+    'venue/LocationAddress',
   ]);
 });
 
@@ -144,7 +148,11 @@ test('takes the time from beside the date', () => {
   expect(fittingFormat([written], reading)).toBe('MM/dd/yy');
   const { fixsData, columns } = tableOf(['Date', 'Opponent'], [written, 'United']);
   const settings: ImportSettings = {
-    ...{ baseEvent: {} as EventFixture, team: undefined, meetMinutes: 0, platformName: '', title: '' },
+    baseEvent: {} as EventFixture,
+    team: undefined,
+    meetMinutes: 0,
+    platformName: '',
+    title: '',
     reading: { ...reading, currentDateFormat: 'MM/dd/yyyy' },
   };
   expect(fixtureOf(fixsData[0]!, columns, settings)?.matchTime).toBe(Date.parse('2026-09-13T14:30+01:00'));
@@ -156,7 +164,14 @@ test.each(['14:30', '2:30pm', '2.30 PM', '14:30:00', '14h30'])('reads %s as half
 
 test('knows a home match in both languages', () => {
   expect(['H', 'home', 'L', 'Local', 'A', 'Visitante', 'V', 'X'].map(sideOf)).toEqual([
-    ...['Home', 'Home', 'Home', 'Home', 'Away', 'Away', 'Away', undefined],
+    'Home',
+    'Home',
+    'Home',
+    'Home',
+    'Away',
+    'Away',
+    'Away',
+    undefined,
   ]);
   expect(['Away match', 'A – The Heath', 'At home'].map(sideOf)).toEqual(['Away', 'Away', 'Home']);
 });
@@ -187,18 +202,29 @@ test('makes matches of the rows that concern the club', () => {
     contactLabelIds: [],
   } as never as EventFixture;
   const settings: ImportSettings = {
-    ...{ baseEvent, team, meetMinutes: 45, platformName: '', reading, title: 'Match' },
+    baseEvent,
+    team,
+    meetMinutes: 45,
+    platformName: '',
+    reading,
+    title: 'Match',
   };
   const [home, away] = fixsData.map((row) => fixtureOf(row, columns, settings));
   expect(home).toMatchObject({
-    ...{ opponent: 'United', title: 'vs United', homeFixture: 'Home', competitionId: 7 },
-    ...{ contactLabelIds: [11], locationAddress: venue },
+    opponent: 'United',
+    title: 'vs United',
+    homeFixture: 'Home',
+    competitionId: 7,
+    contactLabelIds: [11],
+    locationAddress: venue,
     startDate: Date.parse('2026-09-12T00:00+01:00'),
     matchTime: Date.parse('2026-09-12T15:00+01:00'),
     meetTime: Date.parse('2026-09-12T14:15+01:00'),
   });
   expect(away).toMatchObject({
-    ...{ opponent: 'Port & Co', homeFixture: 'Away', matchTime: -1 },
+    opponent: 'Port & Co',
+    homeFixture: 'Away',
+    matchTime: -1,
     startDate: Date.parse('2026-10-25T00:00+01:00'),
   });
 });
@@ -230,12 +256,12 @@ test('moves a match with its league, unless it was played', () => {
   const { dates } = reading;
   const time = (text: string) => dates.fromISO(text).toMillis();
   const match = {
-    ...{
-      startDate: time('2026-09-12'),
-      matchTime: time('2026-09-12T14:00'),
-      meetTime: time('2026-09-12T13:15'),
-    },
-    ...{ endDate: -1, homeScore: '', awayScore: '' },
+    startDate: time('2026-09-12'),
+    matchTime: time('2026-09-12T14:00'),
+    meetTime: time('2026-09-12T13:15'),
+    endDate: -1,
+    homeScore: '',
+    awayScore: '',
   } as EventFixture;
   const moved = (to: Partial<EventFixture>, known = match) => {
     const fields = movedFields(known, { ...match, ...to }, dates);
@@ -250,14 +276,19 @@ test('moves a match with its league, unless it was played', () => {
   expect(moved(sunday, { ...match, homeScore: '1', awayScore: '0' })).toBeUndefined();
 
   const [home, away] = (['Home', 'Away'] as const).map((homeFixture) => ({
-    ...{ ...match, homeFixture, matchLocation: '' },
+    ...match,
+    homeFixture,
+    matchLocation: '',
     locationAddress: { venueName: `${homeFixture} ground` } as EventVenue,
   }));
   expect(movedFields(home!, away!, dates)).toEqual({
-    ...{ homeFixture: 'Away', locationAddress: away!.locationAddress, matchLocation: '' },
+    homeFixture: 'Away',
+    locationAddress: away!.locationAddress,
+    matchLocation: '',
   });
   expect(movedFields(home!, { ...home!, locationAddress: away!.locationAddress }, dates)).toEqual({
-    ...{ locationAddress: away!.locationAddress, matchLocation: '' },
+    locationAddress: away!.locationAddress,
+    matchLocation: '',
   });
   // The calendar may say it in more words, and a list nothing at all.
   const exact = { ...home!, matchLocation: 'Pitch 2, by the church' };
@@ -268,7 +299,10 @@ test('moves a match with its league, unless it was played', () => {
 test('finds the match that a list has on another day or at another time, unless another row stands for it or it was played', () => {
   const match = (day: string, opponent: string, more: Partial<EventFixture> = {}) =>
     ({
-      ...{ startDate: Date.parse(`${day}T00:00Z`), opponent, homeFixture: 'Home', contactLabelIds: [1] },
+      startDate: Date.parse(`${day}T00:00Z`),
+      opponent,
+      homeFixture: 'Home',
+      contactLabelIds: [1],
       ...more,
     }) as EventFixture;
   const calendar = [

@@ -86,7 +86,10 @@ export function fixtureOf(
   const notes = [cell('notes')?.value, score?.notes].filter((text) => text?.trim()).join('\n');
   return {
     ...baseEvent,
-    ...{ startDate, matchTime: start, opponent, title: opponent ? `vs ${opponent}` : title },
+    startDate,
+    matchTime: start,
+    opponent,
+    title: opponent ? `vs ${opponent}` : title,
     ...(meetMinutes > 0 && start > 0 && { meetTime: start - meetMinutes * MINUTE }),
     homeFixture: side === 'others' ? 'Unknown' : side,
     contactLabelIds: own ? [own.contactLabelId] : baseEvent.contactLabelIds,

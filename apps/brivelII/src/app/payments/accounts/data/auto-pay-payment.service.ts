@@ -25,7 +25,7 @@ export class AutoPayPaymentService {
   private readonly clubs = inject(ClubService);
   private readonly debits = inject(GoCardlessService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
   /** As the club's set-up wrote it: "STRIPE:5". */
@@ -78,7 +78,7 @@ export class AutoPayPaymentService {
   }
 
   private get self() {
-    const user = this.session.getCurrentUser();
+    const user = this.account.getCurrentUser();
     return this.book.getContactSync(user.userAccountId, true) ?? user;
   }
 
@@ -102,7 +102,7 @@ export class AutoPayPaymentService {
   }
 
   private async hasCard(): Promise<boolean> {
-    const cards = await this.cards.getAccountDetails(this.session.getCurrentUser().userAccountId);
+    const cards = await this.cards.getAccountDetails(this.account.getCurrentUser().userAccountId);
     if (!cards) return false;
     // Nothing could be taken from one that has expired.
     const paying = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
@@ -123,7 +123,9 @@ export class AutoPayPaymentService {
     const { addressId, addressBookId, clubData } = address;
     const autoPay = { paymentMethod: paymentMethod ?? null };
     const saved = await this.book.updateProfileFields({
-      ...{ addressId, addressBookId, targetUserAccountId: userAccountId },
+      addressId,
+      addressBookId,
+      targetUserAccountId: userAccountId,
       updateFields: { address: { clubData: { ...clubData, autoPay } } },
     });
     if (saved) await this.book.getMissingContact(userAccountId, true);

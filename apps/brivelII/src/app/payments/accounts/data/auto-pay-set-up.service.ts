@@ -91,8 +91,12 @@ export class AutoPaySetUpService {
     const known = await this.row(club);
     const saved = await this.attributes.record({
       attributeId: known?.attributeId ?? -1,
-      ...{ userAccountId: 0, dravoVoucherId: club.dravoVoucherId, created: -1, edited: -1 },
-      ...{ name: AUTO_PAY, value },
+      userAccountId: 0,
+      dravoVoucherId: club.dravoVoucherId,
+      created: -1,
+      edited: -1,
+      name: AUTO_PAY,
+      value,
     });
     const now = this.clubs.getCurrentClub();
     // Who is asked to agree now reads of the limit that was just set.

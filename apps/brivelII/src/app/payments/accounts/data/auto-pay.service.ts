@@ -11,6 +11,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { autoPayAccount, autoPayLimit, isAutoPayable, wantedLimit } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
 import { guardiansOf, inCareOf, isDeletedMember, isLive } from '@common/members';
+import { wait } from '@common/wait';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -39,7 +40,7 @@ export class AutoPayService extends AutoPayStatements {
   private readonly overlays = inject(ModalController);
   private readonly injector = inject(Injector);
   private readonly life = inject(DestroyRef);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly userAttributes = inject(UserAttributesService);
 
   /** Where the monthly payments of a club go, by its code. Those that aren't here have none, or weren't asked about. */
@@ -177,7 +178,7 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   delay(milliseconds: number): Promise<void> {
-    return new Promise((done) => setTimeout(done, milliseconds));
+    return wait(milliseconds);
   }
 
   private async checkUserAutoPay(club: ClubRecord): Promise<void> {
@@ -216,7 +217,7 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   private waitForUser(): Promise<CurrentUser | undefined> {
-    const user = this.session.member.pipe(filter((member) => !!member?.address));
+    const user = this.account.member.pipe(filter((member) => !!member?.address));
     return firstValueFrom(race(user, timer(patience).pipe(map(() => undefined))), {
       defaultValue: undefined,
     });

@@ -30,19 +30,19 @@ export class GoCardlessService {
   private readonly offline = inject(OfflineCheckService);
   private readonly pages = inject(ProviderPagesService);
   private readonly payments = inject(MakePaymentsService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly words = inject(PaymentWordsService);
   private readonly toasts = inject(ToastService);
 
   /** What somebody called their account before the form for it failed to open. */
-  private readonly typedName = this.session.clubService.hold<string>();
+  private readonly typedName = this.account.clubService.hold<string>();
 
   /**
    * A member's mandates, without an id one's own; `updateStatus` has the server ask how they stand now.
    * False after a failure, which the person was told. So with all that follow.
    */
   async getMandateDetails(
-    targetUserAccountId = this.session.getCurrentUser().userAccountId,
+    targetUserAccountId = this.account.getCurrentUser().userAccountId,
     updateStatus = false,
   ): Promise<GoCardlessMandate[] | false> {
     const sandbox = Environment.sandboxClubs.includes(this.currentClub.club);
@@ -109,7 +109,7 @@ export class GoCardlessService {
     const { club } = this.currentClub;
     const answer = await this.told(this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId }));
     if (!answer) return false;
-    this.session.updateClub(answer.dravoVoucher, club);
+    this.account.updateClub(answer.dravoVoucher, club);
     return answer.dravoVoucher;
   }
 
@@ -166,11 +166,11 @@ export class GoCardlessService {
   }
 
   private get currentClub(): ClubRecord {
-    return this.session.clubService.getCurrentClub();
+    return this.account.clubService.getCurrentClub();
   }
 
   private address() {
-    const user = this.session.getCurrentUser();
+    const user = this.account.getCurrentUser();
     const address = user.address ?? this.book.getContactSync(user.userAccountId)?.address;
     const { address1: addressLine1 = '', city = '', postCode = '' } = address ?? {};
     return { addressLine1, city, postCode };
@@ -200,7 +200,9 @@ export class GoCardlessService {
     const { amount, remarks, yes } = asked;
     const pay = this.language.text(yes, { amount });
     const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
-      ...{ label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
+      label: title || mandate,
+      value: goCardlessMandateId,
+      checked: index === 0,
     }));
     const from = this.language.text('payments.goCardlessService.chooseMandate');
     const message = [...remarks, from].join('\n');

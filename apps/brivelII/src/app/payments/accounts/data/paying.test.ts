@@ -467,7 +467,10 @@ it('takes no payment for somebody else, and marks none as paid on their word', a
   expect(await wren.pay(invoices)).toBe(false);
   const word = { intentId: 'mine', stripeInvoiceIds: [stripeInvoiceId], stripeCustomerId: '', paidById: 1 };
   const claim = TestBed.inject(WebsocketService).request('confirmPaidViaClient', {
-    ...{ ...word, stripeConnectedAccountId: 1, livemode: true, objectData: { sentTime: 1 } },
+    ...word,
+    stripeConnectedAccountId: 1,
+    livemode: true,
+    objectData: { sentTime: 1 },
   });
   await expect(claim).rejects.toThrow('There is no such payment');
   expect(noor.kept(invoices).paidTimestamp).toBe(-1);

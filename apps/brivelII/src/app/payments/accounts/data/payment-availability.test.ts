@@ -13,8 +13,12 @@ it.each([
   'tells a club in %s what it can collect, and for how much',
   (code, currency, cards, debits, share, fee) => {
     expect(availabilityIn(code, cardCountries, countrySpecs)).toMatchObject({
-      ...{ countryChecked: code, currency, stripeAvailable: cards, goCardlessAvailable: debits },
-      ...{ stripePercentage: share, fixedRate: fee },
+      countryChecked: code,
+      currency,
+      stripeAvailable: cards,
+      goCardlessAvailable: debits,
+      stripePercentage: share,
+      fixedRate: fee,
     });
   },
 );

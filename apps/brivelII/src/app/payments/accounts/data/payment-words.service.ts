@@ -98,7 +98,8 @@ export class PaymentWordsService {
     const day = Math.min(...days.filter((time) => time > 0));
     const isAll = waiting.length === invoices.length;
     const remark = this.language.text('payments.stripeService.putOff', {
-      ...{ part: isAll ? 'all' : this.format(now), limit },
+      part: isAll ? 'all' : this.format(now),
+      limit,
       day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
     });
     return { remark, more: isAll ? 0 : -now, isAll };

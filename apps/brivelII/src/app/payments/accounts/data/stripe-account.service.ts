@@ -53,7 +53,7 @@ export class StripeAccountService {
   private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly provider = inject(CardProviderService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly sheets = inject(SheetsService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
@@ -86,7 +86,7 @@ export class StripeAccountService {
       await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
       return undefined;
     }
-    const { currency } = this.session.clubService.getCurrentClub();
+    const { currency } = this.account.clubService.getCurrentClub();
     // Who pays with it hears of the payment instead.
     return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email, !!paying);
   }
@@ -98,11 +98,18 @@ export class StripeAccountService {
     if (!token) return undefined;
     const { card } = token;
     const request = this.wss.request('registerCustomerDetails', {
-      ...{ stripeToken: token.id, stripeEmail: this.user.email, description: 'brivel customer', livemode },
-      currency: this.session.clubService.getCurrentClub().currency,
+      stripeToken: token.id,
+      stripeEmail: this.user.email,
+      description: 'brivel customer',
+      livemode,
+      currency: this.account.clubService.getCurrentClub().currency,
       stripeCard: {
-        ...{ cardType: card.brand, lastFourDigits: card.last4, description: card.funding },
-        ...{ expiry: expiryOf(card), defaultCard: true, stripeId: card.id },
+        cardType: card.brand,
+        lastFourDigits: card.last4,
+        description: card.funding,
+        expiry: expiryOf(card),
+        defaultCard: true,
+        stripeId: card.id,
       },
     });
     this.actions.record('addedPaymentCard');
@@ -121,7 +128,12 @@ export class StripeAccountService {
     const known = (await this.book.readContact(this.user.userAccountId)) ?? this.user;
     const { firstName, lastName, gender, dob, occupation, address } = known;
     const profile = {
-      ...{ firstName, lastName, gender, occupation, email: email || this.user.email, dob: dob || null },
+      firstName,
+      lastName,
+      gender,
+      occupation,
+      email: email || this.user.email,
+      dob: dob || null,
       ...(address && { address: { ...address, contactAccount: false } }),
       ...(password && { password }),
       sendConfirmationEmail: false,
@@ -135,7 +147,7 @@ export class StripeAccountService {
       return 'unknownError' as const;
     });
     if (result === 'continue') {
-      this.session.updateContactIsMe({ ...this.user, email: email || this.user.email }, false, true);
+      this.account.updateContactIsMe({ ...this.user, email: email || this.user.email }, false, true);
       return true;
     }
     if (typeof result === 'object') void this.toasts.presentToast('passwordRequired.passwordRequired');
@@ -195,7 +207,7 @@ export class StripeAccountService {
     try {
       const request = { ...fields, livemode: this.livemode, voucherDefault: true } as const;
       const answer = await this.wss.request('sendConnectEmail', request);
-      void this.session.getLatestDravoVoucher(club);
+      void this.account.getLatestDravoVoucher(club);
       return answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -206,7 +218,7 @@ export class StripeAccountService {
 
   /** What can be collected in a country, without one in that of the club. */
   async getStripeGoCardlessAvailable(country?: string): Promise<PaymentAvailability> {
-    const { club, countryCode } = this.session.clubService.getCurrentClub();
+    const { club, countryCode } = this.account.clubService.getCurrentClub();
     const checked = country ?? countryCode;
     const key = `${club} ${checked}`;
     const known = this.stripeGoCardlessAnswers.get(key);
@@ -339,7 +351,7 @@ export class StripeAccountService {
   }
 
   private get user() {
-    return this.session.getCurrentUser();
+    return this.account.getCurrentUser();
   }
 
   private get livemode(): boolean {

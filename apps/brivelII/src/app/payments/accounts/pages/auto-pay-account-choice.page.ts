@@ -99,11 +99,16 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
     if (!chosen) return;
     const selectedPaymentAccount: AutoPayAccount = { handler: chosen.handler, accountId: chosen.accountId };
     await this.nav.push(AutoPayProductsComponent, {
-      ...{ currentClub: this.currentClub(), settings: this.settings(), selectedPaymentAccount },
+      currentClub: this.currentClub(),
+      settings: this.settings(),
+      selectedPaymentAccount,
     });
   }
 }
 
 const option = (handler: 'STRIPE' | 'GOCARDLESS', accountId: number, name: string) => ({
-  ...{ handler, accountId, name, key: `${handler}:${accountId}` },
+  handler,
+  accountId,
+  name,
+  key: `${handler}:${accountId}`,
 });

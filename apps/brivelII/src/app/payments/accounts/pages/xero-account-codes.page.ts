@@ -158,11 +158,15 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     return [
       ...types.map((type) => ({ key: type, paymentType: type, email: text(type) })),
       ...debits.map(({ goCardlessAccountId: id, email }) => ({
-        ...{ key: `GOCARDLESS ${id}`, paymentType: 'GOCARDLESS', paymentAccountId: id },
+        key: `GOCARDLESS ${id}`,
+        paymentType: 'GOCARDLESS',
+        paymentAccountId: id,
         email: `${text('GOCARDLESS')}: ${email}`,
       })),
       ...cards.map(({ stripeConnectedAccountId: id, stripeEmail }) => ({
-        ...{ key: `STRIPE ${id}`, paymentType: 'STRIPE', paymentAccountId: id },
+        key: `STRIPE ${id}`,
+        paymentType: 'STRIPE',
+        paymentAccountId: id,
         email: `${text('STRIPE')}: ${stripeEmail}`,
       })),
     ];

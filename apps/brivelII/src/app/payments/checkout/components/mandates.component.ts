@@ -26,7 +26,7 @@ export class MandatesComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly goCardlessService = inject(GoCardlessService);
   private readonly language = inject(LanguageService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly sheets = inject(SheetsService);
 
   readonly targetUserAccountId = input<number>();
@@ -40,7 +40,7 @@ export class MandatesComponent implements OnInit {
   protected readonly isOwn = computed(
     () =>
       (this.targetUserAccountId() ?? this.currentUser().userAccountId) ===
-      this.session.getCurrentUser().userAccountId,
+      this.account.getCurrentUser().userAccountId,
   );
 
   protected readonly refreshing = new Task(() => this.load(true));

@@ -5,6 +5,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isCollected } from '@common/invoices';
+import { wait } from '@common/wait';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
@@ -59,7 +60,7 @@ export class MakePaymentsService {
   private readonly offline = inject(OfflineCheckService);
   private readonly passes = inject(PassProductUpdateService);
   private readonly payments = inject(StripeMkIIService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
 
@@ -127,7 +128,7 @@ export class MakePaymentsService {
 
   private async payOnce(invoices: Invoice[], way: ChosenPayment): Promise<PaymentOutcome | false> {
     void this.toasts.dismiss(refusal);
-    const { club } = this.session.clubService.getCurrentClub();
+    const { club } = this.account.clubService.getCurrentClub();
     const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     const amounts = invoices.map(({ amount }) => amount);
     const livemode = this.stripeKeys.checkLiveMode();
@@ -216,7 +217,7 @@ export class MakePaymentsService {
 
   /** Nobody heard what became of it. */
   private async lookUp(invoices: Invoice[], club: string): Promise<PaymentOutcome | false> {
-    await new Promise((later) => setTimeout(later, settling));
+    await wait(settling);
     const taken = await this.takenOf(invoices, club);
     if (!taken) await this.alerts.tell(undefined, 'checkout.unsure');
     else if (!taken.length) await this.alerts.tell(undefined, 'checkout.notPaid');
@@ -232,7 +233,7 @@ export class MakePaymentsService {
     );
     const lists = await Promise.race([asked, late]);
     // Another club has other lists.
-    if (lists.includes(false) || this.session.clubService.getCurrentClub().club !== club) return undefined;
+    if (lists.includes(false) || this.account.clubService.getCurrentClub().club !== club) return undefined;
     const due = new Map(
       lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),
     );

@@ -10,6 +10,7 @@ import { told } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CardBillingDetails } from '@common/card-provider';
+import { wait } from '@common/wait';
 import {
   type PaymentIntentInfo,
   REQUIRES_ACTION,
@@ -37,7 +38,7 @@ export class StripeMkIIService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly provider = inject(CardProviderService);
-  private readonly session = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
 
@@ -89,8 +90,13 @@ export class StripeMkIIService {
     quietly = false,
   ): Promise<StripeCustomer | undefined> {
     const request = this.wss.request('registerCustomerDetailsMkII', {
-      ...{ currency, description: 'brivel2 customer', livemode: this.livemode },
-      ...{ stripeCard: { defaultCard: true }, stripeEmail, intentId, ...sent() },
+      currency,
+      description: 'brivel2 customer',
+      livemode: this.livemode,
+      stripeCard: { defaultCard: true },
+      stripeEmail,
+      intentId,
+      ...sent(),
     });
     const { stripeCustomer } = await request.catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
@@ -105,8 +111,11 @@ export class StripeMkIIService {
   /** One more card. Shows what the server says. */
   async saveCard(intentId: string, stripesCustomerId: string): Promise<void> {
     const request = this.wss.request('addCardMkII', {
-      ...{ intentId, livemode: this.livemode, stripesCustomerId },
-      ...{ stripeCard: { defaultCard: true }, ...sent() },
+      intentId,
+      livemode: this.livemode,
+      stripesCustomerId,
+      stripeCard: { defaultCard: true },
+      ...sent(),
     });
     const answer = await told(this.toasts, request);
     if (answer && answer.responseMessage) void this.toasts.presentToast(answer.responseMessage);
@@ -182,12 +191,17 @@ export class StripeMkIIService {
     invoices: Invoice[],
     isSure = true,
   ): Promise<Invoice[] | undefined> {
-    const { userAccountId: paidById } = this.session.getCurrentUser();
+    const { userAccountId: paidById } = this.account.getCurrentUser();
     const request = {
-      ...{ stripeConnectedAccountId, livemode: this.livemode, stripeCustomerId, intentId, paidById },
-      ...{ stripeInvoiceIds: invoices.map(({ stripeInvoiceId }) => stripeInvoiceId), ...sent() },
+      stripeConnectedAccountId,
+      livemode: this.livemode,
+      stripeCustomerId,
+      intentId,
+      paidById,
+      stripeInvoiceIds: invoices.map(({ stripeInvoiceId }) => stripeInvoiceId),
+      ...sent(),
     };
-    const { club } = this.session.clubService.getCurrentClub();
+    const { club } = this.account.clubService.getCurrentClub();
     try {
       const options = { club, persisted: true, timeLimit: patience };
       const { stripeInvoices } = await this.wss.request('confirmPaidViaClient', request, options);
@@ -211,9 +225,12 @@ export class StripeMkIIService {
 
   /** Shows a tick, and answers once it is gone. */
   async paymentDone(text = this.language.text('checkout.paymentCompleted')): Promise<void> {
-    const shown = new Promise<void>((gone) => setTimeout(gone, successLasts));
+    const shown = wait(successLasts);
     await this.loader.withLoader(() => shown, undefined, {
-      ...{ offline: true, spinner: null, translucent: true, cssClass: 'paymentPopSuccess' },
+      offline: true,
+      spinner: null,
+      translucent: true,
+      cssClass: 'paymentPopSuccess',
       message: markup`<svg viewBox="0 0 52 52"><circle cx="26" cy="26" r="24" /><path d="M14 27l8 8 16-17" /></svg>${text}`,
     });
   }

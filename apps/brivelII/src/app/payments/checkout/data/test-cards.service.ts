@@ -18,8 +18,14 @@ export interface TestCard {
 const testCard = (cardNumber: string, cardholderName: string, name: string): TestCard => ({
   name,
   card: {
-    ...{ cardNumber, cardholderName, cvv: '123', expiryMonth: 12, expiryYear: 24 },
-    ...{ cardType: '', postalCode: '', redactedCardNumber: '' },
+    cardNumber,
+    cardholderName,
+    cvv: '123',
+    expiryMonth: 12,
+    expiryYear: 24,
+    cardType: '',
+    postalCode: '',
+    redactedCardNumber: '',
   },
 });
 

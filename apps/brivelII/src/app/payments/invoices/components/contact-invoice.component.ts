@@ -44,7 +44,10 @@ import { invoiceDetail } from '../invoices.screens';
 
 /** Those that say more than what they are for. Who gives something, or fines somebody, names it. */
 const described: number[] = [
-  ...[ProductType.Membership, ProductType.MatchFee, ProductType.Fine, ProductType.Donation],
+  ProductType.Membership,
+  ProductType.MatchFee,
+  ProductType.Fine,
+  ProductType.Donation,
 ];
 
 /** One thing that a member has to pay or has paid, wherever those are listed. */
@@ -306,8 +309,11 @@ export class ContactInvoiceComponent {
     const paid = await this.modals.open(
       confirmPayments,
       {
-        ...{ invoiceToPay, checkoutProducts, currentUser: this.currentUser() },
-        ...{ currentClub: this.currentClub(), contactLabels: this.contactLabels() },
+        invoiceToPay,
+        checkoutProducts,
+        currentUser: this.currentUser(),
+        currentClub: this.currentClub(),
+        contactLabels: this.contactLabels(),
         willRequireReload: true,
       },
       { ...look, backdropDismiss: false },

@@ -258,8 +258,11 @@ export class AutoPayStatementsComponent {
     const result = await this.modals.open(
       autoPayDispute,
       {
-        ...{ statement, currentClub: this.currentClub(), currentUser: this.currentUser() },
-        ...{ contactLabels: this.contactLabels() ?? [], clubSeasons: this.clubSeasons() },
+        statement,
+        currentClub: this.currentClub(),
+        currentUser: this.currentUser(),
+        contactLabels: this.contactLabels() ?? [],
+        clubSeasons: this.clubSeasons(),
         targetUserAccountId: this.target(),
       },
       { ...panel, stack: true },

@@ -41,7 +41,8 @@ export class BuyProductService {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
       this.invoices.getMembershipInvoiceReport({
-        ...{ clubSeasonId, invoiceSearchField: 'created' },
+        clubSeasonId,
+        invoiceSearchField: 'created',
         ...onlyFor([{ userAccountId }]),
       }),
       this.settlement.gotAutoPay(club, [{ userAccountId }]),
@@ -110,14 +111,20 @@ export class BuyProductService {
       if (open?.invoiceProducts[0]?.stripeInvoiceProductId === stripeInvoiceProductId) return [open];
       if (open) {
         return this.invoices.transferInvoicesProduct({
-          ...{ stripeInvoiceId: open.stripeInvoiceId, stripeInvoiceProductId, before: shownSum(open) },
-          ...{ targetUserAccountId: open.userAccountId, notifyUser: false, ...joined(option, userAccountId) },
+          stripeInvoiceId: open.stripeInvoiceId,
+          stripeInvoiceProductId,
+          before: shownSum(open),
+          targetUserAccountId: open.userAccountId,
+          notifyUser: false,
+          ...joined(option, userAccountId),
         });
       }
     }
     const { firstName, lastName } = this.account.getCurrentUser();
     const wish = {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      paymentDueDate: -1,
       description: this.language.text('payments.memberships.purchasedBy', {
         name: fullName({ firstName, lastName }),
       }),

@@ -69,7 +69,7 @@ export class ClubInvoicesService {
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly stripe = inject(StripeService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly pages = inject(EventPublishService);
   private readonly rights = inject(RightsService).rights;
   private readonly settlement = inject(SettlementService);
@@ -409,7 +409,7 @@ export class ClubInvoicesService {
   }
 
   private get ownId(): number {
-    return this.user.getCurrentUser().userAccountId;
+    return this.account.getCurrentUser().userAccountId;
   }
 
   private whoPays(who: number | number[]): WhoPays {

@@ -7,8 +7,14 @@ const now = Date.now();
 const day = 86_400_000;
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>
   ({
-    ...{ userAccountId: 1, amount: 10, paidTimestamp: -1, refundedTimestamp: -1, paymentType: null },
-    ...{ paymentDueTimestamp: now - 2 * day, invoiceProducts: [], stripeInvoiceItems: [] },
+    userAccountId: 1,
+    amount: 10,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    paymentType: null,
+    paymentDueTimestamp: now - 2 * day,
+    invoiceProducts: [],
+    stripeInvoiceItems: [],
     ...fields,
   }) as Partial<Invoice> as Invoice;
 const paid = invoice({ paidTimestamp: now - 2 * day, paymentType: 'STRIPE' });

@@ -70,7 +70,9 @@ function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
   const total = sumOf([sumIf(() => true), ...parts]);
   const refunded = invoices.filter((invoice) => !isStanding(invoice));
   return {
-    ...{ contact, invoices: [...standing, ...refunded], total },
+    contact,
+    invoices: [...standing, ...refunded],
+    total,
     sum: sumOf([sumIf(isPaid), ...parts]) || sumIf(isDue) || total,
   };
 }

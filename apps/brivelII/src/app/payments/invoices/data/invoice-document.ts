@@ -52,11 +52,9 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
       const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
       const asked = isCash ? cash : online;
       return {
-        ...{
-          title: lineTitle(line),
-          description: line.description ?? '',
-          amount: asked,
-        },
+        title: lineTitle(line),
+        description: line.description ?? '',
+        amount: asked,
         vat: isCredit ? 0 : inCoins(taxIn(asked, line.vat), invoice.currency),
         concession: lineOption(line),
       };

@@ -45,7 +45,7 @@ export class InvoiceMenuService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(SheetsService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** Answers with what was done, if anything. `plan` has all instalments of the same thing. */
   async open(invoice: Invoice, plan: Invoice[] = []): Promise<InvoiceActionResult | undefined> {
@@ -59,7 +59,8 @@ export class InvoiceMenuService {
     const choice = await this.sheets.choose(
       header,
       this.choicesFor(invoice, plan).map((value) => ({
-        ...{ label: `invoiceMenu.${value}`, value },
+        label: `invoiceMenu.${value}`,
+        value,
         role: value === 'delete' ? ('destructive' as const) : undefined,
       })),
     );
@@ -121,7 +122,7 @@ export class InvoiceMenuService {
       'invoiceMenu.instalments',
       kinds.map((value) => ({ label: `invoiceMenu.${value}`, value })),
     );
-    return kind && this.options.paidCashOrBACSMultiple(plan, contact, this.user.getCurrentUser(), kind);
+    return kind && this.options.paidCashOrBACSMultiple(plan, contact, this.account.getCurrentUser(), kind);
   }
 
   private async run(
@@ -130,7 +131,7 @@ export class InvoiceMenuService {
     plan: Invoice[],
   ): Promise<InvoiceActionResult | undefined> {
     const { options } = this;
-    const me = this.user.getCurrentUser();
+    const me = this.account.getCurrentUser();
     switch (choice) {
       case 'cash':
         return options.paidCash(invoice, me);

@@ -178,8 +178,12 @@ export class InvoiceOptionsService {
     const answer = await this.credit(
       { user, currentUser, fromAdmin: true },
       ({ contact, amount, notes }) => ({
-        ...{ stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1 },
-        ...{ targetUserAccountId: contact?.userAccountId, amount: Number(amount), notes },
+        stripeInvoiceId: -1,
+        existingStripeInvoiceId: -1,
+        clubIncome: -1,
+        targetUserAccountId: contact?.userAccountId,
+        amount: Number(amount),
+        notes,
       }),
     );
     return !!answer;
@@ -220,8 +224,11 @@ export class InvoiceOptionsService {
       const save = async (typed: ChangedAmounts) =>
         !!(await sending.start(() =>
           this.invoices.editInvoice({
-            ...{ stripeInvoiceId, amount: Number(typed.cardCost), amountCash: Number(typed.cashCost) },
-            ...{ notes: typed.notes, before: { ...shownSum(invoice), notes: (invoice.notes ?? '').trim() } },
+            stripeInvoiceId,
+            amount: Number(typed.cardCost),
+            amountCash: Number(typed.cashCost),
+            notes: typed.notes,
+            before: { ...shownSum(invoice), notes: (invoice.notes ?? '').trim() },
           }),
         ));
       const inputs = { header: 'teamPayments.editInvoice', message, invoice, save };
@@ -289,7 +296,10 @@ export class InvoiceOptionsService {
     const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
     const updated = await this.held(
       this.invoices.transferInvoicesProduct({
-        ...{ ...request, notifyUser: false, eventFixtureId, before: shownSum(invoice) },
+        ...request,
+        notifyUser: false,
+        eventFixtureId,
+        before: shownSum(invoice),
       }),
       SHORT,
     );
@@ -331,10 +341,16 @@ export class InvoiceOptionsService {
       email: email || '',
       targetUserAccountId: invoice.userAccountId,
       dataMap: {
-        ...{ clubImage: groupIcon, clubName: title, bgColor, reference, invoice_number: reference },
+        clubImage: groupIcon,
+        clubName: title,
+        bgColor,
+        reference,
+        invoice_number: reference,
         textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
-        ...{ product, product_description: product },
-        ...{ firstName: payer?.firstName ?? '', lastName: payer?.lastName ?? '' },
+        product,
+        product_description: product,
+        firstName: payer?.firstName ?? '',
+        lastName: payer?.lastName ?? '',
         invoice_date: this.dates.toFormat(paidTimestamp, 'd/L/y'),
         invoice_amount: this.format(invoice, amountAsked(invoice)),
         paymentMethod: paymentType ?? '',
@@ -448,7 +464,9 @@ export class InvoiceOptionsService {
     { header, yes = 'teamPayments.confirm', icon }: { header?: string; yes?: string; icon?: string } = {},
   ): Promise<boolean> {
     const alert = await this.alerts.create({
-      ...{ header, message, backdropDismiss: false },
+      header,
+      message,
+      backdropDismiss: false,
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         { text: yes, role: 'confirm' },

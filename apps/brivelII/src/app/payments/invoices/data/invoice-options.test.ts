@@ -40,7 +40,10 @@ async function treasurer(name = 'Bo Li') {
     const product = ((await cps.getCurrentClubSeasonProducts()) || []).find((one) => one.title === title);
     const { userAccountId } = noor;
     const made = await TestBed.inject(ClubInvoicesService).createInvoices({
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
       invoiceItems: [
         { stripeInvoiceProductId: product?.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },
       ],

@@ -41,11 +41,12 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
     totals: pair(online, cash),
     ...(count > 1 && {
       plan: {
-        ...{ number: instalmentNumber(invoice), count, first: cost, later: instalmentCost },
-        ...{
-          period: Math.max(1, first?.instalmentPeriod ?? 1),
-          unit: first?.instalmentPeriodType ?? 'MONTHS',
-        },
+        number: instalmentNumber(invoice),
+        count,
+        first: cost,
+        later: instalmentCost,
+        period: Math.max(1, first?.instalmentPeriod ?? 1),
+        unit: first?.instalmentPeriodType ?? 'MONTHS',
       },
     }),
     ...(amendedAmountTimestamp > 1 &&

@@ -19,8 +19,10 @@ export function joinRule(
   const { selectMultiple = false, joinParentGroup = false, ...limits } = displayOptions?.joinOnPurchase ?? {};
   const { minJoinTeams = 0, maxJoinTeams = 0 } = selectMultiple ? limits : {};
   return {
-    ...{ selectMultiple, joinParentGroup },
-    ...{ minJoinTeams: Math.min(minJoinTeams, left), maxJoinTeams: Math.min(maxJoinTeams, left) },
+    selectMultiple,
+    joinParentGroup,
+    minJoinTeams: Math.min(minJoinTeams, left),
+    maxJoinTeams: Math.min(maxJoinTeams, left),
   };
 }
 

@@ -36,8 +36,12 @@ it.each([false, true])('offers what the server allows; kept from the money: %s',
   expect(ball && TestBed.inject(EventRightsService).collects(ball)).toBe(!noPayments);
 
   const answer = TestBed.inject(WebsocketService).request('recordPartPayment', {
-    ...{ existingStripeInvoiceId: 0, stripeInvoiceId: 0, targetUserAccountId: userAccountId },
-    ...{ amount: 5, clubIncome: -1, notes: '' },
+    existingStripeInvoiceId: 0,
+    stripeInvoiceId: 0,
+    targetUserAccountId: userAccountId,
+    amount: 5,
+    clubIncome: -1,
+    notes: '',
   });
   const refused = await answer.then(
     () => false,

@@ -17,9 +17,18 @@ import { plain, searchRows } from './row-search';
 const now = Date.UTC(2026, 2, 1);
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>
   ({
-    ...{ userAccountId: 1, amount: 60, amountCash: 50, paidTimestamp: -1, refundedTimestamp: -1 },
-    ...{ paymentDueTimestamp: now + 1, paymentType: null, reference: 'M1', createdTimestamp: 5 },
-    ...{ invoiceProducts: [{ title: 'Adult' }], stripeInvoiceItems: [], ...fields },
+    userAccountId: 1,
+    amount: 60,
+    amountCash: 50,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    paymentDueTimestamp: now + 1,
+    paymentType: null,
+    reference: 'M1',
+    createdTimestamp: 5,
+    invoiceProducts: [{ title: 'Adult' }],
+    stripeInvoiceItems: [],
+    ...fields,
   }) as unknown as Invoice;
 const paid = { paidTimestamp: 9, paymentType: 'CASH' } as const;
 
@@ -58,7 +67,8 @@ it('gives a child the membership that a parent pays', () => {
 it('splits what a family bought together to the penny, and has only one of them owe it', () => {
   const line = (userAccountId: number, cost: number) => ({ userAccountId, stripeInvoiceProduct: { cost } });
   const family = invoice({
-    ...{ amount: 100, amountCash: 10 },
+    amount: 100,
+    amountCash: 10,
     stripeInvoiceItems: [line(1, 20), line(2, 20), line(-1, 20)] as never,
   });
   const shares = [1, 2].map((id) => shareOf(family, id));
@@ -72,7 +82,10 @@ it('splits what a family bought together to the penny, and has only one of them 
 
 const label = (contactLabelId: number, name: string, above = 0) =>
   ({
-    ...{ contactLabelId, name, parentContactLabelId: above, parentSectionContactLabelId: above },
+    contactLabelId,
+    name,
+    parentContactLabelId: above,
+    parentSectionContactLabelId: above,
   }) as ContactLabel;
 const labels = new Map(
   [label(1, 'Seniors'), label(2, 'Senior'), label(3, 'U12 Girls', 1), label(4, 'Firsts', 2)].map((one) => [
@@ -82,10 +95,15 @@ const labels = new Map(
 );
 const member = (places: [number, string][], fields: Partial<Contact> = {}): Contact =>
   ({
-    ...{ firstName: 'José', lastName: 'Álvarez', dob: '', deleted: -1, lastActiveTimestamp: now },
+    firstName: 'José',
+    lastName: 'Álvarez',
+    dob: '',
+    deleted: -1,
+    lastActiveTimestamp: now,
     address: { deleted: -1, inactive: -1, createdTimestamp: now - 21_600_000 },
     addressLabels: places.map(([contactLabelId, name]) => ({
-      ...{ contactLabelId, deletedTimestamp: -1 },
+      contactLabelId,
+      deletedTimestamp: -1,
       clubRole: { name, isPlayer: name === 'Player', isManager: name === 'Manager' },
     })),
     ...fields,
@@ -104,7 +122,9 @@ it('names teams, sections and references of a member', () => {
     // One name within the other is still another section.
     sections: 'Seniors, Senior',
     references: 'M1 (Due: 05/03/24), M1 (PAID)',
-    ...{ joinedDays: 0.25, age: 'unknown', adult: true },
+    joinedDays: 0.25,
+    age: 'unknown',
+    adult: true,
   });
 });
 
@@ -148,13 +168,11 @@ it.each<[string, [number, string][], number[], number[], boolean]>([
 
 const row = (userAccountId: number, fields: Partial<MembershipRow> = {}): MembershipRow =>
   ({
-    ...{
-      contact: member([], { userAccountId }),
-      invoices: [],
-      productTitle: '',
-      amountDue: 0,
-      amountPaid: 0,
-    },
+    contact: member([], { userAccountId }),
+    invoices: [],
+    productTitle: '',
+    amountDue: 0,
+    amountPaid: 0,
     ...fields,
   }) as unknown as MembershipRow;
 const ids = (rows: MembershipRow[]) => rows.map(({ contact }) => contact.userAccountId);
@@ -173,8 +191,13 @@ it('sums up what came, what follows and what nobody has begun to pay', () => {
     row(3),
   ];
   expect(summaryOfRows(rows)).toEqual({
-    ...{ allocatedCount: 2, payingCount: 1, notPayingCount: 1, paymentsCount: 1 },
-    ...{ moneyReceived: 50, moneyDue: 60, moneyInvoicedNotPaid: 60 },
+    allocatedCount: 2,
+    payingCount: 1,
+    notPayingCount: 1,
+    paymentsCount: 1,
+    moneyReceived: 50,
+    moneyDue: 60,
+    moneyInvoicedNotPaid: 60,
   });
 });
 

@@ -165,8 +165,16 @@ export const deletedMember = (
   name: Pick<Contact, 'firstName' | 'lastName'>,
 ): Contact =>
   ({
-    ...{ userAccountId, ...name, deleted: Date.now(), addressLabels: [], mobiles: [], email: '' },
-    ...{ dob: '', lastActiveTimestamp: -1, registered: -1, lastEditedTimestamp: -1 },
+    userAccountId,
+    ...name,
+    deleted: Date.now(),
+    addressLabels: [],
+    mobiles: [],
+    email: '',
+    dob: '',
+    lastActiveTimestamp: -1,
+    registered: -1,
+    lastEditedTimestamp: -1,
   }) as Partial<Contact> as Contact;
 
 /** What who has left was asked to pay. Their names are gone from the club, so they are only counted. */

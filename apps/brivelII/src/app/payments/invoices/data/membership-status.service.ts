@@ -76,7 +76,8 @@ export class MembershipStatusService {
     const [all, invoices, required, isTold] = await Promise.all([
       this.cps.getProducts(clubSeasonId, false, true),
       this.invoices.getMembershipInvoiceReport({
-        ...{ clubSeasonId, invoiceSearchField: 'created' },
+        clubSeasonId,
+        invoiceSearchField: 'created',
         ...onlyFor(contacts),
       }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),

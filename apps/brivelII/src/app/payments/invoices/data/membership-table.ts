@@ -42,13 +42,37 @@ export const onTablets = (columns: CentreColumns): CentreColumns =>
 
 /** As they stand beside each other. "dueDate" is there while only late payments are shown. */
 export const shownOrder = [
-  ...['membershipId', 'action', 'profile', 'joined', 'fullName', 'created', 'age', 'teams', 'seasonOptIn'],
-  ...['active', 'adultJunior', 'sections', 'product', 'notes', 'dueDate', 'method', 'references', 'amount'],
-  ...['total', 'requested', 'status', 'autoPay', 'invoices'],
+  'membershipId',
+  'action',
+  'profile',
+  'joined',
+  'fullName',
+  'created',
+  'age',
+  'teams',
+  'seasonOptIn',
+  'active',
+  'adultJunior',
+  'sections',
+  'product',
+  'notes',
+  'dueDate',
+  'method',
+  'references',
+  'amount',
+  'total',
+  'requested',
+  'status',
+  'autoPay',
+  'invoices',
 ];
 
 export const sortKeys: Partial<Record<string, SortKey>> = {
-  ...{ joined: 'joined', fullName: 'fullName', age: 'dob', active: 'active', product: 'productTitle' },
+  joined: 'joined',
+  fullName: 'fullName',
+  age: 'dob',
+  active: 'active',
+  product: 'productTitle',
   dueDate: 'overdueDate',
 };
 

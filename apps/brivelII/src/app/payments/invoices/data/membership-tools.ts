@@ -46,7 +46,9 @@ export const membershipTools: MembershipTool[] = [
         header: 'paymentCentre.filterByProduct',
         backdropDismiss: false,
         inputs: titles.map((value) => ({
-          ...{ type: 'checkbox', value, checked: table.products().includes(value) },
+          type: 'checkbox',
+          value,
+          checked: table.products().includes(value),
           label: value === NO_PRODUCT ? app.get(LanguageService).text('paymentCentre.noProducts') : value,
         })),
         buttons: [
@@ -117,7 +119,10 @@ export const membershipTools: MembershipTool[] = [
       if (!table.ticked().size) return app.get(ToastService).presentToast('paymentCentre.chooseFirst');
       table.isWriting.set(true);
       return table.pane.show(broadcastPane, {
-        ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'paymentsCenter' },
+        sendType: 'broadcast',
+        showChoice: true,
+        isModal: false,
+        adminSource: 'paymentsCenter',
         callBack: () => {
           table.isWriting.set(false);
           table.tick([]);
@@ -164,7 +169,8 @@ async function checkUsersHavePaymentMethod(table: MembershipsTableService, app: 
     buttons: [
       { text: 'Cancel', role: 'cancel' },
       ...(['methods', 'both', 'bothAdults', 'authorise'] as const).map((role) => ({
-        ...{ text: `paymentCentre.autoPayCheck.${role}`, role },
+        text: `paymentCentre.autoPayCheck.${role}`,
+        role,
       })),
     ],
   });

@@ -106,7 +106,9 @@ export class MembershipsTableService {
   /** None stands for the whole club, undefined for no choice yet. */
   readonly sections = toSignal(this.centre.getCurrentClubSection());
   private readonly filters = signal<Record<MembershipFilter, boolean>>({
-    ...{ showDeleted: false, excludeManagers: false, excludeGuardians: true },
+    showDeleted: false,
+    excludeManagers: false,
+    excludeGuardians: true,
   });
 
   private readonly seasonList = resource({
@@ -252,7 +254,11 @@ export class MembershipsTableService {
     const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
     const signed = this.signed.hasValue() ? this.signed.value() : undefined;
     const keywords = keywordsOf(this.tags(), {
-      ...{ labels: this.labels(), addressBookId, seasonId, signed, textOf: written },
+      labels: this.labels(),
+      addressBookId,
+      seasonId,
+      signed,
+      textOf: written,
     });
     const ofRows = Object.entries(keywords).map(([word, test]): [string, (row: MembershipRow) => boolean] => [
       word,
@@ -417,8 +423,15 @@ export class MembershipsTableService {
     const { contact, teams, sections, productTitle, references, invoiceNotes, status } = row;
     const text = plain(
       [
-        ...[fullName(contact), contact.email, teams, sections, productTitle],
-        ...[references, invoiceNotes, status, String(contact.userAccountId)],
+        fullName(contact),
+        contact.email,
+        teams,
+        sections,
+        productTitle,
+        references,
+        invoiceNotes,
+        status,
+        String(contact.userAccountId),
       ].join('\n'),
     );
     this.texts.set(row, text);

@@ -24,7 +24,9 @@ function renew(invoice: Invoice, change: Invoice): Invoice {
   return {
     ...invoice,
     ...said,
-    ...{ amount, amountCash, partPaid },
+    amount,
+    amountCash,
+    partPaid,
     ...(isUndone && { paymentType, paidById, goCardlessStatus, goCardlessMandateId, movedFromId }),
   };
 }

@@ -134,7 +134,8 @@ export class PaymentCenterService {
       Object.entries(columns)
         .filter(([, { optional }]) => optional)
         .map(([value, { visible: checked }]) => ({
-          ...{ label: `manageClub.${prefix}.${table}.${value}`, value },
+          label: `manageClub.${prefix}.${table}.${value}`,
+          value,
           checked,
         })),
       'Ok',

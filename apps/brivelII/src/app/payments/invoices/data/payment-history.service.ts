@@ -159,8 +159,13 @@ export class PaymentHistoryService {
         paymentType === 'GOCARDLESS' ? line?.goCardlessAccountId || club.goCardlessAccountId || 0 : 0;
       const key = `${userAccountId} ${paymentType} ${goCardlessAccountId}`;
       const known = groups.get(key) ?? {
-        ...{ userAccountId, paymentType, goCardlessAccountId, balance: 0, invoices: [] },
-        ...{ dueDate: -1, nextInstalment: -1 },
+        userAccountId,
+        paymentType,
+        goCardlessAccountId,
+        balance: 0,
+        invoices: [],
+        dueDate: -1,
+        nextInstalment: -1,
       };
       const days = club.deferredPaymentDays ?? 0;
       const isInstalment = (line?.instalmentCount ?? 1) > 1 && invoice.paymentDueTimestamp > Date.now();

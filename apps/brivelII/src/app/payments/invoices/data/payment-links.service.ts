@@ -72,10 +72,14 @@ export class PaymentLinksService {
     const { firstName, lastName, userAccountId } = contact;
     const sent = await this.invoices.sendEmail({
       templateId: Environment.paymentOverdueTemplate,
-      ...{ name: fullName({ firstName, lastName }), email, targetUserAccountId: userAccountId },
+      name: fullName({ firstName, lastName }),
+      email,
+      targetUserAccountId: userAccountId,
       dataMap: {
         ...mailBranding(this.clubs.getCurrentClub()),
-        ...{ theLink, firstName, lastName },
+        theLink,
+        firstName,
+        lastName,
         fromName: fullName(sender),
         fromEmail: sender.email,
         note: this.language.text('teamPayments.overdueNote'),

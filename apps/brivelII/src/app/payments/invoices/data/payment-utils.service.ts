@@ -55,7 +55,7 @@ export class PaymentUtilsService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly contacts = inject(ContactUtilsService);
   private readonly labels = inject(ContactLabelService);
@@ -98,7 +98,7 @@ export class PaymentUtilsService {
     try {
       // What was ordered may be free.
       const owed = invoices.filter((invoice) => !isPaid(invoice));
-      const { userAccountId } = this.user.getCurrentUser();
+      const { userAccountId } = this.account.getCurrentUser();
       const outcome = !owed.length
         ? { needsReload }
         : way === 'card'
@@ -336,7 +336,7 @@ export class PaymentUtilsService {
     buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
   ): Set<number> {
     if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
-    const contact = this.book.getContactSync(buyer.userAccountId) ?? this.user.getCurrentUser();
+    const contact = this.book.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
     return buyingLabelIds(this.contacts.getUserContactLabels(contact, buyer.contactLabels));
   }
 

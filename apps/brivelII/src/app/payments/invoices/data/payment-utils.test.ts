@@ -29,7 +29,10 @@ async function open(name: string, world?: Awaited<ReturnType<typeof signIn>>['wo
   const named = (title: string) => products.find((product) => product.title === title) as Product;
   const buy = (userAccountId: number, title: string) =>
     TestBed.inject(ClubInvoicesService).createInvoices({
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
       invoiceItems: [
         { stripeInvoiceProductId: named(title).currentStripeInvoiceProductId, userAccountId, notes: '' },
       ],
@@ -127,7 +130,8 @@ it('marks who has paid to be a member, as far as the person may know', async () 
   // Nothing is required of who is on no team.
   const guest = { ...(members[0] as Contact), userAccountId: 5, addressLabels: [] };
   expect(await status.checkMembershipStatusNow(guest, [])).toMatchObject({
-    ...{ hasMembership: false, notRequired: true },
+    hasMembership: false,
+    notRequired: true,
   });
 });
 
@@ -161,7 +165,12 @@ it('knows on the first visit already what the monthly payment takes', async () =
   for (const { stripeInvoiceId } of all) ledger.delete(stripeInvoiceId, { userId: 0 });
   ledger.add([
     {
-      ...{ ...known!, ...owed, userAccountId, amount: 8, eventFixtureId: -1, paymentDueTimestamp: 1 },
+      ...known!,
+      ...owed,
+      userAccountId,
+      amount: 8,
+      eventFixtureId: -1,
+      paymentDueTimestamp: 1,
       invoiceProducts: [line],
       stripeInvoiceId: 1,
     },

@@ -8,9 +8,15 @@ import { guestsOf, type Settled, summaryOf } from './payments-due';
 const hour = 3_600_000;
 const invoice = (stripeInvoiceId: number, hours: number, fields: Partial<Invoice> = {}): Invoice =>
   ({
-    ...{ stripeInvoiceId, paymentDueTimestamp: Date.now() + hours * hour, paidTimestamp: -1 },
-    ...{ refundedTimestamp: -1, goCardlessStatus: null, stripeConnectedAccountId: 5 },
-    ...{ invoiceProducts: [], stripeInvoiceItems: [], ...fields },
+    stripeInvoiceId,
+    paymentDueTimestamp: Date.now() + hours * hour,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    goCardlessStatus: null,
+    stripeConnectedAccountId: 5,
+    invoiceProducts: [],
+    stripeInvoiceItems: [],
+    ...fields,
   }) as unknown as Invoice;
 const rules = {
   isSettled: ({ goCardlessStatus }: Invoice) => !!goCardlessStatus,

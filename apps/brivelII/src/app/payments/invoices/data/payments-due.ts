@@ -62,7 +62,9 @@ export function summaryOf(
   const accounts = new Set(dueInvoices.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
   return {
     clubSeasons: [...clubSeasons],
-    ...{ dueInvoices, onlyDueInvoices, upcomingInvoices },
+    dueInvoices,
+    onlyDueInvoices,
+    upcomingInvoices,
     paymentsDueCount: dueInvoices.length,
     paymentsDueCountNotPending: onlyDueInvoices.filter((invoice) => !rules.isSettled(invoice)).length,
     outstandingDeferredPayments: invoices.some(

@@ -20,35 +20,53 @@ export interface QuickEntry {
 
 export const quickEntries: QuickEntry[] = [
   {
-    ...{ kind: 'matchFee', icon: 'football-outline', productType: ProductType.MatchFee },
+    kind: 'matchFee',
+    icon: 'football-outline',
+    productType: ProductType.MatchFee,
     refusal: 'match-fee-admin',
   },
   {
-    ...{ kind: 'social', icon: 'ticket-outline', productType: ProductType.Ticket },
+    kind: 'social',
+    icon: 'ticket-outline',
+    productType: ProductType.Ticket,
     refusal: 'tickets-admin',
   },
   {
-    ...{ kind: 'training', icon: 'stopwatch-outline', productType: ProductType.Ticket },
+    kind: 'training',
+    icon: 'stopwatch-outline',
+    productType: ProductType.Ticket,
     refusal: 'tickets-admin',
   },
   {
-    ...{ kind: 'fine', icon: 'warning-outline', productType: ProductType.Fine },
+    kind: 'fine',
+    icon: 'warning-outline',
+    productType: ProductType.Fine,
     refusal: 'fines-admin',
   },
   {
-    ...{ kind: 'memberships', icon: 'id-card-outline', productType: ProductType.Membership },
-    ...{ refusal: 'membership-admin', onlyAdministrators: true },
+    kind: 'memberships',
+    icon: 'id-card-outline',
+    productType: ProductType.Membership,
+    refusal: 'membership-admin',
+    onlyAdministrators: true,
   },
   {
-    ...{ kind: 'passes', icon: 'albums-outline', productType: ProductType.Pass },
-    ...{ refusal: 'pass-admin', onlyAdministrators: true },
+    kind: 'passes',
+    icon: 'albums-outline',
+    productType: ProductType.Pass,
+    refusal: 'pass-admin',
+    onlyAdministrators: true,
   },
   {
-    ...{ kind: 'fixed', icon: 'shirt-outline', productType: ProductType.Merchandise },
+    kind: 'fixed',
+    icon: 'shirt-outline',
+    productType: ProductType.Merchandise,
     refusal: 'merchandise-admin',
   },
   {
-    ...{ kind: 'donation', icon: 'heart-outline', productType: ProductType.Donation },
+    kind: 'donation',
+    icon: 'heart-outline',
+    productType: ProductType.Donation,
     refusal: 'donations-admin',
   },
 ];

@@ -73,7 +73,9 @@ export class QuickLinksService {
     const currentClub = this.account.clubService.getCurrentClub();
     if (reportsOn(currentClub)) return this.chooseEvent(stack, 'matchReport');
     await stack.push(await activateReports(), {
-      ...{ currentClub, currentUser: this.account.getCurrentUser(), navId: 'quickLinksNav' },
+      currentClub,
+      currentUser: this.account.getCurrentUser(),
+      navId: 'quickLinksNav',
       myTeams: await this.managedTeams(),
     });
   }

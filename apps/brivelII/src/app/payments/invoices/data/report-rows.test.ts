@@ -20,8 +20,14 @@ import {
 const contact = { firstName: 'Noor', lastName: 'Haddad' } as Contact;
 const invoice = (fields: Partial<ReportInvoice> = {}): ReportInvoice =>
   ({
-    ...{ amount: 12, amountCash: 10, paidTimestamp: -1, refundedTimestamp: -1, paymentType: null, contact },
-    ...{ invoiceProducts: [{ stripeProductId: 1, stripeProductTypeId: 1000 }], ...fields },
+    amount: 12,
+    amountCash: 10,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    paymentType: null,
+    contact,
+    invoiceProducts: [{ stripeProductId: 1, stripeProductTypeId: 1000 }],
+    ...fields,
   }) as unknown as ReportInvoice;
 const paid = {
   paidTimestamp: 5,
@@ -49,8 +55,16 @@ it('adds up what was asked, what came, what went back, and what that cost', () =
     () => false,
   );
   expect(totals).toEqual({
-    ...{ totalCount: 34, invoiceCount: 4, totalPaidCount: 10, invoicePaidCount: 1, refundedTotal: 12 },
-    ...{ transFee: 1, moneyReceived: 9, totalStripeFee: 0.8, totalBrivelFees: 0.2, totalVat: -2 },
+    totalCount: 34,
+    invoiceCount: 4,
+    totalPaidCount: 10,
+    invoicePaidCount: 1,
+    refundedTotal: 12,
+    transFee: 1,
+    moneyReceived: 9,
+    totalStripeFee: 0.8,
+    totalBrivelFees: 0.2,
+    totalVat: -2,
   });
 });
 
@@ -59,7 +73,11 @@ it('counts money once that was moved to another invoice, and its fee', () => {
   const part = invoice({ ...paid, stripeFee: 0, brivelFee: 0, clubIncome: 12 });
   const all = [moved, part];
   expect(reportTotals(all, () => false)).toMatchObject({
-    ...{ totalCount: 12, totalPaidCount: 12, refundedTotal: 0, transFee: 1, moneyReceived: 11 },
+    totalCount: 12,
+    totalPaidCount: 12,
+    refundedTotal: 0,
+    transFee: 1,
+    moneyReceived: 11,
   });
   expect(all.map(spreadAmounts).map(({ amount, refunds }) => [amount, refunds])).toEqual([
     [0, 0],
@@ -79,12 +97,15 @@ it('tells what each kind of product brought in, tickets by kind of event', () =>
     invoice({ ...ticket, ...of('Training') }),
     // The part payment of a match fee is a credit by its line.
     invoice({
-      ...{ ...paid, clubSeasonId: 6, creditedTypeId: 1000 },
+      ...paid,
+      clubSeasonId: 6,
+      creditedTypeId: 1000,
       invoiceProducts: [{ stripeProductId: -1, stripeProductTypeId: 1060 }] as never,
     }),
     // What went back, or to another invoice, cost its fee all the same.
     invoice({ ...paid, refundedTimestamp: 9, clubSeasonId: 6 }),
-    ...[invoice(), invoice({ ...paid, ...both })],
+    invoice(),
+    invoice({ ...paid, ...both }),
   ]);
   const one = { items: 1, amount: 12, fee: 1, net: 11 };
   expect(totals).toEqual([
@@ -106,7 +127,9 @@ it('tells what it saves to take several deferred payments of one person at once'
   const deferred = [1, 1, 2].map((deferredById) => invoice({ deferredById }));
   const byHand = invoice({ deferredById: 3, paymentType: 'BACS' });
   expect(reportTotals([...deferred, byHand], () => true).deferred).toEqual({
-    ...{ total: 36, invoices: 3, saving: 0.2 },
+    total: 36,
+    invoices: 3,
+    saving: 0.2,
   });
 });
 
@@ -114,7 +137,10 @@ const rows = [
   invoice({ reference: 'a', paymentType: 'STRIPE', stripeConnectedAccountId: 5 }),
   invoice({ reference: 'b', paymentType: 'CASH', stripeConnectedAccountId: 6 }),
   invoice({
-    ...{ reference: 'c', paymentType: 'STRIPE', stripeConnectedAccountId: 6, refundedTimestamp: 9 },
+    reference: 'c',
+    paymentType: 'STRIPE',
+    stripeConnectedAccountId: 6,
+    refundedTimestamp: 9,
     invoiceProducts: [{ stripeProductId: 21, stripeProductTypeId: 1001 }] as never,
   }),
 ];

@@ -163,7 +163,8 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
     const eventType = ticketFor(first);
     const kept = some.filter(isReceived);
     return {
-      ...{ stripeProductTypeId: kindsOf(first)[0] ?? 0, clubSeasonId: first.clubSeasonId },
+      stripeProductTypeId: kindsOf(first)[0] ?? 0,
+      clubSeasonId: first.clubSeasonId,
       ...(eventType && { eventType }),
       items: kept.length,
       amount: sumOf(kept.map(amountAsked)),

@@ -9,6 +9,7 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { amountDue, isCollected, planTotal, shownSum } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
+import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -105,7 +106,7 @@ export class SetMembershipService {
         others.push(say(paidKey(invoices), { name }));
       } else if (rate) others.push(say('keepsRate', { name, rate }));
       else made.set(person.userAccountId, invoices);
-      if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
+      if (person !== people.at(-1)) await wait(PAUSE);
     });
     if (unseen.length && (await this.askInstead(option, unseen))) {
       for (const { person, invoices } of unseen) {
@@ -189,7 +190,9 @@ export class SetMembershipService {
     return this.clubInvoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
-      ...{ targetUserAccountId: first.userAccountId, notifyUser, before: shownSum(first) },
+      targetUserAccountId: first.userAccountId,
+      notifyUser,
+      before: shownSum(first),
     });
   }
 
@@ -199,7 +202,10 @@ export class SetMembershipService {
     sendNotification: boolean,
   ): Promise<Invoice[] | false> {
     return this.clubInvoices.createInvoices({
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
       sendNotification,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
     });
@@ -215,7 +221,8 @@ export class SetMembershipService {
     if (stripeProductTypeId !== ProductType.Membership) return this.charge(option, userAccountId, notifyUser);
     const answer = await this.clubInvoices.confirmMembership({
       confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
-      ...{ notifyUser, clubSeasonId },
+      notifyUser,
+      clubSeasonId,
     });
     return answer && (answer[userAccountId] ?? false);
   }
@@ -225,7 +232,9 @@ export class SetMembershipService {
     const productTypeName = this.language.text(`payments.memberships.${isPass ? 'pass' : 'membership'}`);
     const text = (key: string, values: object) =>
       this.language.text(`payments.memberships.${key}`, {
-        ...{ productTitle: titleOf(option), productTypeName, price: this.price(option) },
+        productTitle: titleOf(option),
+        productTypeName,
+        price: this.price(option),
         ...values,
       });
     // The names are emphasised, so they are put in after the rest was escaped.

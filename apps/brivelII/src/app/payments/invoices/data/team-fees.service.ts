@@ -204,7 +204,8 @@ export class TeamFeesService {
     const byHand = owed.filter((invoice) => !taken.includes(invoice));
     const credit = sum(counted.filter(isCredit));
     return {
-      ...{ amountDue: sum(byHand), credit },
+      amountDue: sum(byHand),
+      credit,
       // Nobody owes less than nothing.
       autoPay: Math.max(0, sumOf([sum(taken), -credit])),
     };

@@ -164,7 +164,9 @@ export class AutoPayDisputesPage {
         view: 'autoPay.disputes.view',
       },
       this.language.text(`autoPay.disputes.${state}Text`, {
-        ...{ name, amount, month: this.months.transform(statement.linked) },
+        name,
+        amount,
+        month: this.months.transform(statement.linked),
       }),
     );
     if (way === 'contact' && contact) await this.openChatWith(contact);

@@ -323,7 +323,10 @@ export class PaymentCentreMembershipsPage {
     }
     table.selected.set(contact.userAccountId);
     await table.pane.show(contactDetail, {
-      ...{ contactId: contact.userAccountId, contact, adminView: true, invoices },
+      contactId: contact.userAccountId,
+      contact,
+      adminView: true,
+      invoices,
       adminSource: 'paymentsCenter',
     });
   }
@@ -357,7 +360,9 @@ export class PaymentCentreMembershipsPage {
     if (!(await table.pane.mayGo())) return;
     await table.pane.show(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
-      ...{ multiSelect: true, adminView: true, clubSeason: table.season() },
+      multiSelect: true,
+      adminView: true,
+      clubSeason: table.season(),
       callBack: (outcome: MembershipOutcome) => void this.assigned(outcome),
     });
   }
@@ -367,7 +372,8 @@ export class PaymentCentreMembershipsPage {
     this.table.selected.set(contact.userAccountId);
     await this.table.pane.show(membershipPurchase, {
       targetUserAccountId: contact.userAccountId,
-      ...{ adminView: true, clubSeason: this.table.season() },
+      adminView: true,
+      clubSeason: this.table.season(),
       invoices: invoices.filter(({ paidTimestamp }) => paidTimestamp === -1),
       callBack: () => void this.assignedTo(contact.userAccountId),
     });

@@ -102,8 +102,12 @@ const onTablets = (columns: CentreColumns): CentreColumns => {
 };
 
 const sortKeys: Partial<Record<string, ReportSort>> = {
-  ...{ created: 'createdDate', dueDate: 'dueDate', paidDate: 'paidDate', refundedDate: 'refundedDate' },
-  ...{ memberName: 'fullName', productDetail: 'productTitle' },
+  created: 'createdDate',
+  dueDate: 'dueDate',
+  paidDate: 'paidDate',
+  refundedDate: 'refundedDate',
+  memberName: 'fullName',
+  productDetail: 'productTitle',
 };
 /** These may need a second line. */
 const wordy = ['productDetail', 'productDescription', 'method', 'notes', 'failNotes'];
@@ -112,7 +116,10 @@ const sums = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
 const searches = ['paidDate', 'createdDate', 'dueDate', 'deferred'] as const;
 type SearchType = (typeof searches)[number];
 const fields: Record<SearchType, string> = {
-  ...{ paidDate: 'PAID', createdDate: 'CREATED', dueDate: 'DUE', deferred: 'CREATED' },
+  paidDate: 'PAID',
+  createdDate: 'CREATED',
+  dueDate: 'DUE',
+  deferred: 'CREATED',
 };
 
 /** What was asked and paid over some time, and what of it reaches the club's account. */
@@ -559,10 +566,14 @@ export class PaymentCentreReportsPage {
     this.allProducts.set(products || []);
     this.accounts.set([
       ...(cards || []).map(({ stripeConnectedAccountId: accountId, stripeEmail: displayName }) => ({
-        ...{ accountId, displayName, way: 'stripe' as const },
+        accountId,
+        displayName,
+        way: 'stripe' as const,
       })),
       ...(debits || []).map(({ goCardlessAccountId: accountId, email: displayName }) => ({
-        ...{ accountId, displayName, way: 'goCardless' as const },
+        accountId,
+        displayName,
+        way: 'goCardless' as const,
       })),
     ]);
   }
@@ -610,12 +621,16 @@ export class PaymentCentreReportsPage {
   private plainSum(key: string, row: ReportRow): string {
     const sum: Record<string, number | undefined> = isSubTotal(row)
       ? {
-          ...{ transFee: row.totalStripeFee, brivelFee: row.totalBrivelFees },
-          ...{ vatAmount: row.totalVatAmount, netAmount: row.totalClubIncome },
+          transFee: row.totalStripeFee,
+          brivelFee: row.totalBrivelFees,
+          vatAmount: row.totalVatAmount,
+          netAmount: row.totalClubIncome,
         }
       : {
-          ...{ transFee: row.stripeFee, brivelFee: row.brivelFee },
-          ...{ vatAmount: taxOf(row), netAmount: netOf(row) },
+          transFee: row.stripeFee,
+          brivelFee: row.brivelFee,
+          vatAmount: taxOf(row),
+          netAmount: netOf(row),
         };
     return (sum[key] ?? 0).toFixed(2);
   }

@@ -100,8 +100,11 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   protected readonly shop = pagePart(productCards);
   protected readonly cardInputs = computed(() => ({
-    ...{ promotionType: 'checkout', currentClub: this.currentClub() },
-    ...{ gotProductsToShow: this.fixedProducts(), basket: this.lines(), isBusy: this.paymentInProgress() },
+    promotionType: 'checkout',
+    currentClub: this.currentClub(),
+    gotProductsToShow: this.fixedProducts(),
+    basket: this.lines(),
+    isBusy: this.paymentInProgress(),
     updateBasket: (product: Product, chosen?: Chosen) => this.updateMerchProduct(product, chosen),
   }));
 
@@ -153,7 +156,9 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     const result = await this.modals.open(
       donationFine,
       {
-        ...{ forDonations: true, selectedProduct: product, createTempInvoice: true },
+        forDonations: true,
+        selectedProduct: product,
+        createTempInvoice: true,
         ...(known && { tempInvoice: known }),
       },
       { cssClass: 'setDeferLimitsModal' },
@@ -186,7 +191,9 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     const { userAccountId } = this.invoiceToPay();
     const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
     const wish = {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      paymentDueDate: -1,
       description: name || product.title,
       invoiceItems: Array.from({ length: quantity }, () => item),
     };

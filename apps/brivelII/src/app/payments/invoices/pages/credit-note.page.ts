@@ -107,7 +107,9 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
     const credit =
       this.section() === 'creditNote'
         ? {
-            ...{ amount: this.amount(), notes, contact: this.selectedUser() },
+            amount: this.amount(),
+            notes,
+            contact: this.selectedUser(),
             clubIncome: this.isCash() ? this.amount() : undefined,
           }
         : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };

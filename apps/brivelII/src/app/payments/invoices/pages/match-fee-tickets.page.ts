@@ -216,8 +216,10 @@ export class MatchFeeTicketsPage {
   protected async openDetail({ event, contactLabel }: EventFeeSummary): Promise<void> {
     this.openEvent.set(event.eventFixtureId);
     await this.pane.show(eventPaymentsReview, {
-      ...{ eventFixtureId: event.eventFixtureId, contactLabelId: contactLabel.contactLabelId },
-      ...{ feeType: this.ticketType(), inPaymentsCenter: true },
+      eventFixtureId: event.eventFixtureId,
+      contactLabelId: contactLabel.contactLabelId,
+      feeType: this.ticketType(),
+      inPaymentsCenter: true,
     });
   }
 
@@ -230,7 +232,8 @@ export class MatchFeeTicketsPage {
     const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
     return {
       type: this.ticketType(),
-      ...{ ...this.range(), clubSeasonId: -1 },
+      ...this.range(),
+      clubSeasonId: -1,
       // Tickets are sold before the day, so the first look goes as far as there are any.
       ...(!this.isRangeChosen && { endDate: -1 }),
       ...(contactLabelIds?.length && { contactLabelIds }),
@@ -254,7 +257,10 @@ export class MatchFeeTicketsPage {
     }
     this.openEvent.set(0);
     await this.pane.show(broadcastPane, {
-      ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'paymentsCenter' },
+      sendType: 'broadcast',
+      showChoice: true,
+      isModal: false,
+      adminSource: 'paymentsCenter',
       userAccountsIds,
       callBack: () => this.pane.clear(),
     });

@@ -394,7 +394,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         return await (made.size ? this.finish({ byMember: made }) : this.lookAgain());
       }
       const invoices = await this.setting.setFor(option, people[0]!, {
-        ...{ clubSeasonId, notify: wish.notify, invoices: this.invoices() },
+        clubSeasonId,
+        notify: wish.notify,
+        invoices: this.invoices(),
       });
       await (invoices ? this.finish({ invoices }) : this.lookAgain());
     } finally {
@@ -432,8 +434,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (this.stack) {
       const inputs: MembershipInputs = {
         targetUserAccountId,
-        ...{ adminView: this.isAdminView(), invoices: this.invoices(), callBack: this.callBack() },
-        ...{ clubSeason: this.known()?.season, multiSelect: this.multiSelect() },
+        adminView: this.isAdminView(),
+        invoices: this.invoices(),
+        callBack: this.callBack(),
+        clubSeason: this.known()?.season,
+        multiSelect: this.multiSelect(),
         previewFromProducts: this.previewFromProducts(),
         ...(this.previewFromProducts() && { productGroup: this.productGroup() }),
         ...next,
@@ -460,8 +465,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       return this.alerts.confirm(
         'payments.memberships.instead',
         this.language.text('payments.memberships.insteadText', {
-          ...{ name: firstName, held: own.title, due: format(own.due.amount) },
-          ...{ title: option.title, price: format(option.cost) },
+          name: firstName,
+          held: own.title,
+          due: format(own.due.amount),
+          title: option.title,
+          price: format(option.cost),
         }),
         'payments.memberships.buyNow',
       );
@@ -471,7 +479,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return this.alerts.confirm(
       'payments.memberships.another',
       this.language.text('payments.memberships.anotherText', {
-        ...{ name: firstName, held: paid.title, title: option.title },
+        name: firstName,
+        held: paid.title,
+        title: option.title,
       }),
       'payments.memberships.buyNow',
     );

@@ -57,7 +57,9 @@ export class MembershipRightPage {
   });
   protected readonly filters = ['showDeleted', 'excludeManagers', 'excludeGuardians'] as const;
   protected readonly narrowed = signal<Record<MembershipFilter, boolean>>({
-    ...{ showDeleted: false, excludeManagers: false, excludeGuardians: true },
+    showDeleted: false,
+    excludeManagers: false,
+    excludeGuardians: true,
   });
   private readonly rights = inject(RightsService).rights;
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);

@@ -30,6 +30,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
 import { isWaiting, relativeIds } from '@common/members';
+import { wait } from '@common/wait';
 import type { Notification } from '@common/wire/newsfeed';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -263,7 +264,8 @@ export class MyPaymentsPage {
   protected async openDonation(): Promise<void> {
     await this.donations.give({
       what: { products: await this.findDonations() },
-      ...{ currentClub: this.currentClub(), currentUser: this.currentUser() },
+      currentClub: this.currentClub(),
+      currentUser: this.currentUser(),
       contactLabels: this.contactLabels() ?? [],
     });
     await this.due()?.getPayments(true);
@@ -330,9 +332,6 @@ export class MyPaymentsPage {
   /** A link may lead to what is owed in another club. */
   private async changeClub(): Promise<void> {
     // The app may still be finding out which clubs there are.
-    await Promise.race([
-      this.linkedClub.enter(this.wantedClub(), this),
-      new Promise((tooLate) => setTimeout(tooLate, 10_000)),
-    ]);
+    await Promise.race([this.linkedClub.enter(this.wantedClub(), this), wait(10_000)]);
   }
 }

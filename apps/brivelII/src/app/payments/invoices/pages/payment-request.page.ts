@@ -31,7 +31,9 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
 
 /** What is charged at an event, by those who manage it. */
 const purposes: Partial<Record<QuickEntry['kind'], EventPurpose>> = {
-  ...{ matchFee: 'matchFee', social: 'ticket', training: 'ticket' },
+  matchFee: 'matchFee',
+  social: 'ticket',
+  training: 'ticket',
 };
 
 /** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */
@@ -188,7 +190,9 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     const callBack = async (members: Contact[]) => {
       this.cps.setSelectedUsers(members);
       await stack.push(await membershipPurchase(), {
-        ...{ multiSelect: true, adminView: true, onlyShowProductTypeId: productType },
+        multiSelect: true,
+        adminView: true,
+        onlyShowProductTypeId: productType,
         targetUserAccountId: this.user().userAccountId,
         callBack: () => void this.close(),
       });

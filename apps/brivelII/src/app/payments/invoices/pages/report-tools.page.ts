@@ -94,7 +94,9 @@ export class ReportsRightPage {
 
   private send(): void {
     this.paneMessages.rightBarMessages.next({
-      ...{ action: 'subTotals', value: this.subTotals(), millis: this.millis() },
+      action: 'subTotals',
+      value: this.subTotals(),
+      millis: this.millis(),
     });
   }
 

@@ -68,7 +68,9 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
   });
   protected readonly cards = pagePart(productCards);
   protected readonly cardInputs = computed(() => ({
-    ...{ toSell: true, currentClub: this.club(), gotProductsToShow: this.products() || [] },
+    toSell: true,
+    currentClub: this.club(),
+    gotProductsToShow: this.products() || [],
   }));
 
   constructor() {

@@ -296,7 +296,8 @@ export class TeamHoldersPage {
     const isEditor = this.mayEdit();
     const who = isEditor ? 'Admins' : 'NonAdmins';
     const goesOn = await this.alerts.ask(undefined, `teamPayments.membershipsPage.dueDateExplain${who}`, {
-      ...{ go: `teamPayments.membershipsPage.${this.nextStep()}`, cancel: 'Ok' },
+      go: `teamPayments.membershipsPage.${this.nextStep()}`,
+      cancel: 'Ok',
     });
     if (goesOn) await this.goOn();
   }

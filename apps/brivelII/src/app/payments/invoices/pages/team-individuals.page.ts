@@ -214,7 +214,10 @@ export class TeamPaymentsIndividualsPage {
   /** What is listed, whoever pays meanwhile. */
   private readonly list = computed(() =>
     [
-      ...[this.feeType(), this.team(), this.currentFilter(), this.currentSection()],
+      this.feeType(),
+      this.team(),
+      this.currentFilter(),
+      this.currentSection(),
       ...this.productFilter(),
     ].join(),
   );
@@ -398,7 +401,8 @@ export class TeamPaymentsIndividualsPage {
         const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
         const { amountDue, autoPay, credit } = this.fees.amounts(invoices, filter);
         return {
-          ...{ key: contact.userAccountId, contact },
+          key: contact.userAccountId,
+          contact,
           invoices: isSettled ? paidInvoices : invoices,
           amount: isSettled ? amountPaid : amountDue,
           autoPay: isSettled ? 0 : autoPay,
@@ -426,7 +430,9 @@ export class TeamPaymentsIndividualsPage {
     const buyers = all.find(({ section }) => section === chosen)?.rows.map(({ contact }) => contact);
     if (!buyers) return;
     await this.modals.open(broadcastComposer, {
-      ...{ sendType: 'broadcast', showChoice: true, isModal: true },
+      sendType: 'broadcast',
+      showChoice: true,
+      isModal: true,
       recipientUserAccounts: [...new Map(buyers.map((one) => [one.userAccountId, one])).values()],
     });
   }
@@ -451,7 +457,11 @@ export class TeamPaymentsIndividualsPage {
           return section === (paidTimestamp > -1 ? 'Settled' : 'Outstanding');
         })
         .map((order) => ({
-          ...{ key: order.stripeInvoiceId, contact, invoices: [order], order, autoPay: 0 },
+          key: order.stripeInvoiceId,
+          contact,
+          invoices: [order],
+          order,
+          autoPay: 0,
           amount: amountAsked(order),
         })),
     );
@@ -461,7 +471,9 @@ export class TeamPaymentsIndividualsPage {
     const recipientUserAccounts = this.chosenRows().map(({ contact }) => contact);
     const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
     const isSent = await this.modals.open(broadcastComposer, {
-      ...{ ...inputs, recipientUserAccounts, adminSource: 'chasePayments' },
+      ...inputs,
+      recipientUserAccounts,
+      adminSource: 'chasePayments',
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
     if (isSent) this.ticked.set(undefined);

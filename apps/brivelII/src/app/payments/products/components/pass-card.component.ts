@@ -142,7 +142,10 @@ export class PassCardComponent {
     const description = this.language.text('payments.memberships.purchasedBy', { name });
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = option;
     const wish = {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description,
+      paymentDueDate: -1,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId: member.userAccountId, notes: description }],
     };
     const takesPayments = this.pus.takesPayments(this.pass());

@@ -244,8 +244,10 @@ export class PaymentFieldsComponent {
     const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
     if (!isPlan) this.fixedInstalmentDates.set(undefined);
     this.configurePaymentForm(instalmentCount, {
-      ...{ ...this.localProduct, instalmentCount },
-      ...{ cost: this.toAmount(cost), costCash: inCash },
+      ...this.localProduct,
+      instalmentCount,
+      cost: this.toAmount(cost),
+      costCash: inCash,
     });
     const { canDefer, autoPay, stripeConnectedAccountId, goCardlessAccountId } = values;
     const form = this.paymentDetailForm();
@@ -331,7 +333,9 @@ export class PaymentFieldsComponent {
     const debits = this.goCardlessConnectedAccounts();
     return {
       ...product,
-      ...{ cardCharges: values.cardCharges, canDefer: values.canDefer, autoPay: values.autoPay },
+      cardCharges: values.cardCharges,
+      canDefer: values.canDefer,
+      autoPay: values.autoPay,
       instalmentPeriodType: values.instalmentPeriodType,
       cost,
       costCash: values.cardCharges ? this.toAmount(values.costCash) : cost,

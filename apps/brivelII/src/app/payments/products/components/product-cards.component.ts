@@ -88,8 +88,10 @@ export class ProductCardsComponent {
 
   private readonly list = resource({
     params: stable(() => ({
-      ...{ club: this.club().club, id: this.user().userAccountId },
-      ...{ place: this.promotionType(), given: this.gotProductsToShow() },
+      club: this.club().club,
+      id: this.user().userAccountId,
+      place: this.promotionType(),
+      given: this.gotProductsToShow(),
     })),
     loader: ({ params: { id, place, given } }) => this.load(id, place, given),
   });
@@ -207,7 +209,8 @@ export class ProductCardsComponent {
     const isFromNewsfeed = this.promotionType() === 'newsfeed';
     const isPaid = await this.donations.give({
       what: { selectedProduct, fromNewsfeed: true },
-      ...{ currentUser: this.user(), currentClub: this.club() },
+      currentUser: this.user(),
+      currentClub: this.club(),
       fromNewsfeed: isFromNewsfeed,
     });
     // From the newsfeed the checkout itself leads there.

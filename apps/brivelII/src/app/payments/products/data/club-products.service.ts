@@ -129,8 +129,11 @@ export class ClubProductsService {
   async saveClubSeason(season: ClubSeason): Promise<ClubSeason | false> {
     const { clubSeasonId, title, description = '', live } = season;
     const fields = {
-      ...{ clubSeasonId, description, live },
-      ...{ startDate: season.startTimestamp, endDate: season.endTimestamp },
+      clubSeasonId,
+      description,
+      live,
+      startDate: season.startTimestamp,
+      endDate: season.endTimestamp,
     };
     const request =
       clubSeasonId > 0
@@ -291,11 +294,13 @@ export class ClubProductsService {
     const sent = (group: ProductGroup): ProductGroup => ({
       ...group,
       linkedProducts: group.linkedProducts.map(({ stripeProductId, groupDisplayName }) => ({
-        ...{ stripeProductId, groupDisplayName },
+        stripeProductId,
+        groupDisplayName,
       })),
     });
     const request = this.wss.request('saveProductGroup', {
-      ...{ productGroup: sent(productGroup), before: before && sent(before) },
+      productGroup: sent(productGroup),
+      before: before && sent(before),
     });
     const saved = await this.requests.told(request, this.requests.after('clubProducts.errorSavingGroup'));
     if (!saved) void this.getAllClubSeasons({ force: true });

@@ -68,7 +68,10 @@ function setUp(answers: Record<string, unknown> = {}) {
   const clubs = TestBed.inject(ClubService);
   const records = ['saltmarsh', 'tern', 'support'].map((club, index) => ({
     ...noClub,
-    ...{ club, addressBookId: index + 1, dravoVoucherId: index + 1, stripeConnectedAccountId: 5 },
+    club,
+    addressBookId: index + 1,
+    dravoVoucherId: index + 1,
+    stripeConnectedAccountId: 5,
   }));
   clubs.nextAllClubs(records, 'saltmarsh');
   const cps = TestBed.inject(ClubProductsService);
@@ -107,7 +110,10 @@ it.each([
 
 it('sends a product as the server takes it', () => {
   const edited = product({
-    ...{ displayName: ' Full ', instalmentPeriod: -1, paymentDueDateTimestamp: -1, clubMedias: [] },
+    displayName: ' Full ',
+    instalmentPeriod: -1,
+    paymentDueDateTimestamp: -1,
+    clubMedias: [],
     displayOptions: { newsfeed: false, minimumAge: -1, displayOrder: [] },
   });
   expect(sentProduct(edited)).toEqual({ deletedTimestamp: -1, displayname: 'Full', displayOptions: null });
@@ -174,7 +180,8 @@ it('counts what the person is late with, and nothing that is under way', async (
   const late = [due({}), due({ goCardlessStatus: 'requires_action' })];
   const others = [
     ...['PENDING', 'DEFERRED', 'PAID_OUT'].map((goCardlessStatus) => due({ goCardlessStatus })),
-    ...[due({ inProgress: true }), due({ paymentDueTimestamp: Date.now() * 2 })],
+    due({ inProgress: true }),
+    due({ paymentDueTimestamp: Date.now() * 2 }),
   ];
   const { invoices, clubs, sent, answers } = setUp({ getPaymentsDue: { paymentsDue: [...late, ...others] } });
   const count = async () => {
@@ -199,7 +206,8 @@ it('counts what the person is late with, and nothing that is under way', async (
 it('reads a report of memberships once, and then what has changed', async () => {
   const paid = { paidTimestamp: 5, paymentType: 'CASH', paidById: 9, refundedTimestamp: -1 };
   const invoice = (stripeInvoiceId: number, fields: object) => ({
-    ...{ stripeInvoiceId, editedTimestamp: 10 * stripeInvoiceId },
+    stripeInvoiceId,
+    editedTimestamp: 10 * stripeInvoiceId,
     ...fields,
   });
   const { invoices, answers, sent, clubs, rights } = setUp({
@@ -221,8 +229,10 @@ it('reads a report of memberships once, and then what has changed', async () => 
   const undone = { paidTimestamp: -1, paymentType: null, paidById: 0 };
   answers['getMembershipInvoiceReport'] = {
     stripeInvoices: [
-      ...[invoice(1, { paidTimestamp: 6, notes: '', amount: 0 }), invoice(2, undone)],
-      ...[invoice(3, { deletedTimestamp: 8 }), invoice(4, paid)],
+      invoice(1, { paidTimestamp: 6, notes: '', amount: 0 }),
+      invoice(2, undone),
+      invoice(3, { deletedTimestamp: 8 }),
+      invoice(4, paid),
     ],
   };
   expect(await read()).toEqual([

@@ -40,8 +40,11 @@ export function rowOf(entry: Concession, { instalmentCount, currency }: Product)
     displayName: entry.displayName ?? '',
     accountsReference: entry.accountsReference ?? '',
     description: entry.description ?? '',
-    ...{ cost: written(cost), costCash: written(costCash), totalCost: written(total) },
-    ...{ instalmentCost: written(instalmentCost), instalmentCostCash: written(instalmentCostCash) },
+    cost: written(cost),
+    costCash: written(costCash),
+    totalCost: written(total),
+    instalmentCost: written(instalmentCost),
+    instalmentCostCash: written(instalmentCostCash),
     treasurerProduct: !!entry.treasurerProduct,
     boughtContactLabelIds: entry.boughtContactLabelIds ?? [],
     saved: true,
@@ -65,7 +68,10 @@ export function isChanged(row: ConcessionRow, product: Product): boolean {
 }
 
 const blank = {
-  ...{ stripeProductId: -1, baseProductId: -1, title: '', currentStripeInvoiceProductId: -1 },
+  stripeProductId: -1,
+  baseProductId: -1,
+  title: '',
+  currentStripeInvoiceProductId: -1,
   deletedTimestamp: -1,
 };
 
@@ -113,7 +119,10 @@ export function sharedOut(rows: readonly Concession[], before: Product, now: Pro
     const [firstCash, laterCash] = share(costCash, instalmentCostCash);
     return {
       ...row,
-      ...{ cost: first, costCash: firstCash, instalmentCost: later, instalmentCostCash: laterCash },
+      cost: first,
+      costCash: firstCash,
+      instalmentCost: later,
+      instalmentCostCash: laterCash,
     };
   });
 }

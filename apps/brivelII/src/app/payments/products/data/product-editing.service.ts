@@ -94,7 +94,8 @@ export class ProductEditingService {
         : setupNewProduct(this.clubs.getCurrentClub(), seasonId, fastMode),
       ...(stored && { stored }),
       ...(currentSeason && { currentSeason }),
-      ...{ productTypes, allContactLabels },
+      productTypes,
+      allContactLabels,
       stripeConcessions: (stripeConcessions || []).filter(({ deleted = -1 }) => !(deleted > 0)),
     };
   }

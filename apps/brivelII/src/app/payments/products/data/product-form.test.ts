@@ -16,8 +16,13 @@ const product = (fields: Partial<Product> = {}): Product => ({
   ...fields,
 });
 const student = (id: number, cost: number) => ({
-  ...{ stripeProductId: id, baseProductId: 1, title: 'Student', cost, costCash: cost },
-  ...{ currentStripeInvoiceProductId: id, deletedTimestamp: -1 },
+  stripeProductId: id,
+  baseProductId: 1,
+  title: 'Student',
+  cost,
+  costCash: cost,
+  currentStripeInvoiceProductId: id,
+  deletedTimestamp: -1,
   concession: { stripeConcessionId: 1, concessionType: 'Student' },
 });
 
@@ -102,12 +107,16 @@ it('shows options in the order of the club, and new ones last', () => {
 
 it('forgets what another kind of product has no use for', () => {
   const before = product({
-    ...{ treasurerProduct: true, requiredByTeams: true, canDefer: true, contactLabelIds: [3] },
+    treasurerProduct: true,
+    requiredByTeams: true,
+    canDefer: true,
+    contactLabelIds: [3],
     concessionaryProducts: [{ ...student(5, 4), treasurerProduct: true }],
   });
   expect(withoutUnwanted(before, 'membership')).toMatchObject({ treasurerProduct: true, canDefer: false });
   expect(withoutUnwanted(before, 'ticket')).toMatchObject({
-    ...{ contactLabelIds: [], canDefer: true },
+    contactLabelIds: [],
+    canDefer: true,
     concessionaryProducts: [{ treasurerProduct: false }],
   });
   expect(withoutUnwanted(before, 'fine')).toMatchObject({

@@ -36,7 +36,10 @@ export class ProductPreviewService {
   async showAsMember(product: Product): Promise<void> {
     const { stripeProductId, clubSeasonId, title, description } = product;
     const productGroup = {
-      ...{ productGroupId: -1, clubSeasonId, heading: title, description },
+      productGroupId: -1,
+      clubSeasonId,
+      heading: title,
+      description,
       linkedProducts: [{ stripeProductId, groupDisplayName: '', product: numbered(product) }],
     };
     const { userAccountId: targetUserAccountId } = this.account.getCurrentUser();

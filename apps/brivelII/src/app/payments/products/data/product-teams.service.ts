@@ -10,7 +10,7 @@ import type { ClubRecord } from '@common/wire/session';
 @Injectable({ providedIn: 'root' })
 export class ProductTeamsService {
   private readonly teams = inject(ChooseTeamService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** Codes of the clubs in which a cheaper membership can lead to other teams. */
   readonly specialClubs = Environment.teamsByConcessionClubs;
@@ -24,10 +24,11 @@ export class ProductTeamsService {
     // A product can't be for teams that aren't there any more.
     const live = new Set(labels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
     const options = {
-      ...{ allSections: true, allowNone: true },
+      allSections: true,
+      allowNone: true,
       contactLabelIds: chosen.filter((id) => live.has(id)),
     };
-    const picked = await this.teams.chooseTeam(this.user.getCurrentUser(), 'event', options, true);
+    const picked = await this.teams.chooseTeam(this.account.getCurrentUser(), 'event', options, true);
     return picked?.map(({ contactLabelId }) => contactLabelId);
   }
 

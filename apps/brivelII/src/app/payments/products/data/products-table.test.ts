@@ -11,11 +11,16 @@ const product = (
   fields: Partial<Product> = {},
 ): Product => ({
   ...setupNewProduct({ currency: 'GBP' } as ClubRecord, 7, false),
-  ...{ stripeProductId, title: `${key} ${stripeProductId}`, productType: { key } as ProductTypeRecord },
+  stripeProductId,
+  title: `${key} ${stripeProductId}`,
+  productType: { key } as ProductTypeRecord,
   ...fields,
 });
 const group = (productGroupId: number, ids: number[]) => ({
-  ...{ productGroupId, clubSeasonId: 7, heading: `Group ${productGroupId}`, description: '' },
+  productGroupId,
+  clubSeasonId: 7,
+  heading: `Group ${productGroupId}`,
+  description: '',
   linkedProducts: ids.map((stripeProductId) => ({ stripeProductId, groupDisplayName: '' })),
 });
 
@@ -39,13 +44,22 @@ it('lets a group stand for its products, and keeps one that has too few in sight
 
 it('writes a row for each product, with as many cells as the most concessions need', () => {
   const student = {
-    ...{ stripeProductId: 9, baseProductId: 1, title: 'Student', cost: 5, costCash: 4, instalmentCost: 0 },
-    ...{ currentStripeInvoiceProductId: 9, deletedTimestamp: -1 },
+    stripeProductId: 9,
+    baseProductId: 1,
+    title: 'Student',
+    cost: 5,
+    costCash: 4,
+    instalmentCost: 0,
+    currentStripeInvoiceProductId: 9,
+    deletedTimestamp: -1,
     concession: { stripeConcessionId: 1, concessionType: 'Student' },
   };
   const products = [
     product(1, 'membership', {
-      ...{ cost: 10, costCash: 10, boughtContactLabelIds: [3], concessionaryProducts: [student, student] },
+      cost: 10,
+      costCash: 10,
+      boughtContactLabelIds: [3],
+      concessionaryProducts: [student, student],
       displayOptions: { joinOnPurchase: { selectMultiple: true, maxJoinTeams: 2 }, newsfeed: true },
     }),
     product(2, 'fixed', { instalmentCost: 4, instalmentPeriod: 1, concessionaryProducts: [student] }),

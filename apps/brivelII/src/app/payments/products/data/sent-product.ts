@@ -30,7 +30,9 @@ export function sentConcession(row: EditedConcession): SentConcession {
   const { concession, stripeConcessionId = -1, concessionType = '', displayName, displayOptions } = row;
   const sent = {
     ...row,
-    ...{ stripeConcessionId, concessionType, ...concession },
+    stripeConcessionId,
+    concessionType,
+    ...concession,
     displayname: displayName?.trim() || null,
     displayOptions: usedOptions(displayOptions),
   };

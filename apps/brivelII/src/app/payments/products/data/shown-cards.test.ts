@@ -11,7 +11,10 @@ const product = (
   fields: Partial<Product> = {},
 ): Product => ({
   ...setupNewProduct({ currency: 'gbp' } as ClubRecord, 7, false),
-  ...{ stripeProductId, stripeProductTypeId, title: `Product ${stripeProductId}`, ...fields },
+  stripeProductId,
+  stripeProductTypeId,
+  title: `Product ${stripeProductId}`,
+  ...fields,
 });
 const ids = (products: Product[]) => products.map(({ stripeProductId }) => stripeProductId);
 

@@ -270,7 +270,10 @@ export class ClubProductsPage {
     const requiring =
       required && new Set(required.stripeProductLabels.map(({ contactLabelId }) => contactLabelId));
     return {
-      ...{ season, seasons: seasons || [], labels, hasAutoPay },
+      season,
+      seasons: seasons || [],
+      labels,
+      hasAutoPay,
       sections: sectionsOf(typed, groups ? groups.productGroups : []),
       membershipsRequired:
         requiring && labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId)).length,

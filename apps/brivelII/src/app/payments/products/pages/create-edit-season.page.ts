@@ -172,7 +172,11 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     const usual = start > soon ? start.minus({ years: 1 }) : start;
     const first = latestEnd > 0 ? this.dates.fromMillis(latestEnd).plus({ days: 1 }).startOf('day') : usual;
     return {
-      ...{ clubSeasonId: -1, title: '', description: '', live: false, archived: -1 },
+      clubSeasonId: -1,
+      title: '',
+      description: '',
+      live: false,
+      archived: -1,
       startTimestamp: first.toMillis(),
       endTimestamp: first.plus({ years: 1 }).minus({ days: 1 }).endOf('day').toMillis(),
     };

@@ -192,5 +192,7 @@ const pickTeams = ({
   boughtContactLabelIds,
   requiredByTeams,
 }: Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'>) => ({
-  ...{ contactLabelIds, boughtContactLabelIds, requiredByTeams },
+  contactLabelIds,
+  boughtContactLabelIds,
+  requiredByTeams,
 });

@@ -319,8 +319,11 @@ export class ManageProductPage extends ModalScreen<Product> {
     selectedConcession?: string,
   ) {
     return this.stack.push(ConcessionsComponent, {
-      ...{ allConcessions, allContactLabels, selectedConcession },
-      ...{ currentClub: this.currentClub(), productType: this.key() ?? '' },
+      allConcessions,
+      allContactLabels,
+      selectedConcession,
+      currentClub: this.currentClub(),
+      productType: this.key() ?? '',
     });
   }
 

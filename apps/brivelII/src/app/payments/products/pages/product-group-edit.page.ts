@@ -75,7 +75,9 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
     const edited: ProductGroup = {
       productGroupId: opened?.productGroupId ?? -1,
       clubSeasonId: opened?.clubSeasonId ?? this.currentSeasonId(),
-      ...{ heading: this.heading().trim(), description: this.description().trim(), clubMedia },
+      heading: this.heading().trim(),
+      description: this.description().trim(),
+      clubMedia,
       linkedProducts: this.linked().map(({ link }) => link),
     };
     const saved = await this.cps.saveProductGroup(edited, opened);

@@ -188,7 +188,10 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
     const item = { stripeInvoiceProductId, userAccountId, notes: description };
     return {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description,
+      paymentDueDate: -1,
       invoiceItems: Array.from({ length: this.quantity() }, () => item),
     };
   }
@@ -197,7 +200,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private async askReceived(name: string): Promise<boolean | undefined> {
     const message = this.language.text('productPurchase.received.ask', { name });
     const answer = await this.alerts.ask('productPurchase.received.header', message, {
-      ...{ cancel: 'Cancel', no: 'productPurchase.no', yes: 'productPurchase.yes' },
+      cancel: 'Cancel',
+      no: 'productPurchase.no',
+      yes: 'productPurchase.yes',
     });
     return answer && answer === 'yes';
   }

@@ -27,7 +27,12 @@ export interface AnsweredRows {
 const MOST_INVITEES = 30;
 const OTHERS_RECORDS = ['dependantsList', 'guardiansList'];
 const UNWANTED = [
-  ...['silent', 'changeDirty', 'statusJSON', 'info', 'fetchingMissing', 'asGuardian'],
+  'silent',
+  'changeDirty',
+  'statusJSON',
+  'info',
+  'fetchingMissing',
+  'asGuardian',
   ...OTHERS_RECORDS,
 ];
 

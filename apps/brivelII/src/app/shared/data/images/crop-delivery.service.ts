@@ -70,7 +70,7 @@ export class CropDeliveryService {
   private readonly compression = inject(ImageCompressionService);
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);
-  private readonly user = inject(UserAccountService);
+  private readonly account = inject(UserAccountService);
 
   /** Nothing when an upload failed, which the person was told. */
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
@@ -169,7 +169,7 @@ export class CropDeliveryService {
     hold = 40_000,
   ): Promise<CropResult | undefined> {
     // Proves who asks; what the picture belongs to may be another's.
-    const userHash = encodeURIComponent(this.user.getCurrentUser().userHash);
+    const userHash = encodeURIComponent(this.account.getCurrentUser().userHash);
     try {
       let answer: Promise<string> | undefined;
       const post = () => (answer = firstValueFrom(this.http.brivelPost(address, { ...fields, userHash })));

@@ -63,7 +63,14 @@ export class CropperService {
       const result = await this.modals.open(
         imageCrop,
         {
-          ...{ whose, updateId: id, width, height, title, myImage, roundCrop, orientation },
+          whose,
+          updateId: id,
+          width,
+          height,
+          title,
+          myImage,
+          roundCrop,
+          orientation,
           fileName: (hasFileName && fileName) || file.name,
         },
         { cssClass: 'image-crop-modal' },

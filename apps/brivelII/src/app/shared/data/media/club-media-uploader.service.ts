@@ -126,8 +126,15 @@ export class ClubMediaUploaderService {
     const { clubMediaId, club, uploadUri, filePath, originalWidth, originalSize } = upload;
     const { originalClubMediaId, batchUuid } = upload;
     const row: KeptUpload = {
-      ...{ clubMediaId, club, uploadUri, filePath, originalWidth, originalSize },
-      ...{ originalClubMediaId, batchUuid, clubMedia: upload.getClubMedia() },
+      clubMediaId,
+      club,
+      uploadUri,
+      filePath,
+      originalWidth,
+      originalSize,
+      originalClubMediaId,
+      batchUuid,
+      clubMedia: upload.getClubMedia(),
       size: upload.file?.size,
       hasArrived: upload.hasArrived,
     };

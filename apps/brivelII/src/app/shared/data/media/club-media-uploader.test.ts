@@ -10,7 +10,11 @@ import { ClubMediaUploaderService } from './club-media-uploader.service';
 
 it('goes on after a restart, once with each whole file', async () => {
   const row = (clubMediaId: number, size?: number) => ({
-    ...{ clubMediaId, club: 'tern', uploadUri: '', filePath: `uploads/${clubMediaId}`, size },
+    clubMediaId,
+    club: 'tern',
+    uploadUri: '',
+    filePath: `uploads/${clubMediaId}`,
+    size,
     clubMedia: { clubMediaId, mimeType: 'video/mp4' },
   });
   const removeRows = vi.fn(async () => undefined);

@@ -6,6 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
+import { wait } from '@common/wait';
 import type { ClubMedia, RemovedMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
@@ -170,7 +171,10 @@ export class ClubMediaService extends MediaUploads {
   /** A record that takes another's place shows the same people, teams and events. */
   async copyMediaTags(tags: readonly ResourceTag[], clubMediaId: number): Promise<ResourceTag[]> {
     const copies = tags.map(({ targetId, targetType }) => ({
-      ...{ resourceId: clubMediaId, resourceType: 'CLUB_MEDIA', targetId, targetType },
+      resourceId: clubMediaId,
+      resourceType: 'CLUB_MEDIA',
+      targetId,
+      targetType,
     }));
     return copies.length ? this.addMediaTags(copies) : [];
   }
@@ -369,7 +373,7 @@ export class ClubMediaService extends MediaUploads {
   /** Registers uploads that were never confirmed. What is still missing after a week won't come. */
   private async repair(items: ClubMedia[]): Promise<void> {
     for (const item of items) {
-      await new Promise((later) => setTimeout(later, betweenRepairs));
+      await wait(betweenRepairs);
       const hasCome = await isStored(item);
       if (hasCome) {
         const fixed = await this.fixUploadSuccess(item).catch(() => undefined);

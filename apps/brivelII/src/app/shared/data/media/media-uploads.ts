@@ -9,6 +9,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadFault } from '@common/uploads';
+import { wait } from '@common/wait';
 import type { ClubMedia } from '@common/wire/media';
 import { filter, first, firstValueFrom, map, merge, type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
@@ -237,7 +238,7 @@ export abstract class MediaUploads {
         await this.startAnew(upload);
       } catch (error) {
         if (!(error instanceof RequestError) || error.reason === 'refused') throw error;
-        await new Promise((again) => setTimeout(again, ANNOUNCES_AGAIN));
+        await wait(ANNOUNCES_AGAIN);
       }
       if (this.uploader.pending.includes(upload)) continue;
       if (upload.isAnnounced) void this.discard(upload.clubMediaId, upload.club);
