@@ -35,7 +35,9 @@ test('what came while the phone had no network stays new on the computer', async
   server,
   announced,
   colleague,
+  isMobile,
 }) => {
+  test.skip(!isMobile, 'On a wide window the chat stays open beside the list');
   announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|Failed to load/);
   const phone = await contextOf('Noor Haddad', 'saltmarsh');
   const computer = await (await contextOf('Noor Haddad', 'saltmarsh')).newPage();

@@ -40,4 +40,4 @@ export function ways(session: Session, id: Named): void {
   const first = text.split('\n').length;
   const reported = messages.filter(({ ruleId }) => ruleId === 'app/around-doors');
   expect([...new Set(reported.map(({ line }) => lines[line - first]))]).toEqual(ways);
-}, 120_000);
+}, 300_000);

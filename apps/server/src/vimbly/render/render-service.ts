@@ -78,7 +78,7 @@ class Press {
 }
 
 // Nobody waits for a picture because somebody else has a film made.
-const presses = { png: new Press(20_000), mp4: new Press(10 * 60_000) };
+const presses = { png: new Press(60_000), mp4: new Press(10 * 60_000) };
 
 /** Draws a template as a PNG or an MP4. Refuses in words for the person. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {
