@@ -59,7 +59,10 @@ test('a coach learns that nobody can answer any more before she invites people f
   const picker = page.locator('app-select-dates');
   const tomorrow = DateTime.now().setZone('Europe/London').plus({ days: 1 }).toFormat('cccc d MMMM');
   await picker.getByRole('button', { name: tomorrow, exact: true }).press('Enter');
-  await picker.getByRole('button', { name: 'Done' }).press('Enter');
+  const done = picker.getByRole('button', { name: 'Done' });
+  // Before that, the key would reach the day once more.
+  await expect(done).toBeEnabled();
+  await done.press('Enter');
   await form(page).getByText('Event settings', { exact: true }).click();
   const settings = page.locator('app-event-settings');
   // The day that the form proposes counts from midnight.
