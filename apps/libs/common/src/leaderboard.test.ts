@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { finished, leaderboard, monthlyBuckets, ranked, weeklyBuckets } from './leaderboard';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RewardConversion } from './wire/fundraising';
@@ -22,6 +22,14 @@ it('begins weeks on Sundays, and months when the club began', () => {
     { timestamp: 1, total: 1 },
     { timestamp: 2, total: 12.35 },
   ]);
+});
+
+it('begins weeks on Sundays also across a change of the clocks', () => {
+  vi.stubEnv('TZ', 'Europe/London');
+  const weeks = weeklyBuckets(Date.parse('2027-04-07T12:00:00Z'));
+  const begin = weeks.map(({ timestamp }) => [new Date(timestamp).getDay(), new Date(timestamp).getHours()]);
+  expect(begin).toEqual(weeks.map(() => [0, 0]));
+  vi.unstubAllEnvs();
 });
 
 it('credits each team with what its members raise', () => {

@@ -2,8 +2,6 @@ import { isCurrent, isLive } from './members';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RewardConversion } from './wire/fundraising';
 
-const WEEK = 604_800_000;
-
 /** A club aims at that much while it has set no target. */
 export const USUAL_TARGET = 1000;
 
@@ -52,8 +50,10 @@ export interface LeaderboardData {
 export function weeklyBuckets(now = Date.now()): PaymentBucket[] {
   const sunday = new Date(now);
   sunday.setDate(sunday.getDate() - sunday.getDay());
-  const latest = sunday.setHours(0, 0, 0, 0);
-  return [5, 4, 3, 2, 1, 0].map((weeks) => ({ timestamp: latest - weeks * WEEK, total: 0 }));
+  const [year, month, day] = [sunday.getFullYear(), sunday.getMonth(), sunday.getDate()];
+  // Some weeks are an hour longer or shorter.
+  const weeksAgo = (weeks: number) => new Date(year, month, day - 7 * weeks).getTime();
+  return [5, 4, 3, 2, 1, 0].map((weeks) => ({ timestamp: weeksAgo(weeks), total: 0 }));
 }
 
 /** The whole months since then. */
