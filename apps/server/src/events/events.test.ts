@@ -185,6 +185,25 @@ it('refuses a pick that is older than the “No” of who is picked', async () =
   expect((await ask(coach, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
 });
 
+it('confirms a team without who has said “No” since they were drafted', async () => {
+  const { ask, id, next, world } = setUp();
+  const match = next('Under 12 Otters');
+  const { eventFixtureId } = match;
+  const who = { eventFixtureId, targetUserAccountId: id(son), notifyUser: true };
+  const place = () => calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
+  const draft = { ...who, delete: false, notifyUser: false, position: '' };
+  await ask(coach, 'dropFromEvent', who);
+  await ask(coach, 'draftForEvent', draft, { waited: 60_000 });
+  await ask(player, 'respondToEvent', { ...answer(match, id(son)), responseType: 'No' });
+  await ask(coach, 'teamConfirmed', { eventFixtureId });
+  expect(place()).toMatchObject({ selected: -1, responseType: 'No' });
+  expect(place()?.draftSelection).toBeGreaterThan(0);
+  // Who reads it may still ask for him.
+  await ask(coach, 'draftForEvent', draft);
+  await ask(coach, 'teamConfirmed', { eventFixtureId });
+  expect(place()?.selected).toBeGreaterThan(0);
+});
+
 it('tells who has seen the last change, whatever others have answered since', async () => {
   const { ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

@@ -141,10 +141,21 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const places = view.calendar.placesOf(event);
-    const drafted = [...places.values()].filter(isDrafted).map(({ userAccountId }) => userAccountId);
-    joinChat(session, event, drafted);
-    for (const place of places.values()) {
-      if (!isDrafted(place)) continue;
+    // Who has said "No" since they were drafted stays in the draft: a manager has to see that first.
+    const hasDeclined = ({ responseType, respondedDate = -1, draftSelection = -1 }: EventUser) =>
+      event.eventType === 'Fixture' &&
+      isAhead(event) &&
+      responseType === 'No' &&
+      respondedDate > draftSelection;
+    const drafted = [...places.values()].filter(
+      (place) => isDrafted(place) && (isSelected(place) || !hasDeclined(place)),
+    );
+    joinChat(
+      session,
+      event,
+      drafted.map(({ userAccountId }) => userAccountId),
+    );
+    for (const place of drafted) {
       places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
       view.calendar.note(session, wordOn('selected', place));
     }

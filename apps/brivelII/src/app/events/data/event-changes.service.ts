@@ -131,15 +131,16 @@ export class EventChangesService {
     const names = Object.keys(edits);
     const { eventFixtureId, contactLabelIds, eventType } = event;
     const shared = this.shared(event, edits);
+    const known = this.known(event);
     const changes = [
       {
         eventFixtureId,
         updateFields: fieldsOf(event, names),
-        ...wholesOf(this.known(event), names),
+        ...wholesOf(known, names),
         ...(names.includes('contactLabelIds') && { contactLabelIds }),
         sendPrompts: false,
       },
-      ...others.map((other) => sameChangeFor(other, event, shared, this.dates)),
+      ...others.map((other) => sameChangeFor(other, event, shared, this.dates, known)),
     ];
     const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
     if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);

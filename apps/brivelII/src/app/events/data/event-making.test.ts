@@ -183,7 +183,7 @@ it('gives a change to the others of a batch, each on its own day and with its ow
   });
   const { matchTime, kit, opponent } = edited;
   const edits = { matchTime, kit, opponent, responseOptions: { limitManagers: true } };
-  const change = sameChangeFor(other, edited, edits, dates);
+  const change = sameChangeFor(other, edited, edits, dates, match({ eventType: 'Training' }));
   expect(change).toEqual({
     eventFixtureId: 8,
     sendPrompts: false,
@@ -200,10 +200,34 @@ it('gives a change to the others of a batch, each on its own day and with its ow
   // Each match has a team and an opponent of its own, whom its title names.
   const derby = match({ eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley', kit: 'Red' });
   const renamed = { title: 'vs Oxley', opponent: 'Oxley', contactLabelIds: [2], kit: 'Red' };
-  expect(sameChangeFor(other, derby, renamed, dates)).toEqual({
+  expect(sameChangeFor(other, derby, renamed, dates, derby)).toEqual({
     eventFixtureId: 8,
     sendPrompts: false,
     updateFields: { kit: 'Red' },
+  });
+});
+
+it.each([
+  ['as long as before', '20:30', '21:00'],
+  ['until another end', '21:00', '21:00'],
+  ['until the same end', '20:00', '20:30'],
+])('starts the others of a batch later, too, when one goes on %s', (_, end, theirs) => {
+  const stored = match({
+    eventType: 'Training',
+    matchTime: at('2026-03-05T18:00'),
+    endDate: at('2026-03-05T20:00'),
+  });
+  const other = match({
+    eventFixtureId: 8,
+    startDate: at('2026-04-02T00:00'),
+    matchTime: at('2026-04-02T18:00'),
+    endDate: at('2026-04-02T20:30'),
+  });
+  const edits = realEdits(stored, { matchTime: at('2026-03-05T18:30'), endDate: at(`2026-03-05T${end}`) });
+  const { updateFields } = sameChangeFor(other, withEdits(stored, edits), edits, dates, stored);
+  expect({ ...other, ...updateFields }).toMatchObject({
+    matchTime: at('2026-04-02T18:30'),
+    endDate: at(`2026-04-02T${theirs}`),
   });
 });
 

@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
-import { type EventEdits, startingAt } from './event-edits';
+import { type EventEdits, movedTo, startingAt } from './event-edits';
 import { withTimesOnStartDay } from './event-times';
 import { cleanVenue } from './venue-fields';
 
@@ -99,24 +99,41 @@ export const isSharedBy =
   (name: string) =>
     shared.includes(name) && !(eventType === 'Fixture' && ofMatch.includes(name));
 
-/** The change that was made to one event, for another of the same batch: on its own day, with what else it has of its own. */
+/** Whether the event has another start, and lasts as long as before. */
+function lastsAsLong(known: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
+  const moved = { ...known, ...movedTo(known, event.startDate, dates) };
+  return { ...moved, ...startingAt(moved, event.matchTime, dates) }.endDate === event.endDate;
+}
+
+/**
+ * The change that was made to one event, `known` as it was before, for another of the same batch: on its own day, with
+ * what else it has of its own.
+ */
 export function sameChangeFor(
   other: EventFixture,
   event: EventFixture,
   edits: EventEdits,
   dates: DateTimeService,
+  known: EventFixture,
 ): Change {
-  const changed = Object.keys(edits).filter(isSharedBy(event));
+  const keepsLength = 'matchTime' in edits && lastsAsLong(known, event, dates);
+  const changed = Object.keys(edits)
+    .filter(isSharedBy(event))
+    .filter((name) => !(keepsLength && name === 'endDate'));
   const own: EventFixture = {
     ...onDay(event, other.startDate, dates),
     responseOptions: { ...other.responseOptions, ...edits.responseOptions },
     publishOptions: { ...other.publishOptions, ...edits.publishOptions },
   };
-  const { meetTime } = startingAt(other, own.matchTime, dates);
+  const { meetTime, endDate } = startingAt(other, own.matchTime, dates);
   const meetsAnew = changed.includes('matchTime') && own.matchTime > 0 && meetTime !== undefined;
   return {
     eventFixtureId: other.eventFixtureId,
-    updateFields: { ...fieldsOf(own, changed), ...(meetsAnew && { meetTime }) },
+    updateFields: {
+      ...fieldsOf(own, changed),
+      ...(meetsAnew && { meetTime }),
+      ...(keepsLength && own.matchTime > 0 && endDate !== undefined && { endDate }),
+    },
     ...wholesOf(other, changed),
     ...(changed.includes('contactLabelIds') && {
       contactLabelIds: event.contactLabelIds,

@@ -271,6 +271,8 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly ending = new Task((what: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
     this[what](),
   );
+  /** The server tells first what was paid for it. */
+  protected readonly deleting = signal(false);
 
   constructor() {
     super();
@@ -671,6 +673,11 @@ export class EditEventComponent extends FormScreen<void> {
     // Else it would go whenever there is a network again.
     if ((await this.offline.checkNow()).offline) return;
     const event = this.event();
-    if (event && (await this.changes.remove(event))) await this.close();
+    this.deleting.set(true);
+    try {
+      if (event && (await this.changes.remove(event))) await this.close();
+    } finally {
+      this.deleting.set(false);
+    }
   }
 }
