@@ -996,6 +996,30 @@ it('asks nobody any more to what a team plans that they have left, or that has e
   });
 });
 
+it.each(['leaves it', 'deletes it'])('takes the questions of a team back from who %s', async (how) => {
+  const { ask, id, next, world, team } = setUp();
+  const match = next('Under 12 Otters');
+  const { eventFixtureId } = match;
+  for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values())
+    Object.assign(place, { responseType: null, selected: -1 });
+  const isAsked = async () => {
+    const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+    return unviewedNotifications.some(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === 'firstPrompt' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
+    );
+  };
+  await ask(coach, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true });
+  expect(await isAsked()).toBe(true);
+  const contactLabelId = team('Under 12 Otters');
+  const { roles } = world.membership('saltmarsh', id(son))!;
+  const { addressLabelId } = roles.find(({ teamId }) => teamId === contactLabelId)!;
+  if (how === 'leaves it')
+    await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
+  else await ask('Gwenllian Prys-Abercrombie', 'deleteContactLabel', { contactLabelId });
+  expect(await isAsked()).toBe(false);
+});
+
 it.each(['the team', 'the club'])('tells a coach that a player who was picked has left %s', async (what) => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');

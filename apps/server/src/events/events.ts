@@ -18,6 +18,7 @@ import { isTime } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { overLatest, writable } from '../writing';
 import { plainEvent } from './demo';
+import { takeBackQuestions } from './reminders';
 import {
   follows,
   membersOn,
@@ -351,7 +352,7 @@ export function announce(
   left: readonly number[] = [],
 ): void {
   const people = concerned(view, session, event);
-  if (left.length || !isLiveEvent(event) || isCancelled(event)) takeBackQuestions(view, session, event);
+  if (left.length || !isLiveEvent(event) || isCancelled(event)) takeBackQuestions(view.calendar, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
   for (const follow of session.world.followCalendar) follow(session.club);
   hideFrom(left, people, view, session, event);
@@ -372,14 +373,6 @@ export function hideFrom(
     .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
     .filter((id) => !people.includes(id));
   if (gone.length) session.push('saveEvent', { eventFixture: view.hidden(event) }, gone);
-}
-
-/** From who isn't asked to come any more. */
-export function takeBackQuestions({ calendar }: EventView, { world }: Session, event: KeptEvent): void {
-  const isOn = isLiveEvent(event) && !isCancelled(event);
-  const places = calendar.placesOf(event);
-  const toCome = (id: number) => isOn && places.has(id);
-  notificationsOf(world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn });
 }
 
 /** Who has answered, or said how it ended, needn't read the question. */

@@ -9,8 +9,8 @@ import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { soldPlaces } from '../payments/invoices/places';
 import { insistFew } from '../shapes';
 import { textOf } from '../values';
-import { concerned, hideFrom, now, readQuestions, takeBackQuestions } from './events';
-import { tellOfAnswer } from './reminders';
+import { concerned, hideFrom, now, readQuestions } from './events';
+import { takeBackQuestions, tellOfAnswer } from './reminders';
 import { type Calendar, type KeptEvent, leaveChat, membersOn, placeOf, runs, sameWith, told } from './state';
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
@@ -270,7 +270,7 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
 /** Open apps ask anew who is invited. It leaves the calendars of those who aren't any more. */
 function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
   leaveChat(session, event, left);
-  if (left.length) takeBackQuestions(view, session, event);
+  if (left.length) takeBackQuestions(view.calendar, event);
   const people = concerned(view, session, event);
   session.push('pushEventUpdate', { eventFixture: told(event) }, people);
   hideFrom(left, people, view, session, event);

@@ -8,12 +8,13 @@ import { chatsOf } from '../chats/state';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
+import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlaces } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { areaState } from '../world';
 import { demoCalendar } from './demo';
 import { demoPlaces } from './demo-answers';
-import { tellOfLoss } from './reminders';
+import { takeBackQuestions, tellOfLoss } from './reminders';
 
 /** An event as the club keeps it, with the notes of its drafts. */
 export type KeptEvent = Unseen<EventFixture>;
@@ -351,6 +352,7 @@ export function withdrawFromPlanned(
       event,
       left.map(({ userAccountId }) => userAccountId),
     );
+    takeBackQuestions(calendar, event);
     tellOfPlaces(calendar, event, left);
     tellOfLoss(calendar, event, picked);
   }
@@ -419,6 +421,8 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
   for (const event of ofTeam().filter(({ contactLabelIds }) => contactLabelIds.length === 1)) {
     const ended = { ...event, deletedDate: editedDate, editedDate };
     events.set(event.eventFixtureId, ended);
+    ledgerOf(world)(club).endPayments(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId);
+    takeBackQuestions(calendar, ended);
     const invited = calendar.isAnnounced(event) ? [...calendar.placesOf(event).keys()] : [];
     const parents = invited.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
     const people = [...invited, ...parents, ...managersOf(world, club, event)];

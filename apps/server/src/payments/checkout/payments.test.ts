@@ -387,14 +387,20 @@ it('lets nobody pay any more for a match that is called off while their bank ask
     });
     return { invoice: stripeInvoices[0]!, payment: (await pay('Wren Ito', stripeInvoices)).paymentsMade[0]! };
   };
-  const [first, second] = matches.map(({ eventFixtureId }) => eventFixtureId) as [number, number];
+  const [first, second, third] = matches.map(({ eventFixtureId }) => eventFixtureId) as [
+    number,
+    number,
+    number,
+  ];
   const [asked, agreed, other] = [await owed(first), await owed(first), await owed(second)];
+  const ofTeam = await owed(third);
   // One had just been paid, which stops nobody.
   agree(agreed.payment.stripeTransactionId);
   await ask(administrator, 'cancelEventFixture', { eventFixtureId: first, notifyAll: false });
   await ask(administrator, 'deleteEvent', { eventFixtureId: second });
+  await ask(administrator, 'deleteContactLabel', { contactLabelId: matches[2]!.contactLabelIds[0]! });
   expect(kept(agreed.invoice)).toMatchObject({ paymentType: 'STRIPE' });
-  for (const { payment } of [asked, other]) expect(agree(payment.stripeTransactionId)).toBe(false);
+  for (const { payment } of [asked, other, ofTeam]) expect(agree(payment.stripeTransactionId)).toBe(false);
 });
 
 it('tells a family and who keeps the books that something was paid, and nobody else', async () => {
