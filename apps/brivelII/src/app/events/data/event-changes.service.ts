@@ -126,21 +126,25 @@ export class EventChangesService {
     );
   }
 
-  /** Gives the change of one event to others of its batch, too. Nobody is told. */
-  async updateAll(event: EventFixture, edits: EventEdits, others: EventFixture[]): Promise<boolean> {
+  /** Gives the change of one event, which was as `before`, to others of its batch, too. Nobody is told. */
+  async updateAll(
+    event: EventFixture,
+    edits: EventEdits,
+    others: EventFixture[],
+    before = this.known(event),
+  ): Promise<boolean> {
     const names = Object.keys(edits);
     const { eventFixtureId, contactLabelIds, eventType } = event;
-    const shared = this.shared(event, edits);
-    const known = this.known(event);
+    const shared = besidesDay(before, edits, this.dates);
     const changes = [
       {
         eventFixtureId,
         updateFields: fieldsOf(event, names),
-        ...wholesOf(known, names),
+        ...wholesOf(this.known(event), names),
         ...(names.includes('contactLabelIds') && { contactLabelIds }),
         sendPrompts: false,
       },
-      ...others.map((other) => sameChangeFor(other, event, shared, this.dates, known)),
+      ...others.map((other) => sameChangeFor(other, event, shared, this.dates, before)),
     ];
     const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
     if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);

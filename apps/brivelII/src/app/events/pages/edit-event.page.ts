@@ -243,8 +243,8 @@ export class EditEventComponent extends FormScreen<void> {
 
   /** Why the event is off, as it was typed before. */
   private reason = '';
-  /** A change of the series broke off: others may still lack what this event has by now. */
-  private isForSeries = false;
+  /** The event before its series was changed, too. That may break off: others still lack what this one has by then. */
+  private beforeSeries?: EventFixture;
 
   /** The last try to save failed. */
   protected readonly unsaved = signal(false);
@@ -311,7 +311,7 @@ export class EditEventComponent extends FormScreen<void> {
           publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
         }),
       };
-      const stored = this.isNew() || this.isForSeries ? undefined : this.base();
+      const stored = this.isNew() || this.beforeSeries ? undefined : this.base();
       return stored ? realEdits(stored, changed) : changed;
     });
   }
@@ -575,8 +575,8 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
-    this.isForSeries = true;
-    if (await this.changes.updateAll(event, this.edits(), others)) await this.close();
+    this.beforeSeries ??= this.base();
+    if (await this.changes.updateAll(event, this.edits(), others, this.beforeSeries)) await this.close();
   }
 
   private async cancelEvent(): Promise<void> {
