@@ -12,7 +12,8 @@ test('a member starts from what the device keeps, until they log out', async ({ 
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
   await expect(page).toHaveURL(/\/welcome/);
-  await expect.poll(() => stored(page)).toEqual({});
+  // The app is loaded anew then, and nothing can be read in that moment.
+  await expect.poll(() => stored(page).catch(() => 'loading')).toEqual({});
 });
 
 test.describe('with little room', () => {
