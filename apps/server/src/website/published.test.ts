@@ -108,11 +108,13 @@ it('knows when a page announces what is over', () => {
     site.put([{ outputFilename: `${name}.ejs`, content: include(name) }]);
   }
   site.put([{ outputFilename: 'calendar.ejs', content: list(matches.timed, ' list-default') }]);
+  const due = `<div class="refreshDue" refresh="${noon + hour}" shortcode="tern">`;
+  site.put([{ outputFilename: 'live.ejs', content: due }]);
   const past = (now: number) =>
-    ['timed', 'untimed', 'calendar'].filter((url) => site.announcesPast(url, now));
+    ['timed', 'untimed', 'calendar', 'live'].filter((url) => site.announcesPast(url, now));
   expect(past(noon)).toEqual([]);
-  expect(past(noon + 5 * hour)).toEqual(['timed']);
-  expect(past(noon + 48 * hour)).toEqual(['timed', 'untimed']);
+  expect(past(noon + 5 * hour)).toEqual(['timed', 'live']);
+  expect(past(noon + 48 * hour)).toEqual(['timed', 'untimed', 'live']);
 });
 
 it('lists an article that is back, also when another one went meanwhile', () => {

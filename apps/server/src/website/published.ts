@@ -205,7 +205,7 @@ export class PublishedSite {
   /** What a page shows of the club's events and was drawn too long ago, and parts that aren't right any more. */
   outdated(url: string, now = Date.now()): string[] {
     const page = templateOf(url);
-    const [, due = now] = /class="refreshDue"[^>]* refresh="(\d+)"/.exec(this.files.get(page) ?? '') ?? [];
+    const due = this.dueOf(url);
     const isOldList = (path: string) => {
       const drawn = this.drawn.get(path) ?? Infinity;
       return (drawn <= this.eventsChanged || now - drawn > hour) && this.listsEvents(path);
@@ -213,14 +213,21 @@ export class PublishedSite {
     const old = [page, ...this.partsOf(url)].filter(
       (path) =>
         now - (this.tried.get(path) ?? 0) > minute &&
-        (isOldList(path) || (path === page ? Number(due) < now : this.stale.has(urlOf(path)))),
+        (isOldList(path) || (path === page ? due < now : this.stale.has(urlOf(path)))),
     );
     for (const path of old) this.tried.set(path, now);
     return old.map((path) => (path === page ? `page=${url}&np=true` : `partial=${path}`));
   }
 
-  /** Whether visitors would read of something as to come that was over when the page's lists were last drawn anew. */
+  /** When the games of the day are to be drawn again. */
+  private dueOf(url: string): number {
+    const page = this.files.get(templateOf(url)) ?? '';
+    return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);
+  }
+
+  /** Whether visitors would read of something as to come, or as being played, that was over when the page was drawn. */
   announcesPast(url: string, now = Date.now()): boolean {
+    if (this.dueOf(url) < now) return true;
     return [templateOf(url), ...this.partsOf(url)].some((path) => {
       const lists = this.files.get(path)?.match(upcomingLists) ?? [];
       return Array.from(lists.join('').matchAll(/datetime="([^"]+)"/g), ([, time = '']) => time).some(
