@@ -34,6 +34,7 @@ import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
+import { agreedWith } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/ledger';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -709,6 +710,11 @@ function changeAddress(
   const { autoPayerId: payer } = address;
   const isOwn = isIt(payer, userId);
   const stops = payer !== undefined && isNone(payer) && before.address.autoPayerId === userId;
+  // Of two parents, the second doesn't take over from the card that pays.
+  if (isOwn && changed.userAccountId !== userId && !allowed.autoPayerId) {
+    const agreed = agreedWith(session.world, session.club, changed.userAccountId);
+    insist(agreed.payerId === userId || !agreed.limit, 'Somebody else pays for this member already');
+  }
   if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
   else if (allowed.autoPayerId && !isNone(payer))
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;

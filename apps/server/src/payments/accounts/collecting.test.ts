@@ -1,3 +1,4 @@
+import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
@@ -54,7 +55,7 @@ function month() {
     const credit = { ...kept(), stripeInvoiceId: 1, amount, goCardlessStatus: null, invoiceProducts };
     found.stripeInvoices.push(...ledger.add([credit]));
   };
-  return { agree, ask, second, give, kept, ledger, take, world };
+  return { agree, ask, child, first, second, give, kept, ledger, take, world };
 }
 
 it('takes a month’s payment from who has agreed to it, and no more than that', () => {
@@ -74,6 +75,32 @@ it('takes a month’s payment from who has agreed to it, and no more than that',
   expect(take().paid).toBeGreaterThan(0);
   const payment = providerOf(world).intent(kept().stripeTransactionId!);
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
+});
+
+it('leaves a child to the parent whose card pays, until that one ends it', async () => {
+  const { agree, child, first, second, world } = month();
+  const { addresses } = directoryOf(world);
+  const { addressId, userAccountId: targetUserAccountId } = child;
+  const say = (id: number, autoPayerId: number) => {
+    const { addressBookId } = world.clubs.get('tern')!;
+    const fields = {
+      addressId,
+      addressBookId,
+      targetUserAccountId,
+      updateFields: { address: { autoPayerId } },
+    };
+    return asking(world)(fullName(world.accounts.get(id)!), 'updateProfile', fields, { club: 'tern' });
+  };
+  const payer = () => addresses.get(addressId)?.autoPayerId;
+  await expect(say(first, first)).rejects.toThrow('Somebody else pays');
+  expect(payer()).toBe(second);
+  await say(second, 0);
+  await say(first, first);
+  expect(payer()).toBe(first);
+  // Who never said how much keeps nobody else from it.
+  agree(second, 0);
+  await say(first, first);
+  expect(payer()).toBe(first);
 });
 
 it('promises no monthly payment for what it failed to take, whoever tried again in vain', () => {

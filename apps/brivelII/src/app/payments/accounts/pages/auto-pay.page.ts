@@ -64,7 +64,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   /** Who has still to be ticked before the person can agree. */
   protected readonly missing = computed(() =>
     [this.targetUser(), ...this.onlyOneGuardian()]
-      .filter(({ userAccountId }) => !this.checked().has(userAccountId))
+      .filter((member) => !this.checked().has(member.userAccountId) && !this.payerOf(member))
       .map(({ firstName }) => firstName)
       .join(', '),
   );
@@ -134,11 +134,12 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return wantedLimit(this.currentClub(), member);
   }
 
-  /** Somebody else pays for the member already. */
-  protected payerOf(member: Contact): Contact | undefined {
+  /** Somebody else pays for the member already. People may always begin to pay for themselves. */
+  protected payerOf(member: CurrentUser | Contact): Contact | undefined {
     const { userAccountId, address } = member;
-    const isOpen = this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
-    const payerId = address.autoPayerId ?? 0;
+    const isSelf = !this.targetContact() && userAccountId === this.targetUser().userAccountId;
+    const isOpen = isSelf || this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
+    const payerId = address?.autoPayerId ?? 0;
     return isOpen || payerId < 1 ? undefined : this.book.getContactSync(payerId);
   }
 
