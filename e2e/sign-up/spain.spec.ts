@@ -1,6 +1,7 @@
 import { humanToken } from '@common/human-token';
 import type { Locator, Page } from '@playwright/test';
 import { readFile } from 'node:fs/promises';
+import { noteAction } from '../../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../../apps/server/src/sign-up/new-clubs';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -32,7 +33,10 @@ function found(world: World) {
   });
   const create = newClubPaths(world)['POST /brivel/Club/Create.do'];
   create?.({ query, fields: {}, userId: 0 } as Parameters<typeof create>[0]);
-  Object.assign(world.personNamed('Lucía Fernández'), { gender: 'female', dob: '12/06/1984' });
+  const lucia = world.personNamed('Lucía Fernández');
+  Object.assign(lucia, { gender: 'female', dob: '12/06/1984' });
+  // What opens by itself on her first day lies over whatever she does.
+  noteAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
 }
 
 const lettersTo = ({ outbox }: World, address: string) =>
