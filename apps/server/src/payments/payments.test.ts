@@ -1574,4 +1574,15 @@ it('asks who was only invited for what the event sells, and in a match what play
   await edit(15);
   for (let fines = 1; fines < 5; fines++) await charge('Fixture', 'Red card');
   await expect(charge('Fixture', 'Red card')).rejects.toThrow('so many fines');
+  // What takes the place of one of them is no sixth.
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');
+  const wish = {
+    stripeInvoiceId,
+    stripeInvoiceProductId,
+    targetUserAccountId: wren,
+    livemode: true,
+    notifyUser: false,
+  };
+  const { updatedInvoices } = await ask(coach, 'transferInvoicesProduct', wish);
+  expect(updatedInvoices).toMatchObject([{ amount: 15 }]);
 });

@@ -12,6 +12,7 @@ import { charge } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
+import { clubAccountsOf } from './club-accounts';
 import { takeStatement } from './collecting';
 import { mandatesOf } from './mandates';
 import { monthlyPayment } from './monthly-payment';
@@ -30,9 +31,9 @@ function month() {
   const second = world.members(club).find(({ userAccountId }) => userAccountId !== first)!.userAccountId;
   child.guardianIds.push(second);
   const { addresses } = directoryOf(world);
-  const agree = (autoPayerId: number, upTo = 60) => {
+  const agree = (autoPayerId: number, upTo = 60, paymentMethod = 'STRIPE') => {
     const { addressId } = world.membership(club, second)!;
-    const autoPay = { paymentMethod: 'STRIPE', upTo: { [child.userAccountId]: upTo } };
+    const autoPay = { paymentMethod, upTo: { [child.userAccountId]: upTo } };
     addresses.set(addressId, { ...addresses.get(addressId), clubData: { autoPay } });
     addresses.set(child.addressId, { ...addresses.get(child.addressId), autoPayerId });
   };
@@ -129,6 +130,18 @@ it('takes a month’s payment from a bank account where the club collects so', a
   expect(kept()).toMatchObject({ goCardlessStatus: 'PENDING', paidById: second, paidTimestamp: -1 });
   clockOf(world).goOn(5 * day);
   expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
+});
+
+it('charges no card for who has agreed to direct debits, which the club takes no longer', () => {
+  const { agree, second, take, world } = month();
+  const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
+  for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  clubAccountsOf(world).of('tern').debits.length = 0;
+  world.clubs.get('tern')!.goCardlessAccountId = 0;
+  agree(second, 60, 'GOCARDLESS');
+  expect(take).toThrow('no direct debits');
+  agree(second);
+  expect(take().paid).toBeGreaterThan(0);
 });
 
 it('gives a credit back when the bank account is withdrawn before the payment is there', () => {

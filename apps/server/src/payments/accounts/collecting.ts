@@ -27,7 +27,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   const bills = open.filter((invoice) => !isCredit(invoice));
   const credits = open.filter(isCredit);
   insist(bills.length, 'There is nothing left to charge');
-  const { payerId, limit } = agreedWith(world, club, statement.userAccountId);
+  const { payerId, limit, handler } = agreedWith(world, club, statement.userAccountId);
   insist(limit > 0, 'Nobody has agreed to pay this every month');
   const { amount } = totalOf(open);
   insist(amount <= limit, 'This is more than may be taken in a month');
@@ -62,8 +62,12 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   }
 
   const monthly = monthlyPayment(world, club);
-  if (monthly?.handler === 'GOCARDLESS') return paid(debited(bills, credits, payerId, session));
-  // Somebody may try again after the club has ended its monthly payments.
+  // Somebody may try again after the club has ended its monthly payments: then in the way to which the payer agreed.
+  if ((monthly?.handler ?? handler) === 'GOCARDLESS') {
+    const debits = monthly?.accountId ?? clubRecord.goCardlessAccountId ?? 0;
+    insist(debits > 0, 'The club takes no direct debits for this');
+    return paid(debited(bills, credits, payerId, session));
+  }
   const account = monthly?.accountId ?? clubRecord.stripeConnectedAccountId ?? 0;
   insist(account > 0, 'The club takes no cards for this');
   const card = walletIn(session, payerId).paying;

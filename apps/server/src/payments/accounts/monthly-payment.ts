@@ -31,7 +31,7 @@ export function monthlyPayment(world: World, club: string): MonthlyPayment | und
   return { ...account, limitOf, takes };
 }
 
-/** Who pays for a member every month, and how much at most. */
+/** Who pays for a member every month, how much at most, and from where. */
 export function agreedWith(world: World, club: string, userAccountId: number) {
   const { addresses } = directoryOf(world);
   const memberOf = (id: number) => {
@@ -40,5 +40,10 @@ export function agreedWith(world: World, club: string, userAccountId: number) {
   };
   const member = memberOf(userAccountId);
   const payerId = member.address.autoPayerId ?? 0;
-  return { payerId, limit: autoPayLimit(world.clubs.get(club) ?? {}, member, memberOf(payerId)) };
+  const payer = memberOf(payerId);
+  return {
+    payerId,
+    limit: autoPayLimit(world.clubs.get(club) ?? {}, member, payer),
+    handler: payer.address.clubData?.autoPay?.paymentMethod,
+  };
 }

@@ -310,7 +310,8 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     notes: item.notes ?? '',
   }));
   const event = first.invoiceEvent ?? undefined;
-  const sale = { payer: userAccountId, event, clubSeasonId, byEvent: isCollector };
+  const replaced = plan.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  const sale = { payer: userAccountId, event, clubSeasonId, byEvent: isCollector, replaced };
   const lines = offered(wanted, sale, session);
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
@@ -351,8 +352,8 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       notes,
     })),
   };
-  const made = createInvoices(request, session);
-  for (const { stripeInvoiceId } of plan) ledger.delete(stripeInvoiceId, session);
+  const made = createInvoices({ ...request, replaced }, session);
+  for (const id of replaced) ledger.delete(id, session);
   return made;
 }
 

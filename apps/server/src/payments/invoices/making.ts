@@ -24,6 +24,7 @@ type Wish = Omit<
   eventFixtureId: Named | number;
   invoiceItems: readonly Wished[];
   userTeams?: WishedTeams;
+  replaced?: readonly number[];
 };
 
 /**
@@ -39,7 +40,11 @@ export function createInvoices(wish: Wish, session: Session, byEvent = false): K
     isNone(id) ? payer : payerDoor(session, id, 'see').userAccountId,
   );
   const isByEvent = byEvent || (!!event && mayAskAt(event, payer, people, session));
-  const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent }, session);
+  const lines = offered(
+    wish.invoiceItems,
+    { payer, event, byEvent: isByEvent, replaced: wish.replaced },
+    session,
+  );
   if (event) insistPlaces(event, lines, session);
   const { eventFixtureId = -1 } = event ?? {};
 

@@ -51,6 +51,8 @@ interface Sale {
   clubSeasonId?: number;
   /** Who manages the event asks those whom it has invited. */
   byEvent?: boolean;
+  /** The invoices whose place it takes. */
+  replaced?: readonly number[];
 }
 
 /**
@@ -75,7 +77,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
     if (event && byEvent && !isMembers) insistForGuest(line, event);
     if (!isAsked) insistMayBuy(line, { event, clubSeasonId }, session);
   }
-  if (event && byEvent && !isMembers) insistFewFines(lines, payer, event, session);
+  if (event && byEvent && !isMembers) insistFewFines(lines, { ...sale, event }, session);
   return lines;
 }
 
@@ -84,14 +86,16 @@ const MOST_FINES = 5;
 
 function insistFewFines(
   lines: readonly Line[],
-  payer: number,
-  { eventFixtureId }: SellingEvent,
+  { payer, event: { eventFixtureId }, replaced = [] }: Sale & { event: SellingEvent },
   { world, club }: Session,
 ): void {
   const finesIn = (items: readonly InvoiceItem[]) =>
     items.filter(({ stripeInvoiceProduct: one }) => one.stripeProductTypeId === ProductType.Fine).length;
   const known = ledgerOf(world)(club).live(
-    (one) => one.eventFixtureId === eventFixtureId && one.userAccountId === payer,
+    (one) =>
+      one.eventFixtureId === eventFixtureId &&
+      one.userAccountId === payer &&
+      !replaced.includes(one.stripeInvoiceId),
   );
   const fines = finesIn([...lines, ...known.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)]);
   insist(!finesIn(lines) || fines <= MOST_FINES, 'Nobody pays so many fines for one event');
