@@ -134,11 +134,12 @@ it('takes a month’s payment from a bank account where the club collects so', a
 
 it('charges no card for who has agreed to direct debits, which the club takes no longer', () => {
   const { agree, second, take, world } = month();
+  agree(second, 60, 'GOCARDLESS');
+  expect(take).toThrow('by card');
   const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
-  for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  for (const mark of marks) mark.value = '';
   clubAccountsOf(world).of('tern').debits.length = 0;
   world.clubs.get('tern')!.goCardlessAccountId = 0;
-  agree(second, 60, 'GOCARDLESS');
   expect(take).toThrow('no direct debits');
   agree(second);
   expect(take().paid).toBeGreaterThan(0);

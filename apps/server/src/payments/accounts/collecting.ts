@@ -68,6 +68,8 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     insist(debits > 0, 'The club takes no direct debits for this');
     return paid(debited(bills, credits, payerId, session));
   }
+  // A card that is there for something else is nobody's word for this.
+  insist(handler !== 'GOCARDLESS', 'Nobody has agreed to pay this by card');
   const account = monthly?.accountId ?? clubRecord.stripeConnectedAccountId ?? 0;
   insist(account > 0, 'The club takes no cards for this');
   const card = walletIn(session, payerId).paying;

@@ -85,7 +85,12 @@ export class AutoPayPaymentService {
   private async findMissing({ addressBookId }: ClubRecord): Promise<MissingMethod> {
     const { self } = this;
     const { userAccountId, address } = self;
-    const hasMethod = (one?: ContactAddress | null) => !!one?.clubData?.autoPay?.paymentMethod;
+    // Who agreed to direct debits is asked again once the club takes cards, and the other way round.
+    const other = autoPayAccount(this.autoPayAccount)?.handler === 'STRIPE' ? 'GOCARDLESS' : 'STRIPE';
+    const hasMethod = (one?: ContactAddress | null) => {
+      const method = one?.clubData?.autoPay?.paymentMethod;
+      return !!method && method !== other;
+    };
     const [children, guardians] = await Promise.all(
       [self.dependants, self.guardians].map(async (relations) =>
         (

@@ -1,9 +1,11 @@
 import { HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -12,6 +14,7 @@ import type { CardDetails, IntentRequest } from '@common/card-provider';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { type BehaviorSubject, defer } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../../server/src/contacts/state';
 import { calendarOf } from '../../../../../../server/src/events/state';
 import { Session } from '../../../../../../server/src/handlers';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
@@ -207,6 +210,23 @@ it('has who agrees to monthly payments add a card when theirs has expired', asyn
   await adding;
   expect(ways.opened).toEqual([cardEntry]);
   expect(wallet.paying?.expiry).toBe('03/2099');
+});
+
+it('asks who has agreed to one way of monthly payments again when the club takes another', async () => {
+  const { enter, world, userAccountId } = await signIn('Wren Ito');
+  enter('tern');
+  const { addresses } = directoryOf(world);
+  const { addressId } = world.membership('tern', userAccountId)!;
+  const clubData = { autoPay: { paymentMethod: 'GOCARDLESS' } };
+  addresses.set(addressId, { ...addresses.get(addressId), autoPayerId: userAccountId, clubData });
+  await TestBed.inject(AddressBookService).getMissingContact(userAccountId, true);
+  const monthly = TestBed.inject(AutoPayPaymentService);
+  const missing = async (account: string) => {
+    await monthly.check(TestBed.inject(ClubService).getCurrentClub(), account);
+    return monthly.showNewsfeedCardObs.value;
+  };
+  expect(await missing('GOCARDLESS:1')).toBe('hideCard');
+  expect(await missing('STRIPE:1')).toBe('isAutoPayer');
 });
 
 it('ends a club’s monthly payments once what they failed to take was paid in another way', async () => {
