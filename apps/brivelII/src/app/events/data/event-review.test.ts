@@ -61,11 +61,15 @@ it('lists fees, then passes, then fines, each by last name, and strangers last',
 it('counts money where it is: in the bank, on its way, taken monthly, given back or still owed', () => {
   const paid = { paidTimestamp: 5, paymentType: 'CASH', amendById: 2 } as const;
   const owing = [invoice(1), invoice(2, { goCardlessStatus: 'DEFERRED' }), invoice(3)];
-  const all = summary(owing, [invoice(1, paid), invoice(2, { ...paid, refundedTimestamp: 9 })]);
+  const all = summary(owing, [
+    invoice(1, paid),
+    invoice(2, { ...paid, refundedTimestamp: 9 }),
+    invoice(3, { ...paid, refundedTimestamp: 9, isMoved: true }),
+  ]);
   const rows = reviewRows(all, find, () => true);
   // Only who has somebody to pay monthly is charged so.
   expect(reviewTotals(rows)).toEqual({
-    counts: { paid: 2, refunded: 1, pending: 1, owing: 1 },
+    counts: { paid: 2, refunded: 1, moved: 1, pending: 1, owing: 1 },
     totalPaid: 18,
     totalPaidInBank: 8,
     totalPaidAutoPay: 10,

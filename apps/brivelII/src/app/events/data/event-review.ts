@@ -6,7 +6,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
 
 /** What became of what was asked for an event. */
-export type ReviewSection = 'paid' | 'refunded' | 'pending' | 'owing';
+export type ReviewSection = 'paid' | 'refunded' | 'moved' | 'pending' | 'owing';
 
 export interface PaymentReviewRow {
   eventStatus: ReviewSection;
@@ -49,7 +49,10 @@ export function reviewRows(
       const isMonthly = !!payer?.address.autoPayerId && isTakenMonthly(invoice, payer);
       return row(invoice, isMonthly ? 'paid' : isUnderWay(invoice) ? 'pending' : 'owing', isMonthly);
     }),
-    ...paidInvoices.map((invoice) => row(invoice, invoice.refundedTimestamp === -1 ? 'paid' : 'refunded')),
+    ...paidInvoices.map((invoice) => {
+      const isBack = invoice.refundedTimestamp > -1;
+      return row(invoice, !isBack ? 'paid' : invoice.isMoved ? 'moved' : 'refunded');
+    }),
   ];
   const rank = ({ isFine, isPass }: PaymentReviewRow) => (isFine ? 2 : isPass ? 1 : 0);
   const name = ({ contact }: PaymentReviewRow) => contact?.lastName.toLowerCase() ?? '';
@@ -88,16 +91,12 @@ export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
   const total = (some: readonly PaymentReviewRow[]) =>
     sumOf(some.flatMap(({ invoice }) => (isWaived(invoice) ? [] : amountAsked(invoice))));
-  const [paid, refunded, pending, owing] = (['paid', 'refunded', 'pending', 'owing'] as const).map(of) as [
-    PaymentReviewRow[],
-    PaymentReviewRow[],
-    PaymentReviewRow[],
-    PaymentReviewRow[],
-  ];
+  const [paid, pending, owing] = [of('paid'), of('pending'), of('owing')];
   return {
     counts: {
       paid: paid.length,
-      refunded: refunded.length,
+      refunded: of('refunded').length,
+      moved: of('moved').length,
       pending: pending.length,
       owing: owing.length,
     },
@@ -200,7 +199,7 @@ export function ticketsByTeam(
   const rank = ({ isFine, eventStatus }: PaymentReviewRow) =>
     (isFine ? 2 : 0) + (eventStatus === 'paid' ? 0 : 1);
   const ranked = rows
-    .filter(({ eventStatus }) => eventStatus !== 'refunded')
+    .filter(({ eventStatus }) => eventStatus !== 'refunded' && eventStatus !== 'moved')
     .sort((a, b) => rank(b) - rank(a));
   const tickets = new Map<number, PaymentReviewRow>();
   for (const row of ranked) {

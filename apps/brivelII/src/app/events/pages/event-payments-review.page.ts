@@ -75,7 +75,7 @@ const ways = [
   'bacsCollected',
   'posCollected',
 ] as const;
-const sections: ReviewSection[] = ['paid', 'refunded', 'pending', 'owing'];
+const sections: ReviewSection[] = ['paid', 'refunded', 'moved', 'pending', 'owing'];
 
 /** What an event has brought in, who still owes for it, and what can be done about that. */
 @Component({
