@@ -23,6 +23,7 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
@@ -58,6 +59,7 @@ const SEEN = 'SEEN_DEFERRED_PAYMENTS';
     DeferredDrawingComponent,
     ExplainComponent,
     MobileHeaderSearchComponent,
+    NotLoadedComponent,
     ProductRowComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -187,7 +189,7 @@ export class ClubProductsPage {
   }
 
   protected canGroup({ key, products }: ProductSection): boolean {
-    return grouped.includes(key) && products.length > 1;
+    return grouped.includes(key) && products.length > 1 && !this.loaded()?.lacksGroups;
   }
 
   protected lost(product: Product): string[] {
@@ -275,6 +277,7 @@ export class ClubProductsPage {
       labels,
       hasAutoPay,
       sections: sectionsOf(typed, groups ? groups.productGroups : []),
+      lacksGroups: !!id && !groups,
       membershipsRequired:
         requiring && labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId)).length,
     };
