@@ -76,9 +76,16 @@ test('brings in a list as a club has it, and tells who was left out', async ({ p
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'A phone has no room for the table');
   await page.goto('/app/manage/membersCenter');
   await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
-  const choosing = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
-  await (await choosing).setFiles({ name: 'members.xlsx', mimeType: '', buffer: members });
+  const choose = async (name: string, buffer: Buffer) => {
+    const choosing = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
+    await (await choosing).setFiles({ name, mimeType: '', buffer });
+  };
+  await choose('shopping.csv', Buffer.from('Oranges,12\nSquash,3'));
+  const table = page.locator('app-contacts-import');
+  await expect(table).toContainText('Oranges');
+  await table.getByRole('button', { name: 'Back', exact: true }).click();
+  await choose('members.xlsx', members);
   await page.getByRole('button', { name: 'Delete the 2 rows', exact: true }).click();
   await page.getByRole('button', { name: 'Delete the 2 columns you haven’t set', exact: true }).click();
   await page.getByRole('button', { name: 'Leave 2 rows out for now', exact: true }).click();

@@ -58,10 +58,10 @@ export const appVersionReport: Modal<{ appVersionsReport: AppVersionsReport }, n
 export const importFile: Modal<{ memNumbers: boolean }, Sheet[]> = () =>
   import('./pages/import-file.page').then((m) => m.ImportFileComponent);
 
-/** Adds all people of a sheet to the club. */
+/** Adds all people of a sheet to the club, unless it was the wrong one. */
 export const contactsImport: Modal<
   { data: string[][]; nameRef: string; currentClub: ClubRecord; currentUser: CurrentUser },
-  'complete'
+  'complete' | 'otherFile'
 > = () => import('./pages/contacts-import.page').then((m) => m.ContactsImportComponent);
 
 /** Who answers for a member, and for whom they do. Open it with the look `stack`. */

@@ -37,7 +37,7 @@ export class ImportMembersService {
       },
       { cssClass: 'modal-fullscreen', backdropDismiss: false },
     );
-    return result === 'complete';
+    return result === 'otherFile' ? this.importContacts() : result === 'complete';
   }
 
   /** Gives these members the numbers of a list. True when somebody has another one now. */

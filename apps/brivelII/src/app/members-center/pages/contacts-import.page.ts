@@ -67,7 +67,7 @@ type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: b
   templateUrl: './contacts-import.page.html',
   styleUrl: './contacts-import.page.css',
 })
-export class ContactsImportComponent extends FormScreen<'complete'> implements OnInit {
+export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'> implements OnInit {
   private readonly book = inject(AddressBookService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly explanations = inject(MoreInfoService);
@@ -95,7 +95,7 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
   protected readonly viewReady = signal(false);
   private readonly isTouched = signal(false);
   /** Some are in the club now, which whoever opened this has to show. */
-  private hasImported = false;
+  protected readonly hasImported = signal(false);
 
   private readonly everybody = toSignal(this.book.viewAddressBook);
   /** Who is in the club already. */
@@ -303,8 +303,13 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
     void this.explanations.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
+  /** Back to the first step. */
+  protected async chooseOther(): Promise<void> {
+    if (await this.mayLeave()) await this.close('otherFile');
+  }
+
   protected override leftWith() {
-    return this.hasImported ? 'complete' : undefined;
+    return this.hasImported() ? 'complete' : undefined;
   }
 
   protected override hasUnsaved(): boolean {
@@ -314,7 +319,7 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
   protected readonly hasChanges = () => this.isTouched() && this.rows().length > 0;
 
   protected override mayLose(): Promise<boolean> {
-    const text = this.hasImported ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
+    const text = this.hasImported() ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
     return this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
   }
 
@@ -383,7 +388,7 @@ export class ContactsImportComponent extends FormScreen<'complete'> implements O
       },
       { canStop: true },
     );
-    this.hasImported ||= added.size > 0;
+    if (added.size) this.hasImported.set(true);
     this.isTouched.set(false);
     for (const row of this.aside()) refusals.set(row.id, row.refusal ?? '');
     const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.aside()].sort(
