@@ -55,10 +55,12 @@ export class MemberProfileService {
     return true;
   }
 
-  /** All settings are sent each time, and the member may have changed theirs since the page was opened. */
+  /**
+   * All settings are sent each time, and the member may have changed theirs since the page was opened. Fails when nobody
+   * can say, so that no older ones come back.
+   */
   private async latest(contact: Contact): Promise<Contact> {
-    const [latest = contact] = await this.book.getMissingContact(contact.userAccountId, true);
-    return latest;
+    return (await this.book.readContact(contact.userAccountId)) ?? contact;
   }
 
   saveNotes(contact: Contact, notes: string): Promise<boolean> {

@@ -10,6 +10,7 @@ import { firstValueFrom } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { StoredLoginService } from './stored-login.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 import { unsentPosts } from './written-here';
@@ -26,6 +27,7 @@ export class LogOutService {
   private readonly platform = inject(PlatformService);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
+  private readonly stored = inject(StoredLoginService);
 
   async logout(): Promise<void> {
     // There is nothing of the member on the device, and the rest is the administrator's own.
@@ -51,7 +53,8 @@ export class LogOutService {
 
   private async mayEndTabs(): Promise<boolean> {
     const words = 'session.notSent.elsewhere';
-    if (!(await isWritingElsewhere())) return true;
+    // Who isn't remembered is signed in at each tab apart.
+    if (!(await this.stored.isOnDevice()) || !(await isWritingElsewhere())) return true;
     return this.alerts.confirm(`${words}.title`, `${words}.text`, 'session.notSent.leave');
   }
 

@@ -100,6 +100,11 @@ export class StoredLoginService {
     return this.current;
   }
 
+  /** Whether other tabs are signed in by what the device keeps, and end with it. */
+  async isOnDevice(): Promise<boolean> {
+    return !!(await this.read()).userAccountId;
+  }
+
   /** Of who has just joined a club, and wasn't asked whether the device may remember them. It outlives a reload. */
   keepInTab(details: LoginDetails): void {
     if (!isPreview) sessionStorage.setItem(ofTab, JSON.stringify(details));

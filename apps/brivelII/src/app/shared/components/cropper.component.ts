@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, viewChild } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -22,6 +23,7 @@ import { CropSurfaceComponent } from './crop-surface.component';
   host: { '[class.waiting]': '!surface().isReady()' },
 })
 export class CropperComponent extends ModalScreen<CropResult> {
+  private readonly alerts = inject(AlertsService);
   private readonly delivery = inject(CropDeliveryService);
 
   readonly updateId = input(-1);
@@ -57,7 +59,8 @@ export class CropperComponent extends ModalScreen<CropResult> {
     super();
   }
 
-  protected clear(): void {
-    void this.close();
+  protected async unreadable(): Promise<void> {
+    await this.alerts.tell('crop.unreadable');
+    await this.close();
   }
 }
