@@ -20,14 +20,17 @@ export class SeasonQuestionService {
   private readonly overlays = inject(ModalController);
   private readonly wss = inject(WebsocketService);
 
-  /** With another question on the screen it waits for the next time. False while somebody still has to answer. */
+  /**
+   * With another question on the screen it waits for the next time. False while somebody still has to answer, and fails
+   * when nobody can say.
+   */
   async ask(currentUser: CurrentUser, currentClub: ClubRecord): Promise<boolean> {
     if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return true;
     const known = await firstValueFrom(this.family.people);
     if (!withoutAnswer(known, currentClub).length) return true;
     // They may have answered on another device, or just before this start.
-    const fresh = await Promise.all(known.map((one) => this.book.getMissingContact(one.userAccountId, true)));
-    const people = fresh.flat();
+    const fresh = await Promise.all(known.map((one) => this.book.readContact(one.userAccountId)));
+    const people = fresh.filter((one) => !!one);
     if (!withoutAnswer(people, currentClub).length) return true;
     const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);

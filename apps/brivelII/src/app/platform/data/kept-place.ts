@@ -170,6 +170,8 @@ export class KeptPlace {
     // What led there may still be closing.
     if (!start || (overlay && !overlay.contains(page))) return;
     this.opened = undefined;
+    // It isn't another step of the page before.
+    this.step = stepInFront()?.dataset['step'] ?? this.step;
     // Who uses a screen reader may have gone on meanwhile, without a key.
     const isThere =
       isShown(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));

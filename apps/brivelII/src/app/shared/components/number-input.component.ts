@@ -13,7 +13,7 @@ import {
 import { MoneyService } from '@app/platform/data/money.service';
 import { decimalsOf } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
-import { typedOnTill } from '../data/till';
+import { pastedKeys, typedOnTill } from '../data/till';
 
 /** An amount that is typed like on a till: each digit moves the others up. */
 @Component({
@@ -84,8 +84,7 @@ export class NumberInputComponent implements OnInit {
     const { data, inputType } = event as InputEvent;
     this.field().nativeElement.value = this.blank;
     if (inputType === 'deleteContentBackward') return this.press('Backspace');
-    // What was pasted may have separators of thousands, too.
-    for (const key of data?.length === 1 ? data : (data?.match(/\d/g) ?? [])) this.press(key);
+    for (const key of data?.length === 1 ? data : pastedKeys(data ?? '', this.places())) this.press(key);
   }
 
   protected entered(): void {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { type Till, typedOnTill } from './till';
+import { pastedKeys, type Till, typedOnTill } from './till';
 
 const type = (keys: string[], precision = 2) =>
   keys.reduce<Till>((till, key) => typedOnTill(till, key, precision), { digits: '' }).digits;
@@ -24,6 +24,13 @@ describe('an amount that is typed', () => {
     expect(type([...'12.55', back])).toBe('1250');
     expect(type([...'12.', back])).toBe('12');
   });
+
+  it.each([
+    ['125.5', '12550'],
+    ['£1,250.00', '125000'],
+    ['1.250,5 €', '125050'],
+    ['1,250', '1250'],
+  ])('%s is %s when it was pasted', (text, digits) => expect(type(pastedKeys(text, 2))).toBe(digits));
 
   it('knows no parts of a currency without them', () => expect(type([...'12.5'], 0)).toBe('125'));
 });

@@ -36,3 +36,9 @@ export function typedOnTill({ digits, decimals }: Till, key: string, precision: 
   const rest = precision - decimals;
   return { digits: withLast(rest, key + '0'.repeat(rest - 1)), decimals: decimals + 1 };
 }
+
+/** The keys by which somebody would have typed what they pasted: after "1,250.5" it reads 1250.50. */
+export function pastedKeys(text: string, precision: number): string[] {
+  const [, whole = '', decimals = ''] = /^(.*?)(?:[.,](\d{1,2}))?\D*$/s.exec(text) ?? [];
+  return [...whole.replace(/\D/g, ''), ...(precision && decimals ? `.${decimals}` : '')];
+}

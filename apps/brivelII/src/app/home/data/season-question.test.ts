@@ -1,0 +1,24 @@
+import { TestBed } from '@angular/core/testing';
+import { ClubService } from '@app/session/data/club.service';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { SeasonQuestionService } from './season-question.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+it('takes nobody’s stay for answered when the server doesn’t say what they answered', async () => {
+  const { enter, user, trouble } = await signIn('Noor Haddad');
+  const question = TestBed.inject(SeasonQuestionService);
+  enter('brannocs');
+  await vi.advanceTimersByTimeAsync(6000);
+  const ask = async () => {
+    const answer = question.ask(user.value, TestBed.inject(ClubService).getCurrentClub());
+    answer.catch(() => undefined);
+    await vi.advanceTimersByTimeAsync(3000);
+    return answer;
+  };
+  trouble('getContacts', { refuse: 'The server is tired' });
+  await expect(ask()).rejects.toThrow('The server is tired');
+  // Asked, they put it off.
+  expect(await ask()).toBe(false);
+});
