@@ -110,24 +110,29 @@ it('lists at once whom a coach invites without a network, who can be picked unti
   expect([isSelected(place()), place()?.unsent]).toEqual([true, undefined]);
 });
 
-it('sets nobody live whom another manager has taken out of the draft meanwhile', async () => {
+it('sets nobody live who has left the draft or said “No” meanwhile', async () => {
   const { device, service, next, shown } = await open('Maëlle Kowalczyk');
   const id = next(/./);
   await service.getInviteData(id);
-  const free = shown(id).eventUsersData!.data.filter((user) => !isSelected(user) && !isDrafted(user));
-  const [stays, leaves] = free.map(({ userAccountId }) => userAccountId) as [number, number];
-  await Promise.all([stays, leaves].map((who) => service.draftForEvent(id, who, false, false, 'Wing')));
+  const free = shown(id).eventUsersData!.data.filter(
+    (user) => !isSelected(user) && !isDrafted(user) && user.responseType !== 'No',
+  );
+  const people = free.slice(0, 3).map(({ userAccountId }) => userAccountId);
+  const [stays, leaves, declines] = people as [number, number, number];
+  await Promise.all(people.map((who) => service.draftForEvent(id, who, false, false, 'Wing')));
   const team = shown(id).eventUsersData!.data.filter(isDraft);
-  expect(team.map(({ userAccountId }) => userAccountId)).toEqual(expect.arrayContaining([stays, leaves]));
+  expect(team.map(({ userAccountId }) => userAccountId)).toEqual(expect.arrayContaining(people));
 
   await vi.advanceTimersByTimeAsync(5000);
   const calendar = calendarOf(device.world, 'saltmarsh');
   const places = calendar.placesOf(calendar.events.get(id)!);
   places.set(stays, { ...places.get(stays)!, position: 'Keeper' });
   places.set(leaves, { ...places.get(leaves)!, draftSelection: -1 });
+  places.set(declines, { ...places.get(declines)!, responseType: 'No', respondedDate: Date.now() });
   expect(await TestBed.inject(TeamsheetService).setTeamsheetList(false, team, shown(id))).toBe(true);
-  expect([stays, leaves].map((who) => isSelected(places.get(who)))).toEqual([true, false]);
+  expect(people.map((who) => isSelected(places.get(who)))).toEqual([true, false, false]);
   expect(places.get(stays)?.position).toBe('Keeper');
+  expect(isDrafted(places.get(declines))).toBe(true);
 });
 
 it('shows answers that a closed app left waiting, and asks what became of them', async () => {

@@ -3,7 +3,7 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { isDrafted, isSelected } from '@common/events';
+import { answerNow, isDrafted, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { graphics } from './graphics';
@@ -49,20 +49,30 @@ export class TeamsheetService {
     const team = await this.stillIn(asked, event);
     if (!team.length) return false;
     const drafts = team.filter(isDraft);
+    const said = new Map(asked.map((place) => [place.userAccountId, answerNow(place)]));
+    // Who has said "No" since stays in the draft, so that the person sees it.
+    const hasDeclined = (place: EventUser) =>
+      answerNow(place) === 'No' && said.get(place.userAccountId) !== 'No';
     // A team may be picked without a network. Who was told of a hidden event has to find it, so both wait together.
     const persisted = !event.publishOptions?.draftEvent;
     const answers = await Promise.all(
-      drafts.map(({ userAccountId, position }) =>
-        this.events.selectForEvent(event.eventFixtureId, userAccountId, notify, position, { persisted }),
-      ),
+      drafts.map((place) => {
+        const { userAccountId: id, position } = place;
+        if (hasDeclined(place)) return false;
+        return this.events.selectForEvent(event.eventFixtureId, id, notify, position, { persisted });
+      }),
     );
     const left = drafts.filter((_, index) => !answers[index]);
-    if (left.length && left.length === drafts.length) return false;
+    const names = left.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
+    const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
+    if (left.length && left.length === drafts.length) {
+      // Why the server refused others, the person was told.
+      if (left.some(hasDeclined)) void this.toasts.presentToastWithOptions(missing);
+      return false;
+    }
     const selectedCount = team.length - left.length;
     const done = this.language.text('events.detail.playersSelected', { selectedCount });
     if (left.length) {
-      const names = left.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
-      const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
       void this.toasts.presentToastWithOptions(missing, done);
     } else {
       // A team that stands is worth a post.
