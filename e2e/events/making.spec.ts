@@ -141,6 +141,27 @@ test('the map replaces no address that somebody wrote down, unless they want it'
   await expect(address).toHaveValue('Behind the harbour wall');
   await venue.getByRole('button', { name: 'Replace', exact: true }).click();
   await expect(address).toHaveValue(/Ferry Lane|Mill Street|Park Road/);
+
+  // On a slow line, the place of a post code that was mended meanwhile comes late.
+  let answer = () => {};
+  const isSlow = new Promise<void>((resolve) => (answer = resolve));
+  const asked: string[] = [];
+  await page.route('**/geocode/json?*', async (route) => {
+    const code = new URL(route.request().url()).searchParams.get('address') ?? '';
+    asked.push(code);
+    if (code.startsWith('AB1')) await isSlow;
+    await route.fallback();
+  });
+  const postCode = venue.getByLabel('Post code', { exact: true });
+  await postCode.fill('AB1 1AA');
+  await postCode.blur();
+  await expect.poll(() => asked.length).toBe(1);
+  await postCode.fill('AB2 2BB');
+  const late = page.waitForResponse(/geocode.*AB1/);
+  answer();
+  await late;
+  await postCode.blur();
+  await expect.poll(() => asked.at(-1)).toContain('AB2 2BB');
 });
 
 test('two managers change one match, and both changes stay', async ({ page, pageOf, server }) => {

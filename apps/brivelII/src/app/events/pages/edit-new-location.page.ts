@@ -182,10 +182,14 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   }
 
   protected async findPosition(): Promise<void> {
+    const typed = () =>
+      [...this.addressFields, 'country' as const].map((field) => this.venue()[field]).join('\n');
+    const before = typed();
     const address = this.hasPosition() ? undefined : searchText(this.venue(), this.isValid());
     const place = address && (await this.geocoding.find({ address }));
     const position = place && positionOf(place);
-    if (!position || this.hasPosition()) return;
+    // Of another address that was typed meanwhile it would be the wrong place.
+    if (!position || this.hasPosition() || typed() !== before) return;
     this.fill(position);
     this.keepPosition();
   }
