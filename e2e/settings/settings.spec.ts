@@ -23,6 +23,12 @@ test('settings outlast the page, and a refused one goes back', async ({ page, se
   server.trouble('recordConsent', { refuse: 'Not today' });
   await toggle(page, 'News and offers').click();
   await expect(toggle(page, 'News and offers')).not.toBeChecked();
+  // Nor is what the person may have withdrawn elsewhere agreed to again.
+  server.trouble('findConsent', { refuse: 'Not now' });
+  await toggle(page, 'News and offers').click();
+  await expect(page.getByText('Not now')).toBeVisible();
+  await expect(toggle(page, 'News and offers')).not.toBeChecked();
+  expect(server.received('recordConsent')).toHaveLength(1);
 
   // Meanwhile the person blocks somebody on their phone.
   const maelle = world.personNamed('Maëlle Kowalczyk');

@@ -220,9 +220,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.consentData.set({ ...before, ...change });
     const { userAccountId } = this.user();
     const saving = this.lastConsent.then(async () => {
-      // The other one may have been withdrawn on another device.
-      const latest = (await this.account.findConsent(governingBody, userAccountId)) || before;
-      return this.account.recordConsent(governingBody, { ...latest, ...change }, userAccountId);
+      // The other one may have been withdrawn on another device, so without an answer nothing is saved.
+      const latest = await this.account.findConsent(governingBody, userAccountId);
+      return latest && this.account.recordConsent(governingBody, { ...latest, ...change }, userAccountId);
     });
     this.lastConsent = saving.catch(() => undefined);
     const saved = await saving;
