@@ -89,12 +89,12 @@ function ask(
 const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: KeptEvent) =>
   eventType !== 'Fixture' && spacesAvailable > 0 && spacesTaken(eventFixtureId, calendar) >= spacesAvailable;
 
-/** From who isn't asked to come any more. */
-export function takeBackQuestions(calendar: Calendar, event: KeptEvent): void {
+/** From who isn't asked to come any more, or from these `people`. */
+export function takeBackQuestions(calendar: Calendar, event: KeptEvent, people?: readonly number[]): void {
   const isOn = isLiveEvent(event) && !isCancelled(event);
   const places = calendar.placesOf(event);
   const toCome = (id: number) => isOn && places.has(id);
-  notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn });
+  notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn }, people);
 }
 
 /** Who left a team, or the club, had been picked for a match: its team is one short. */

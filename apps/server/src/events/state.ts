@@ -352,7 +352,7 @@ export function withdrawFromPlanned(
       event,
       left.map(({ userAccountId }) => userAccountId),
     );
-    takeBackQuestions(calendar, event);
+    takeBackQuestions(calendar, event, familyOf(left));
     tellOfPlaces(calendar, event, left);
     tellOfLoss(calendar, event, picked);
   }
@@ -365,10 +365,13 @@ export function changeInPlanned(world: World, member: Member, teamId: number): v
   for (const event of calendar.changeRole(member, teamId)) tellOfPlaces(calendar, event, [member]);
 }
 
+const familyOf = (members: readonly Member[]) =>
+  members.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
+
 function tellOfPlaces(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
   const { world, club } = calendar;
-  const family = members.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
-  const people = [...(calendar.isAnnounced(event) ? family : []), ...managersOf(world, club, event)];
+  const family = calendar.isAnnounced(event) ? familyOf(members) : [];
+  const people = [...family, ...managersOf(world, club, event)];
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
 }
 
@@ -418,16 +421,18 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
   const { events } = calendar;
   const ofTeam = () => calendar.planned.filter(({ contactLabelIds }) => contactLabelIds.includes(teamId));
   const editedDate = Date.now();
-  for (const event of ofTeam().filter(({ contactLabelIds }) => contactLabelIds.length === 1)) {
+  const own = ofTeam().filter(({ contactLabelIds }) => contactLabelIds.length === 1);
+  const ids = new Set(own.map(({ eventFixtureId }) => eventFixtureId));
+  for (const event of own) {
     const ended = { ...event, deletedDate: editedDate, editedDate };
     events.set(event.eventFixtureId, ended);
-    ledgerOf(world)(club).endPayments(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId);
     takeBackQuestions(calendar, ended);
     const invited = calendar.isAnnounced(event) ? [...calendar.placesOf(event).keys()] : [];
     const parents = invited.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
     const people = [...invited, ...parents, ...managersOf(world, club, event)];
     world.push('saveEvent', club, { eventFixture: told(ended) }, people);
   }
+  ledgerOf(world)(club).endPayments(({ eventFixtureId }) => ids.has(eventFixtureId));
   leave();
   for (const event of ofTeam()) {
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);

@@ -126,8 +126,8 @@ class Notifications {
   }
 
   /** Nobody is asked any more about an event that is off or for others. */
-  takeBackQuestions(eventFixtureId: number, still: StillAsked): void {
-    this.takeBack(isAnswered(eventFixtureId, still));
+  takeBackQuestions(eventFixtureId: number, still: StillAsked, people?: readonly number[]): void {
+    this.takeBack(isAnswered(eventFixtureId, still), people);
   }
 
   /** What was answered in the calendar, or by somebody else, is new to nobody. */
@@ -186,9 +186,9 @@ class Notifications {
     this.takeBack(({ comment }) => !!comment && isOver(comment));
   }
 
-  private takeBack(isOver: Ending): void {
-    for (const [userId, list] of this.byPerson) {
-      const over = new Set(list.filter((one) => isOver(one, userId)));
+  private takeBack(isOver: Ending, people: Iterable<number> = this.byPerson.keys()): void {
+    for (const userId of people) {
+      const over = new Set(this.byPerson.get(userId)?.filter((one) => isOver(one, userId)));
       if (!over.size) continue;
       this.drop(userId, over);
     }
