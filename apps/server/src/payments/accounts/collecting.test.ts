@@ -213,6 +213,9 @@ it('takes what is left of a month that had failed on the day that the treasurer 
   const { autoPayStatementId = 0 } = kept();
   const statement = statementsOf(world).get(autoPayStatementId)!;
   statementsOf(world).set(autoPayStatementId, { ...statement, disputed: Date.now() });
+  const again = { autoPayStatementId, livemode: true, makeCharges: true } as const;
+  const early = asking(world)('Wren Ito', 'retryAutoPayStatement', again, { club: 'tern' });
+  await expect(early).rejects.toThrow('Settle that first');
   const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * day };
   await asking(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
   clockOf(world).goOn(day);

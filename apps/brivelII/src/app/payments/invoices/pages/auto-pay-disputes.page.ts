@@ -140,7 +140,8 @@ export class AutoPayDisputesPage {
     if (!statement.stripeInvoices.length) return 'relisted';
     if (this.currentPage() === 'Failed') {
       if (!hasFailed(statement)) return 'paid';
-      return hasOpenLines(statement) ? 'failed' : 'settled';
+      if (!hasOpenLines(statement)) return 'settled';
+      return statement.disputed > 0 && statement.resolved <= 0 ? 'disputed' : 'failed';
     }
     return statement.resolved > 0 ? 'resolved' : 'disputed';
   }
@@ -154,13 +155,14 @@ export class AutoPayDisputesPage {
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
     const canTake = isFailed && statement.stripeInvoices.length > 0;
+    const isDisputed = this.stateOf(statement) === 'disputed';
     const state = isFailed ? 'failed' : 'paid';
     const way = await this.sheets.ask(
       `autoPay.disputes.${state}Header`,
       {
         contact: contact && 'autoPay.disputes.contact',
         relist: canTake ? 'autoPay.disputes.relist' : undefined,
-        retry: canTake ? 'autoPay.disputes.retry' : undefined,
+        retry: canTake && !isDisputed ? 'autoPay.disputes.retry' : undefined,
         view: 'autoPay.disputes.view',
       },
       this.language.text(`autoPay.disputes.${state}Text`, {
