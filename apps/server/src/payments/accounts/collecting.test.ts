@@ -207,6 +207,22 @@ it('counts as the club’s what was taken, and not what a credit paid, also when
   expect(ledger.find(2)).toMatchObject({ paidTimestamp: -1, credited: undefined });
 });
 
+it('takes no more for a month than who tries again has seen', async () => {
+  const { ask, kept, world } = month();
+  ask(20);
+  const { autoPayStatementId = 0 } = kept();
+  const treasurer = asking(world);
+  const retry = (invoiceTotal: number) => {
+    const wish = { autoPayStatementId, invoiceTotal, livemode: true, makeCharges: true } as const;
+    return treasurer('Wren Ito', 'retryAutoPayStatement', wish, { club: 'tern' });
+  };
+  const statement = { ...statementsOf(world).get(autoPayStatementId)!, disputed: -1 };
+  statementsOf(world).set(autoPayStatementId, statement);
+  const { invoiceTotal } = upToDate(statement, { world, club: 'tern' });
+  await expect(retry(invoiceTotal - 1)).rejects.toThrow('changed this amount');
+  expect((await retry(invoiceTotal)).autoPayStatement.paid).toBeGreaterThan(0);
+});
+
 it('takes what is left of a month that had failed on the day that the treasurer chose after an objection', async () => {
   const { ask, kept, second, world } = month();
   ask(20);

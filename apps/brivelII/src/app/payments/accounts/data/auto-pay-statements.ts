@@ -71,9 +71,13 @@ export abstract class AutoPayStatements {
   }
 
   /** Tries once more to take what failed. */
-  async reTryPayment({ autoPayStatementId }: AutoPayStatement): Promise<AutoPayStatement | false> {
+  async reTryPayment({
+    autoPayStatementId,
+    invoiceTotal,
+  }: AutoPayStatement): Promise<AutoPayStatement | false> {
     const request = {
       autoPayStatementId,
+      invoiceTotal,
       livemode: this.stripeKeys.checkLiveMode(),
       makeCharges: true,
     } as const;
