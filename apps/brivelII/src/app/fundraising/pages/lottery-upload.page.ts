@@ -38,7 +38,11 @@ const PAUSE = 300;
   selector: 'app-lottery-upload',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head [title]="'lotteryUpload.title' | translate" />
+    <app-modal-head
+      [title]="'lotteryUpload.title' | translate"
+      [hasBack]="canChooseOther()"
+      (back)="currentSegment.set('upload')"
+    />
     <ion-content>
       @if (status()) {
         <p aria-live="polite">{{ status() }}</p>
@@ -165,6 +169,10 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     () => new Set(this.missing().map((sale) => sale.email || sale)).size,
   );
   protected readonly notComplete = computed(() => this.namesList().filter(({ booked }) => !booked).length);
+  /** It may have been the wrong file, as long as nothing of it is booked. */
+  protected readonly canChooseOther = computed(
+    () => this.currentSegment() === 'names' && this.notComplete() === this.namesList().length,
+  );
 
   constructor() {
     super();
