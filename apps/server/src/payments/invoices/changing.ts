@@ -352,7 +352,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       notes,
     })),
   };
-  const made = createInvoices({ ...request, replaced }, session);
+  const made = createInvoices(request, session, { replaced });
   for (const id of replaced) ledger.delete(id, session);
   return made;
 }

@@ -24,14 +24,17 @@ type Wish = Omit<
   eventFixtureId: Named | number;
   invoiceItems: readonly Wished[];
   userTeams?: WishedTeams;
-  replaced?: readonly number[];
 };
 
 /**
  * Asks a member to pay: one invoice, or one for each instalment. `byEvent` is for who has proved already that they may, as
- * the managers of an event.
+ * the managers of an event; `replaced` are the invoices whose place these take.
  */
-export function createInvoices(wish: Wish, session: Session, byEvent = false): KeptInvoice[] {
+export function createInvoices(
+  wish: Wish,
+  session: Session,
+  { byEvent = false, replaced = [] }: { byEvent?: boolean; replaced?: readonly number[] } = {},
+): KeptInvoice[] {
   const { world, club } = session;
   const { eventFixtureId: named, sendNotification } = wish;
   const { userAccountId: payer } = payerDoor(session, wish.targetUserAccountId, 'see');
@@ -40,11 +43,7 @@ export function createInvoices(wish: Wish, session: Session, byEvent = false): K
     isNone(id) ? payer : payerDoor(session, id, 'see').userAccountId,
   );
   const isByEvent = byEvent || (!!event && mayAskAt(event, payer, people, session));
-  const lines = offered(
-    wish.invoiceItems,
-    { payer, event, byEvent: isByEvent, replaced: wish.replaced },
-    session,
-  );
+  const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent, replaced }, session);
   if (event) insistPlaces(event, lines, session);
   const { eventFixtureId = -1 } = event ?? {};
 
