@@ -147,6 +147,17 @@ test('a photo deleted for good leaves no hole in what others read just then', as
   await expect(post).toBeVisible();
 });
 
+test('what can be tapped stays where it is once the app knows who looks', async ({ page, server }) => {
+  server.trouble('initUser', { delay: 3000 });
+  await page.goto('/app/media');
+  const library = page.locator('app-media-library');
+  const filter = library.getByRole('button', { name: 'Filter' });
+  await expect(filter).toBeVisible();
+  const before = await filter.boundingBox();
+  await expect(library.locator('ion-segment')).toBeVisible();
+  expect(await filter.boundingBox()).toEqual(before);
+});
+
 test('who is looked for while the members still come is found once they are there', async ({
   page,
   server,

@@ -68,6 +68,11 @@ export class ClubMediaService extends MediaUploads {
     return this.rights().keepsMedia;
   }
 
+  /** Until then nobody knows which lists there are: what stands below them would move away under a thumb. */
+  get isKnown(): boolean {
+    return this.isHere(this.user());
+  }
+
   private isHere({ addressBookId }: CurrentUser): boolean {
     return addressBookId === this.clubs.getCurrentClub().addressBookId;
   }
