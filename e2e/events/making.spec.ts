@@ -58,8 +58,11 @@ test('a coach learns that nobody can answer any more before she invites people f
   await form(page).getByText('Date', { exact: true }).click();
   const picker = page.locator('app-select-dates');
   const tomorrow = DateTime.now().setZone('Europe/London').plus({ days: 1 }).toFormat('cccc d MMMM');
-  await picker.getByRole('button', { name: tomorrow, exact: true }).press('Enter');
+  const day = picker.getByRole('button', { name: tomorrow, exact: true });
   const done = picker.getByRole('button', { name: 'Done' });
+  // On some days the form proposes it already.
+  if ((await day.getAttribute('aria-pressed')) === 'true') await day.press('Enter');
+  await day.press('Enter');
   // Before that, the key would reach the day once more.
   await expect(done).toBeEnabled();
   await done.press('Enter');
