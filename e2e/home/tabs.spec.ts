@@ -23,7 +23,7 @@ test('the club’s notice stands by the tabs until its last day is over', async 
     text: 'The hall is closed today',
     inApp: true,
     onWeb: false,
-    expiry: Date.now() + 60_000,
+    expiry: Date.now() + 3_600_000,
   };
   if (club) club.partnerData = { alertTicker };
   await page.goto('/app/dashboard');
