@@ -222,7 +222,8 @@ it('tells who has seen the last change, whatever others have answered since', as
 
 it('keeps what several people note of a match, and the score of who wrote last', async () => {
   const { ask, next } = setUp();
-  const { eventFixtureId } = next('Under 12 Otters');
+  const event = next('Under 12 Otters');
+  const { eventFixtureId } = event;
   const entry = (time: number): MatchStatistic => ({ time, opposition: 'Hillside Rovers' });
   const save = async (name: string, fields: Partial<EventFixture>, before: MatchStatistic[], waited = 0) => {
     const change = { eventFixtureId, localId: 1, updateFields: fields, statisticsBefore: before };
@@ -241,8 +242,11 @@ it('keeps what several people note of a match, and the score of who wrote last',
   const late = { homeScore: '0', awayScore: '1', statistics: [entry(30), entry(7)] };
   expect(await save(admin, late, first, 600_000)).toEqual(['1', '1', [7, 30]]);
   expect(await save(admin, { homeScore: '2', awayScore: '1' }, [])).toEqual(['2', '1', [7, 30]]);
-  // Of two people the later one knows better, however short the wait.
-  expect(await save(coach, { homeScore: '1', awayScore: '1' }, [], 5000)).toEqual(['2', '1', [7, 30]]);
+  // Of two people the later one knows better, however short the wait, and on which side the club played belongs to the score.
+  const side = { homeFixture: event.homeFixture === 'Away' ? 'Home' : 'Away' } as const;
+  const older = { ...side, homeScore: '1', awayScore: '1' };
+  expect(await save(coach, older, [], 5000)).toEqual(['2', '1', [7, 30]]);
+  expect(next('Under 12 Otters').homeFixture).toBe(event.homeFixture);
 });
 
 it('keeps what two managers change of its options and teams in one moment', async () => {

@@ -268,7 +268,7 @@ function withOthersResult(
   known: KeptEvent,
   { updateFields = {}, statisticsBefore }: Save,
 ): Partial<KeptEvent> {
-  const { eventFixtureId, homeScore, awayScore, statistics = [] } = known;
+  const { eventFixtureId, homeScore, awayScore, homeFixture, statistics = [] } = known;
   const isScored = 'homeScore' in updateFields || 'awayScore' in updateFields;
   const score = `score ${eventFixtureId}`;
   const isOlder = isScored && calendar.hasNewer(session, score);
@@ -276,7 +276,7 @@ function withOthersResult(
   const [before, after] = [statisticsBefore, updateFields.statistics] as (MatchStatistic[] | undefined)[];
   const isNoted = Array.isArray(before) && Array.isArray(after);
   return {
-    ...(isOlder && { homeScore, awayScore }),
+    ...(isOlder && { homeScore, awayScore, homeFixture }),
     ...(isNoted && { statistics: joinStatistics(statistics, before, after) }),
   };
 }

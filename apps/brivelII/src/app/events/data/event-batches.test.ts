@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { labelsOf } from '../../../../../server/src/contacts/records';
 import { directoryOf } from '../../../../../server/src/contacts/state';
@@ -14,6 +14,7 @@ import { everything } from './calendar-filter';
 import { EventBatchesService } from './event-batches.service';
 import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -129,4 +130,27 @@ it('shows a new event in a calendar that was filtered, and leaves a filter that 
   // A copy doesn't repeat what was said with the first.
   const [asked] = device.asked('saveEvent');
   expect(asked?.fields).toMatchObject({ updateFields: { title: event.title, notificationText: '' } });
+});
+
+it('keeps the goals that a colleague notes while somebody changes a whole series', async () => {
+  const device = await signIn('Maëlle Kowalczyk');
+  const events = TestBed.inject(EventFixtureService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+    for (const item of items) await work(item);
+    return true;
+  });
+  const calendar = eventsOf(device.world)('saltmarsh');
+  const [match, other] = events.events.filter(
+    ({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now(),
+  );
+  const goal = (time: number): MatchStatistic => ({ time, opposition: 'Hillside Rovers' });
+  const { eventFixtureId } = match!;
+  calendar.set(eventFixtureId, { ...calendar.get(eventFixtureId)!, statistics: [goal(12)] });
+  const edits = { kit: 'Red', statistics: [goal(30)] };
+  const saving = TestBed.inject(EventChangesService).updateAll({ ...match!, ...edits }, edits, [other!]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await saving).toBe(true);
+  expect(calendar.get(eventFixtureId)?.statistics).toEqual([goal(12), goal(30)]);
 });

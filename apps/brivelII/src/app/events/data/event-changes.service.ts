@@ -134,20 +134,13 @@ export class EventChangesService {
     before = this.known(event),
   ): Promise<boolean> {
     const names = Object.keys(edits);
-    const { eventFixtureId, contactLabelIds, eventType } = event;
     const shared = besidesDay(before, edits, this.dates);
     const changes = [
-      {
-        eventFixtureId,
-        updateFields: fieldsOf(event, names),
-        ...wholesOf(this.known(event), names),
-        ...(names.includes('contactLabelIds') && { contactLabelIds }),
-        sendPrompts: false,
-      },
+      { ...this.changeOf(event, names), sendPrompts: false },
       ...others.map((other) => sameChangeFor(other, event, shared, this.dates, before)),
     ];
     const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
-    if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);
+    if (isDone) this.sayMany(`${event.eventType}UpdatedMultiple`, changes.length);
     return isDone;
   }
 

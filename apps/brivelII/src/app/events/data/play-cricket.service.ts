@@ -225,7 +225,8 @@ export class PlayCricketService {
     event: EventFixture,
   ): Promise<void> {
     if (!this.rights.manages(event)) return;
-    const result = newResult(event, fetched);
+    // The person may have been asked about changes for a while, and others have written notes.
+    const result = newResult(this.events.find(event.eventFixtureId) ?? event, fetched);
     const wasJustChecked = !isOlder(event, HOUR / 60);
     if (!Object.keys(result).length && wasJustChecked) return;
     await this.save(event, { ...result, platformData: { ...event.platformData, lastChecked: Date.now() } });

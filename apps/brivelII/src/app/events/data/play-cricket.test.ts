@@ -144,6 +144,16 @@ describe('a match that a platform knows', () => {
       expect(saved().at(-1)).toMatchObject({ homeScore: String(Number(event.homeScore) + 1) });
     });
 
+    it('keeps the notes that a colleague writes while its league is asked', async () => {
+      const event = moved();
+      const changed = { ...event, notes: '<p>Bring both kits</p>', editedDate: Date.now() };
+      await TestBed.inject(EventFixtureService).mergeEvents([changed]);
+      const saving = service.updateAndSaveEvent({ scoreText: 'In Progress' }, event);
+      await vi.advanceTimersByTimeAsync(100);
+      await saving;
+      expect(saved().at(-1)?.notes).toBe('<p>In Progress</p><p>Bring both kits</p>');
+    });
+
     it('is left alone when its page fails', async () => {
       const event = find(({ platformData }) => platformData?.fixtureId === '404');
       await check(event);
