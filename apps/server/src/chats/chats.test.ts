@@ -479,17 +479,19 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
 
 it('lets a parent whom the club deletes go on in no group with their child', async () => {
   const { ask, world } = server();
-  const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
-  const contactLabelIds = [world.membership('saltmarsh', sami!)!.roles[0]!.teamId];
+  const [finn, saoirse] = ['Finn Walsh', 'Saoirse Walsh'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const contactLabelIds = [world.membership('saltmarsh', finn!)!.roles[0]!.teamId];
   const wish = { localId: 1, userAccountIds: [], title: 'Our team', image: '', conversationType: 'Group' };
-  const { conversationId } = await ask('Oluwaseun Adébáyò-Fairweather', 'createConversation', {
+  const { conversationId } = await ask('Gwenllian Prys-Abercrombie', 'createConversation', {
     ...wish,
     contactLabelIds,
   });
-  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: noor! });
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: saoirse! });
   const { members } = chatsOf(world).all.get(conversationId)!;
   const left = members.filter(({ removedDateTimestamp }) => removedDateTimestamp > 0);
-  expect(left.map(({ userAccountId }) => userAccountId)).toEqual([noor]);
+  expect(left.map(({ userAccountId }) => userAccountId)).toEqual([saoirse]);
 });
 
 it('has a team’s chat follow its team: its name, a coach who is taken off, and its end', async () => {

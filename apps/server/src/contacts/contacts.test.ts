@@ -403,6 +403,9 @@ it('counts a parent who was deleted no more among those who answer for a child',
   // Her open app leaves the club.
   expect(told).toContainEqual(expect.objectContaining({ method: 'deleteContact', userIds: [mother] }));
   expect(await parents(before)).toEqual([father]);
+  const last = ask(administrator, 'deleteContact', { targetUserAccountId: father });
+  await expect(last).rejects.toThrow('no other guardian');
+  expect(world.membership('saltmarsh', father)).toBeDefined();
 });
 
 it('keeps a parent who coaches no more on the team of the child', async () => {

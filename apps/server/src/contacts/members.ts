@@ -208,6 +208,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   deleteContact: ({ targetUserAccountId, sameAs }, session) => {
     const gone = member(session, targetUserAccountId, 'remove');
     insist(!isLastAdministrator(session, gone.userAccountId), 'A club needs an administrator');
+    insist(!isOnlyGuardianOfAny(session, gone), 'A child in the club has no other guardian. Add one first.');
     if (!isNone(sameAs)) {
       insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
       const { userAccountId } = member(session, sameAs, 'decide');
@@ -463,6 +464,13 @@ function isLastAdministrator({ world, club }: Session, userAccountId: number): b
   const contacts = new Contacts(world, club);
   const full = world.members(club).filter((member) => setsUpClub(contacts.contact(member)));
   return full.length === 1 && full[0]?.userAccountId === userAccountId;
+}
+
+function isOnlyGuardianOfAny({ world, club }: Session, { userAccountId }: Member): boolean {
+  return world.members(club).some(({ guardianIds }) => {
+    const present = guardianIds.filter((id) => world.membership(club, id));
+    return present.length === 1 && present[0] === userAccountId;
+  });
 }
 
 function updateWhole(update: Fields<ProfileUpdate>, session: Session) {

@@ -404,6 +404,7 @@ export function familyIn(world: World) {
       eventFixtureId: -1,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
     },
+    deleteContact: forChild,
     deleteSiteDoc: { id: siteDocs[0]!.id },
     disputeAutoPayStatement: { disputeData: { message: 'x', stripeInvoiceIds: [stripeInvoiceId] } },
     deleteClubRegistrationOption: { clubRegistrationOptionId },

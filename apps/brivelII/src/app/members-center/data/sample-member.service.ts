@@ -6,7 +6,7 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { firstKnown } from '@common/first-known';
-import { isDeletedMember, relativeIds } from '@common/members';
+import { guardiansOf, inCareOf, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** Whom an earlier try of the registration left in the club. */
@@ -29,10 +29,10 @@ export class SampleMemberService {
 
   /** With the children whom nobody else looks after, who go first. A no to any question ends it. */
   async deleteMember(member: Contact): Promise<boolean> {
-    for (const id of relativeIds(member.dependants, member.addressBookId)) {
+    for (const id of inCareOf(member, member.addressBookId)) {
       const [child] = await this.book.getMissingContact(id, true);
       if (!child || isDeletedMember(child)) continue;
-      const isAlone = relativeIds(child.guardians, child.addressBookId).length === 1;
+      const isAlone = guardiansOf(child, child.addressBookId).length === 1;
       if (isAlone && !(await this.deleteMember(child))) return false;
     }
     const labels = await firstKnown(this.labels.currentContactLabels);
