@@ -80,10 +80,19 @@ export class Shop {
     );
   }
 
-  titled(title: string, clubSeasonId: number, besides = -1): Product | undefined {
+  titled(
+    title: string,
+    clubSeasonId: number,
+    besides = -1,
+    products: readonly Product[] = this.of(clubSeasonId),
+  ): Product | undefined {
     const same = (text: string) => text.trim().toLowerCase() === title.trim().toLowerCase();
-    return this.of(clubSeasonId).find(
-      (product) => isLive(product) && product.stripeProductId !== besides && same(product.title),
+    return products.find(
+      (product) =>
+        product.clubSeasonId === clubSeasonId &&
+        isLive(product) &&
+        product.stripeProductId !== besides &&
+        same(product.title),
     );
   }
 
