@@ -900,6 +900,28 @@ it('keeps the cash that came for a part when the rest is deleted, until that is 
   expect(isThere(cash)).toBe(false);
 });
 
+it('counts the cash that came for a deleted instalment with the rest of its plan', async () => {
+  const { ask, charge, clubSeasonId, named } = await setUp();
+  const [first, second] = await charge(await named('Adult membership in instalments'), 'Wren Ito');
+  const filter = { clubSeasonId, invoiceSearchField: 'created' };
+  const partOf = async (stripeInvoiceId: number, syncTimestamp?: number) => {
+    const request = { ...filter, syncTimestamp };
+    const { stripeInvoices } = await ask(treasurer, 'getMembershipInvoiceReport', request);
+    return stripeInvoices.find((one) => one.stripeInvoiceId === stripeInvoiceId)?.partPaid;
+  };
+  const { stripeInvoiceId } = second!;
+  const cash = { stripeInvoiceId, existingStripeInvoiceId: -1, amount: 4, clubIncome: 4, notes: 'In cash' };
+  const { creditStripeInvoice, stripeInvoice } = await ask(treasurer, 'recordPartPayment', cash);
+  expect([await partOf(first!.stripeInvoiceId), await partOf(stripeInvoiceId)]).toEqual([undefined, 4]);
+
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+  // Also for who has the list already.
+  expect(await partOf(first!.stripeInvoiceId, stripeInvoice.editedTimestamp + 1)).toBe(4);
+  const part = { stripeInvoiceId: creditStripeInvoice!.stripeInvoiceId };
+  await ask(treasurer, 'deleteStripeInvoice', part);
+  expect(await partOf(first!.stripeInvoiceId)).toBeUndefined();
+});
+
 it('does nothing to an invoice that somebody has changed since it was shown', async () => {
   const { ask, charge, named } = await setUp();
   const shown = one(await charge(await named('Club hoodie'), 'Wren Ito'));
@@ -1306,6 +1328,32 @@ it('charges nobody at a training when one of its people can’t be asked for tha
   });
   await expect(fees).rejects.toThrow('not sold at this event');
   expect(ledgerOf(world)('saltmarsh').live((bill) => bill.eventFixtureId === eventFixtureId)).toEqual([]);
+});
+
+it('does all that a treasurer asks for, or nothing of it', async () => {
+  const { ask, clubSeasonId, id, named, products, save, world } = await setUp();
+  const scarf = { title: 'Scarf', stripeProductTypeId: ProductType.Merchandise, cost: 5 };
+  const mark = (stripeProductIds: number[], isDeleted: boolean) =>
+    ask(treasurer, 'markProductsDeletedField', { stripeProductIds, delete: isDeleted });
+  const gone = [await save({ ...scarf, title: 'Cap' }), await save(scarf)].map((one) => one.stripeProductId);
+  await mark(gone, true);
+  const { stripeProductId: other } = await save(scarf);
+  await expect(mark(gone, false)).rejects.toThrow('has this title');
+  await mark([other], true);
+  await expect(mark([...gone, other], false)).rejects.toThrow('has this title');
+  expect((await products()).map(({ title }) => title)).not.toContain('Cap');
+  await mark(gone, false);
+
+  empty(world);
+  const [adult, junior] = [await named('Adult membership'), await named('Junior membership')];
+  await mark([junior.stripeProductId], true);
+  const confirmMembershipJson = [adult, junior].map((product, at) => ({
+    userAccountId: id(['Wren Ito', 'Noor Haddad'][at]!),
+    stripeInvoiceProductId: product.currentStripeInvoiceProductId,
+  }));
+  const wish = { confirmMembershipJson, clubSeasonId, notifyUser: false, livemode: true };
+  await expect(ask(treasurer, 'confirmMembership', wish)).rejects.toThrow('not on sale');
+  expect(ledgerOf(world)('saltmarsh').live()).toEqual([]);
 });
 
 it('leaves of a group of products what another treasurer has changed meanwhile', async () => {

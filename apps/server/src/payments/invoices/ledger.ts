@@ -93,9 +93,18 @@ export class Ledger {
   }
 
   /** What came of it in parts. What a credit let the member off is none of it. */
-  partPaid({ stripeInvoiceId, takenOff }: KeptInvoice): number {
-    const parts = takenOff ? this.live((one) => one.creditedInvoiceId === stripeInvoiceId) : [];
+  partPaid(invoice: KeptInvoice): number {
+    const asked = [invoice, ...this.goneBeside(invoice)].filter(({ takenOff }) => takenOff);
+    const ids = asked.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const parts = ids.length ? this.live((one) => ids.includes(one.creditedInvoiceId ?? 0)) : [];
     return sumOf(parts.filter(isReceived).map(({ amount }) => amount));
+  }
+
+  /** Cash that came for an instalment stays when that is deleted. The first one left stands for it. */
+  private goneBeside(invoice: KeptInvoice): KeptInvoice[] {
+    const gone = this.deleted.filter((one) => one.takenOff && planId(one) === planId(invoice));
+    const isFirst = gone.length && this.planOf(invoice)[0]?.stripeInvoiceId === invoice.stripeInvoiceId;
+    return isFirst ? gone : [];
   }
 
   find(stripeInvoiceId: number): KeptInvoice {
@@ -115,9 +124,8 @@ export class Ledger {
   }
 
   /** All instalments of the same thing, the first one first. */
-  planOf({ stripeInvoiceId, firstInstalmentInvoiceId }: KeptInvoice): KeptInvoice[] {
-    const first = firstInstalmentInvoiceId || stripeInvoiceId;
-    return this.kept((one) => one.stripeInvoiceId === first || one.firstInstalmentInvoiceId === first);
+  planOf(invoice: KeptInvoice): KeptInvoice[] {
+    return this.kept((one) => planId(one) === planId(invoice));
   }
 
   add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
@@ -152,6 +160,9 @@ export class Ledger {
     const list = this.monthly.includes(invoice) ? this.monthly : this.standing;
     list.splice(list.indexOf(invoice), 1);
     this.deleted.push(invoice);
+    // What came for it is told with what is left of its plan.
+    const [left] = this.planOf(this.latest(invoice.creditedInvoiceId ?? 0) ?? invoice);
+    if (left) this.note(left.stripeInvoiceId, {});
   }
 
   /** Notes what became of a payment before it is there. */
@@ -298,6 +309,10 @@ export class Ledger {
     return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
   }
 }
+
+/** The first instalment's, also when that is gone. */
+const planId = ({ stripeInvoiceId, firstInstalmentInvoiceId }: KeptInvoice) =>
+  firstInstalmentInvoiceId || stripeInvoiceId;
 
 const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({ amountVat: inCoins(amountVat, currency) });
 
