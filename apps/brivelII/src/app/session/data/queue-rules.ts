@@ -66,8 +66,8 @@ export const queueRules = {
   ),
 
   /**
-   * They make or mail something, each time or where this id is still -1. What isn't answered yet, or stayed unanswered, may be
-   * there: who tries again gets that, and no second one.
+   * They make, mail or delete something, each time or where this id is still -1. What isn't answered yet, or stayed unanswered,
+   * may be done: who tries again gets that, and no second one.
    */
   makes: {
     addFolder: '',
@@ -75,6 +75,7 @@ export const queueRules = {
     createClubSeason: '',
     createConversation: '',
     createNewsfeedPost: '',
+    deleteEvent: '',
     inviteEmails: '',
     saveAddress: 'addressId',
     saveCompetition: 'competitionId',
@@ -85,6 +86,8 @@ export const queueRules = {
     sendDirectMessage: '',
     sendEmailTemplate: '',
   } as Partial<Record<SocketMethod, string>>,
+  /** So does whatever says with this field that people are to hear of it. */
+  tells: 'sendPrompts',
 
   /** They wait on the device until they are answered, also over a restart. */
   persisted: methods(

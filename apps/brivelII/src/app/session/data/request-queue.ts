@@ -235,7 +235,8 @@ function question({ metadata, queueData, ...asked }: SocketRequest): string {
 
 function isMaking(asked: SocketRequest): boolean {
   const id = queueRules.makes[asked.method as SocketMethod];
-  return id === '' || (!!id && question(asked).includes(`"${id}":-1`));
+  if (id === '' || asked[queueRules.tells] === true) return true;
+  return !!id && question(asked).includes(`"${id}":-1`);
 }
 
 /** Each try has a number of its own. */
