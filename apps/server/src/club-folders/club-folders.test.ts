@@ -86,6 +86,20 @@ it('keeps a folder shut that is open to a team that has ended', async () => {
   await expect(ask(player, 'getFolder', folder)).rejects.toThrow('can’t open');
 });
 
+it('keeps a folder shut that a colleague has locked since somebody looked who may open it', async () => {
+  const { ask, top, committee } = await setUp();
+  const locked = top.folders.find((folder) => folder.sessionFolderId === committee)!;
+  const before = { contactLabelIds: [] };
+  const save = async (contactLabelIds: number[]) =>
+    (await ask(administrator, 'updateFolder', { sessionFolderId: committee, contactLabelIds, before }))
+      .folder;
+  expect((await save([])).contactLabelIds).toEqual(locked.contactLabelIds);
+  const [other = 0] = top.folders.flatMap(({ contactLabelIds }) =>
+    contactLabelIds.filter((id) => !locked.contactLabelIds.includes(id)),
+  );
+  expect(new Set((await save([other])).contactLabelIds)).toEqual(new Set([...locked.contactLabelIds, other]));
+});
+
 it('names only the club of a folder that belongs to another one', async () => {
   const { ask, committee } = await setUp();
   const asked = { sessionFolderId: committee };

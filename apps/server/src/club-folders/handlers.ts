@@ -1,4 +1,5 @@
 import { cleanFolderName } from '@common/folders';
+import { mergeChanges } from '@common/merge-changes';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
 import { anyOf, isIt } from '../doors';
 import { type Handlers, insist } from '../handlers';
@@ -34,7 +35,10 @@ export default (): Handlers<ClubFoldersMethods> => ({
     return { folder: shown(folder) };
   },
 
-  updateFolder: ({ sessionFolderId, folderName, parentSessionFolderId, contactLabelIds }, session) => {
+  updateFolder: (
+    { sessionFolderId, folderName, parentSessionFolderId, contactLabelIds, before },
+    session,
+  ) => {
     const desk = new FolderDesk(session);
     const folder = desk.edit(sessionFolderId);
     const changed = { ...folder };
@@ -52,9 +56,11 @@ export default (): Handlers<ClubFoldersMethods> => ({
       const teamIds = session.world.teamsOf(session.club).map(({ teamId }) => teamId);
       // A team that has ended since stays named: without any, the folder would be open to everybody.
       const known = [...new Set([...teamIds, ...folder.contactLabelIds])];
-      changed.contactLabelIds = known.filter(anyOf(contactLabelIds));
-      insist(changed.contactLabelIds.length === new Set(contactLabelIds).size, 'There is no such team');
-      changed.isEncrypted = contactLabelIds.length > 0;
+      const chosen = known.filter(anyOf(contactLabelIds));
+      insist(chosen.length === new Set(contactLabelIds).size, 'There is no such team');
+      const seen = before && known.filter(anyOf(before.contactLabelIds));
+      changed.contactLabelIds = mergeChanges(seen, chosen, folder.contactLabelIds);
+      changed.isEncrypted = changed.contactLabelIds.length > 0;
       insist(desk.opens(changed), 'Choose a team of yours, too: you could not open the folder yourself');
     }
     return { folder: shown(Object.assign(folder, changed)) };

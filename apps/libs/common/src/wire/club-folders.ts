@@ -84,7 +84,10 @@ export interface ClubFoldersMethods {
   /** Renames, moves or locks it: fields that are left out stay as they are. */
   updateFolder: {
     request: FolderKey &
-      Partial<Pick<SessionFolder, 'parentSessionFolderId' | 'folderName' | 'contactLabelIds'>>;
+      Partial<Pick<SessionFolder, 'parentSessionFolderId' | 'folderName' | 'contactLabelIds'>> & {
+        /** Who could open it, as the person saw it: what others changed of that since stays. */
+        before?: Pick<SessionFolder, 'contactLabelIds'>;
+      };
     reply: { folder: SessionFolder };
   };
   /** Only an empty folder goes; else the reply names what is still in it. */

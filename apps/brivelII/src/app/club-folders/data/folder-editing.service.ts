@@ -71,13 +71,13 @@ export class FolderEditingService {
     if (!renamed) await this.updateName(folder, name);
   }
 
-  private async lock(folder: SessionFolder): Promise<void> {
+  private async lock(folder: SessionFolder, before = folder.contactLabelIds): Promise<void> {
     const contactLabelIds = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
     if (!contactLabelIds) return;
     const locked = await this.showLoading('clubFolders.locking', () =>
-      this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
+      this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds, before),
     );
-    if (!locked) await this.lock({ ...folder, contactLabelIds });
+    if (!locked) await this.lock({ ...folder, contactLabelIds }, before);
   }
 
   private async move(

@@ -108,9 +108,14 @@ export class FolderService {
     return true;
   }
 
-  /** None opens the folder to every member. */
-  async setFolderIds(sessionFolderId: number, contactLabelIds: number[]): Promise<boolean> {
-    const answer = await this.ask('updateFolder', { sessionFolderId, contactLabelIds });
+  /** None opens the folder to every member. `before` is whom it was open to as the person saw it. */
+  async setFolderIds(
+    sessionFolderId: number,
+    contactLabelIds: number[],
+    before: number[] = [],
+  ): Promise<boolean> {
+    const fields = { sessionFolderId, contactLabelIds, before: { contactLabelIds: before } };
+    const answer = await this.ask('updateFolder', fields);
     if (answer) this.updateFolderInList(answer.folder);
     return !!answer;
   }
