@@ -126,6 +126,41 @@ function siteOf({ world }: { world: Parameters<typeof sitesOf>[0] }) {
 
 const menuOf = (server: Parameters<typeof siteOf>[0]) => siteOf(server).files.get('menu.json') ?? '';
 
+test('who writes a new page and closes its form can put it into the menu, and takes back what they changed before', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/website/pages');
+  await page.getByRole('button', { name: 'New page', exact: true }).click();
+  const form = page.locator('app-create-page');
+  const name = form.getByRole('textbox', { name: 'Page name' });
+  const editor = page.locator('app-diy-layout-one');
+  const write = async (label: string) => {
+    await form.getByRole('button', { name: label, exact: true }).click();
+    await editor.getByRole('button', { name: 'Done', exact: true }).click(late);
+    await expect(editor).toHaveCount(0, late);
+  };
+  await name.fill('Rules');
+  await form.getByRole('button', { name: 'Choose a template', exact: true }).click();
+  await page.getByRole('radio', { name: /^Information/ }).click();
+  await page.getByRole('button', { name: 'Confirm template', exact: true }).click();
+  await write('Write content');
+  await form.getByRole('button', { name: 'Close', exact: true }).click();
+  await page.getByRole('button', { name: 'Add it', exact: true }).click();
+  await expect(page.getByRole('button', { name: 'Edit Rules', exact: true })).toBeVisible(late);
+  await expect.poll(() => menuOf(server)).toContain('Rules');
+
+  await page.getByRole('button', { name: 'Edit page', exact: true }).click();
+  await name.fill('Laws');
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await write('Edit content');
+  await name.fill('Rules');
+  await form.getByRole('button', { name: 'Save page', exact: true }).click();
+  await expect(form).toHaveCount(0, late);
+  const saved = [...siteOf(server).pages.values()].find(({ title }) => title === 'Rules');
+  expect(saved?.url).toBe('rules');
+});
+
 test('a new calendar also shows the matches of a team that the club has later', async ({ page, server }) => {
   await page.goto('/app/website/pages');
   await page.getByRole('button', { name: 'New page', exact: true }).click();

@@ -93,6 +93,8 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly hasChanges = signal(false);
   private warned = false;
   private folder = '';
+  /** As it was stored here last. */
+  private stored?: SitePage;
 
   protected readonly urlInvalid = computed(() => {
     const page = this.page();
@@ -176,6 +178,11 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected change(changes: Partial<SitePage>): void {
     this.page.update((page) => ({ ...page, ...changes }));
     this.hasChanges.set(true);
+  }
+
+  /** Who closes the form after writing the page has made it all the same. */
+  protected override leftWith(): SitePage | undefined {
+    return this.stored;
   }
 
   /** A new page can go on while its name is still being typed. */
@@ -276,7 +283,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
     const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.sitePages.savePage(written, this.pageData());
+    const stored = isSaved ? page : await this.sitePages.savePage(written, this.stored ?? this.pageData());
     if (stored) await this.close(stored);
     else if (this.isNew()) await this.toasts.presentBelow('website.create.failed');
   });
@@ -286,18 +293,19 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     if (!pageEditor) return;
     if (!this.page().title.trim()) this.rename();
     const page = this.page();
-    const stored =
-      this.hasChanges() || page.sitesPageId < 1 ? await this.sitePages.savePage(page, this.pageData()) : page;
+    const isSaved = page.sitesPageId > 0 && !this.hasChanges();
+    const stored = isSaved ? page : await this.sitePages.savePage(page, this.stored ?? this.pageData());
     if (!stored) {
       await this.toasts.presentBelow('website.create.failed');
       return;
     }
+    this.stored = stored;
     this.page.set(stored);
     this.hasChanges.set(false);
     await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
     // The editor may have named the file of the text, or changed the title.
-    const written = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
-    if (written) this.page.set(written);
+    this.stored = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
+    if (this.stored) this.page.set(this.stored);
   });
 
   /** Both ways on save the page: one at a time. */
