@@ -332,9 +332,14 @@ export class PublishService {
     return this.readers.publishRoutes(routes, isBackground);
   }
 
-  /** Writes down where old addresses lead now; false when it isn't known or wasn't written. */
+  /**
+   * Writes down where old addresses lead now, also those that others have led on since the lists were read; false when it
+   * isn't known or wasn't written.
+   */
   async publishRedirects(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
+    const isLatest = await Promise.all([this.pages.loadPages(), this.redirects.loadLinks()]);
+    if (!isLatest.every(Boolean)) return false;
     const [pages, links] = await Promise.all([
       this.known(this.pages.getViewAllPages()),
       this.known(this.redirects.getViewRedirectLinks()),
@@ -351,6 +356,8 @@ export class PublishService {
   /** Tells the sites server which addresses the site has. */
   async publishRoutesConfig(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
+    // Pages that others have made since the list was read are there, too.
+    if (!(await this.pages.loadPages())) return false;
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstKnown(this.labels.currentContactLabels);
     const teams = labels

@@ -111,6 +111,26 @@ it('publishes nothing in the club to which the person changes while the network 
   expect(build).toHaveBeenCalledOnce();
 });
 
+it('leads on old addresses that another webmaster has entered since the lists were read', async () => {
+  const link = (oldLink: string) => ({ oldLink, newLink: 'history' });
+  const entered = new BehaviorSubject([link('/mine')]);
+  const written: unknown[] = [];
+  const service = publishing([], of(site));
+  Object.assign(TestBed.inject(WebPagesService), { loadPages: async () => true });
+  Object.assign(TestBed.inject(RedirectsService), {
+    getViewRedirectLinks: () => entered,
+    loadLinks: async () => {
+      entered.next([link('/mine'), link('/theirs')]);
+      return true;
+    },
+  });
+  Object.assign(TestBed.inject(SiteWriter), {
+    write: async (...[, , rules]: unknown[]) => written.push(rules) > 0,
+  });
+  expect(await service.publishRedirects()).toBe(true);
+  expect(JSON.stringify(written)).toMatch(/mine.*theirs|theirs.*mine/);
+});
+
 it('leads to the site that was published, also from another club', async () => {
   vi.useFakeTimers();
   const service = publishing([], of(site), undefined, { build: async () => '' });

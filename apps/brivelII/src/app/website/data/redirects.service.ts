@@ -15,6 +15,11 @@ export class RedirectsService {
       .pipe(map((settings) => settings && (settings.redirectMap ?? [])));
   }
 
+  /** Reads them again. False when they can't be had now. */
+  loadLinks(): Promise<boolean> {
+    return this.settings.loadSettings();
+  }
+
   /** Puts a link in the place of another, or adds it, also when somebody has deleted that one meanwhile. */
   save(link: RedirectLink, before?: RedirectLink): Promise<boolean> {
     return this.change((links) =>

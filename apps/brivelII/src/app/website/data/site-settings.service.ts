@@ -37,6 +37,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.view();
   }
 
+  loadSettings(): Promise<boolean> {
+    return this.load();
+  }
+
   /**
    * Saves the settings, with what others have changed since `before`, which the person began with. Answers whether that
    * was done; who isn't told otherwise hears of a failure.
