@@ -70,7 +70,8 @@ export class PlayerStatsComponent {
       );
       const [picked, events] = await Promise.all([
         this.events.getUsersSelectedEvents(start, end, userAccountId),
-        this.events.getClubEvents(start, end, ['Fixture'], ids),
+        // No team would stand for the whole club.
+        ids.length ? this.events.getClubEvents(start, end, ['Fixture'], ids) : [],
       ]);
       if (!events || !picked) throw new Error('The matches are not known');
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));

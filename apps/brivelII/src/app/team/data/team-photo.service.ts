@@ -38,7 +38,9 @@ export class TeamPhotoService {
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
     const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
     if (!imageUrl) return undefined;
-    await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
+    // To choose it takes a while, in which others may change the team.
+    const latest = (await this.labels.allContactLabelsAsMap()).get(label.contactLabelId) ?? label;
+    await this.labels.mergeContactLabels([{ ...latest, imageUrl }]);
     return crop.imageData;
   }
 }

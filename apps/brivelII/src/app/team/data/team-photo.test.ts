@@ -1,0 +1,28 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { firstKnown } from '@common/first-known';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { TeamPhotoService } from './team-photo.service';
+
+it('keeps what a colleague changes of a team while somebody chooses its picture', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const labels = TestBed.inject(ContactLabelService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const team = (await firstKnown(labels.allContactLabels)).find(({ name }) => name === 'Women’s 2nds')!;
+  vi.spyOn(TestBed.inject(CropperService), 'getImage').mockImplementation(async () => {
+    await labels.mergeContactLabels([{ ...team, name: 'Second team' }]);
+    return { imageData: 'picture' };
+  });
+  vi.spyOn(TestBed.inject(CropDeliveryService), 'sendTeamImage').mockResolvedValue('teams/new.png');
+  await TestBed.inject(TeamPhotoService).editPhoto(
+    { ...team, imageUrl: '' },
+    document.createElement('input'),
+  );
+  const latest = (await labels.allContactLabelsAsMap()).get(team.contactLabelId);
+  expect(latest).toMatchObject({ name: 'Second team', imageUrl: 'teams/new.png' });
+});
