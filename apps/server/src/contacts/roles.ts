@@ -87,7 +87,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const places = holder.roles.filter((role) => role.teamId === teamId);
     for (const { addressLabelId } of places) {
       const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
-      stopped.set(addressLabelId, { ...known, [field]: disable ? Date.now() : -1 });
+      // On another device they may have stopped it since.
+      if (!session.isOlderThan(known[field]))
+        stopped.set(addressLabelId, { ...known, [field]: disable ? session.saidAt : -1 });
     }
     holder.edited = Date.now();
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };

@@ -498,7 +498,10 @@ it('spares who switched off prompts, or all news of a team they look after', asy
     type: 'EVENT_NOTIFICATIONS',
     disable: true,
   } as const;
-  await ask(manager, 'updateTeamNotifications', { ...change, targetUserAccountId: id(manager) });
+  const silenced = { ...change, targetUserAccountId: id(manager) };
+  await ask(manager, 'updateTeamNotifications', silenced);
+  // It was said long before, on a phone without a network.
+  await ask(manager, 'updateTeamNotifications', { ...silenced, disable: false }, { waited: 600_000 });
   expect(await told({ updateFields: { matchTime: Date.now() + 3_600_000 } })).toEqual([true, false]);
 });
 

@@ -30,6 +30,40 @@ it('lets only the member, their parents and administrators say which mails come'
   expect(Object.values(responseData.addresses)).toMatchObject([{ stopBrivelMailTimestamp: 5 }]);
 });
 
+it('takes of somebody’s wishes for mails what was changed in them, and no older ones', async () => {
+  const world = new World();
+  const answering = new Answering(world);
+  const { userAccountId: wren } = world.personNamed('Wren Ito');
+  const { addressId: id = 0 } = world.membership('saltmarsh', wren) ?? {};
+  const wish = async (name: string, changed: object, before: object, waited = 0) => {
+    const wanted = { id, stopBrivelMailTimestamp: -1, stopBrivelSummaryEmailTimestamp: -1, ...before };
+    const fields = {
+      addresses: { [id]: { ...wanted, ...changed } },
+      before: { [id]: wanted },
+      targetUserAccountId: wren,
+    };
+    const metadata = { uuid: crypto.randomUUID(), waited };
+    const envelope = { method: 'updateSubscribe', club: 'saltmarsh', metadata };
+    await answering.answer(
+      { ...whole('updateSubscribe', fields), ...envelope },
+      { userId: world.personNamed(name).userAccountId },
+    );
+    return directoryOf(world).addresses.get(id);
+  };
+  const now = Date.now();
+  await wish('Wren Ito', { stopBrivelMailTimestamp: now }, {});
+  // An administrator still sees them as they were.
+  const summary = { stopBrivelSummaryEmailTimestamp: now };
+  const stops = { stopBrivelMailTimestamp: now, ...summary };
+  expect(await wish('Gwenllian Prys-Abercrombie', summary, {})).toMatchObject(stops);
+  // It was said on a phone without a network, long before.
+  expect(await wish('Wren Ito', { stopBrivelMailTimestamp: -1 }, stops, 600_000)).toMatchObject(stops);
+  expect(await wish('Wren Ito', { stopBrivelMailTimestamp: -1 }, stops)).toMatchObject({
+    stopBrivelMailTimestamp: -1,
+    ...summary,
+  });
+});
+
 it('keeps e-mails as pages that a browser can read, whatever the club is called', () => {
   const world = new World();
   const pages = [...mailsOf(world), ...bulletinsOf(world)].map(({ html }) => html);

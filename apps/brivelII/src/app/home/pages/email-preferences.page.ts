@@ -51,29 +51,36 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     'stopEventPrompts',
   ];
   protected readonly changes = signal(false);
+  /** As they are shown before the person changes anything. */
+  private readonly known = linkedSignal((): Partial<MailStops> => this.targetContact().address ?? {});
   /** On for what the member receives. */
-  protected readonly received = linkedSignal(() => this.wanted(this.targetContact().address));
+  protected readonly received = linkedSignal(() => this.wanted(this.known()));
 
   protected readonly save = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
     if (!address) return;
-    const stop = (kind: Stop, none = -1) => {
-      const before = address[kind] ?? none;
-      return this.received()[kind] ? none : before > 0 ? before : Date.now();
+    const [known, now] = [this.known(), Date.now()];
+    const marksOf = (received: Record<string, boolean>) => {
+      const stop = (kind: Stop, none = -1) => {
+        const since = known[kind] ?? none;
+        return received[kind] ? none : since > 0 ? since : now;
+      };
+      return {
+        id: address.addressId,
+        stopBrivelMailTimestamp: stop('stopBrivelMailTimestamp'),
+        stopBrivelNewMessageTimestamp: stop('stopBrivelNewMessageTimestamp'),
+        stopBrivelSummaryEmailTimestamp: stop('stopBrivelSummaryEmailTimestamp'),
+        stopEventPrompts: stop('stopEventPrompts', 0),
+      };
     };
-    const marks = {
-      id: address.addressId,
-      stopBrivelMailTimestamp: stop('stopBrivelMailTimestamp'),
-      stopBrivelNewMessageTimestamp: stop('stopBrivelNewMessageTimestamp'),
-      stopBrivelSummaryEmailTimestamp: stop('stopBrivelSummaryEmailTimestamp'),
-      stopEventPrompts: stop('stopEventPrompts', 0),
-    };
+    const marks = marksOf(this.received());
     const saving = this.mail.updateSubscribe(
       [marks],
       marks.stopBrivelMailTimestamp > 0,
       marks.stopBrivelNewMessageTimestamp > 0,
       userAccountId,
       true,
+      [marksOf(this.wanted(known))],
     );
     const late = new Promise<'late'>((resolve) => setTimeout(() => resolve('late'), PATIENCE));
     const saved = await Promise.race([saving, late]);
@@ -96,12 +103,12 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
       .of('updateSubscribe')
       .filter((write) => write.targetUserAccountId === userAccountId)
       .at(-1);
-    if (unheard) return this.received.set(this.wanted(unheard.addresses[address?.addressId ?? 0]));
+    if (unheard) return this.known.set(unheard.addresses[address?.addressId ?? 0] ?? {});
     if (this.isAdmin()) return;
     const status = await this.mail.getSubscriptionStatus(true);
     if (!status) throw new RequestError(this.language.text('emailPreferences.notRead'));
     const stops = status.addresses[address?.addressId ?? 0];
-    if (stops && !this.changes()) this.received.set(this.wanted(stops));
+    if (stops && !this.changes()) this.known.set(stops);
   });
 
   ngOnInit(): void {
@@ -116,8 +123,8 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     await this.tutorials.openTutorial('teamMail', '');
   }
 
-  private wanted(stops: Partial<MailStops> | undefined): Record<string, boolean> {
-    return Object.fromEntries(this.kinds.map((kind) => [kind, (stops?.[kind] ?? -1) <= 0]));
+  private wanted(stops: Partial<MailStops>): Record<string, boolean> {
+    return Object.fromEntries(this.kinds.map((kind) => [kind, (stops[kind] ?? -1) <= 0]));
   }
 
   protected toggle(kind: Stop, checked: boolean): void {

@@ -132,18 +132,21 @@ export class BrivelMailService {
     return this.quietly('getSubscriptionStatus', { singleClub });
   }
 
-  /** Waits on the device for a connection. */
+  /** Waits on the device for a connection. With `before`, as they were shown, what others changed since then stays. */
   async updateSubscribe(
     addresses: MailAddress[],
     stopBrivelMarketing: boolean,
     stopBrivelNotification: boolean,
     targetUserAccountId: number,
     singleClub = false,
+    before?: MailAddress[],
   ): Promise<object | undefined> {
     if (!addresses.length) return undefined;
     const { club } = this.clubs.getCurrentClub();
+    const byId = (list: MailAddress[]) => Object.fromEntries(list.map((address) => [address.id, address]));
     const marks = {
-      addresses: Object.fromEntries(addresses.map((address) => [address.id, address])),
+      addresses: byId(addresses),
+      ...(before && { before: byId(before) }),
       stopBrivelMarketing,
       stopBrivelNotification,
       targetUserAccountId,
