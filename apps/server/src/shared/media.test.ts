@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { Answering } from '../answering';
 import { shopOf } from '../payments/products/shop';
 import { World } from '../world';
+import { mediaOf } from './media';
 import { storageOf } from './storage';
 
 function setUp() {
@@ -110,6 +111,18 @@ it('leaves a video deleted that somebody deletes while it is worked on', async (
   world.deliver = ({ method }) => told.push(method);
   await vi.advanceTimersByTimeAsync(2000);
   expect(told).toEqual([]);
+});
+
+it('deletes the others also when a colleague has deleted one of them before', async () => {
+  const { world, ask } = setUp();
+  const { clubMedia } = await ask('Maëlle Kowalczyk', 'getClubMedia', { excludeCreatomate: true });
+  const clubMediaIds = (clubMedia as ClubMedia[]).slice(0, 3).map(({ clubMediaId }) => clubMediaId);
+  const first = clubMediaIds.slice(0, 1);
+  await ask('Gwenllian Prys-Abercrombie', 'deleteClubMedia', { clubMediaIds: first });
+  const remove = () => ask('Maëlle Kowalczyk', 'deleteClubMedia', { clubMediaIds });
+  expect(await remove()).toEqual({ removedAssets: true });
+  expect(clubMediaIds.filter((id) => mediaOf(world).has(id))).toEqual([]);
+  expect(await remove()).toEqual({ removedAssets: true });
 });
 
 it('leaves no copy in the library of a picture that can’t be read when its background is to go', async () => {

@@ -98,7 +98,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
     const shown = shopOf(session.world)(session.club).pictures;
-    const asked = clubMediaIds.map((id) => media(session, id, 'change'));
+    const isAsked = anyOf(clubMediaIds);
+    // A colleague may have deleted some of them already.
+    const there = itemsOf(session).filter(({ clubMediaId }) => isAsked(clubMediaId));
+    const asked = there.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
     // A product that was copied from another season has the same pictures.
     const items = asked.filter(({ clubMediaId }) => !shown.has(clubMediaId));
     const sold = asked.flatMap(({ clubMediaId }) => (shown.has(clubMediaId) ? clubMediaId : []));
