@@ -147,9 +147,15 @@ it('gives nobody a page that names who refused or left, before it is drawn again
   put('about', [wren!, noor!]);
   put('squad', [noor!]);
   put('rules', []);
+  const part = (content: string) => ({ outputFilename: 'partials/footer.ejs', content });
+  site.put([{ outputFilename: 'contact.ejs', content: include('footer') }]);
+  site.put([part('<a targetid="x">Message Wren Ito</a>')]);
+  expect(site.missingParts('contact')).toEqual([]);
 
   await agrees(false);
   expect(online()).toEqual(['squad', 'rules']);
+  // The foot of all pages names her, too.
+  expect(site.missingParts('contact')).toEqual(['partials/footer.ejs']);
   expect(site.isDue('about')).toBe(true);
   // This one was begun while she could still be named.
   put('about', [wren!], Date.now() - 1000);

@@ -60,6 +60,9 @@ export class PublishedSite {
   put(files: readonly PublishFile[], origin?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => plain(outputFilename));
     const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
+    // Somebody may have changed their mind while it was drawn.
+    const { people = [], since = 0 } = origin ?? {};
+    const isOld = [...people].some((id) => (this.hidden.get(id) ?? 0) >= since);
     for (const { outputFilename, content } of files) {
       const path = plain(outputFilename);
       this.files.set(path, content);
@@ -71,11 +74,10 @@ export class PublishedSite {
     if (paths.includes(menuPath)) [this.menu, this.drawnMenu] = [origin?.menu, origin?.drawnMenu];
     if (page && origin) {
       this.origins.set(urlOf(page), origin);
-      // Somebody may have changed their mind while it was drawn.
-      const isOld = [...origin.people].some((id) => (this.hidden.get(id) ?? 0) >= origin.since);
       if (isOld) this.withheld.add(urlOf(page));
       else this.withheld.delete(urlOf(page));
     }
+    if (isOld) this.dropOffers();
     this.served.clear();
   }
 
@@ -95,7 +97,15 @@ export class PublishedSite {
     this.hidden.set(userAccountId, Date.now());
     for (const [url, { people }] of this.origins) if (people.has(userAccountId)) this.withheld.add(url);
     for (const [path, { url }] of this.pictures) if (this.withheld.has(url)) this.pictures.delete(path);
+    this.dropOffers();
     this.served.clear();
+  }
+
+  /** Parts that pages share name members only where visitors write to them, and are drawn again before the next visit. */
+  private dropOffers(): void {
+    for (const [path, text] of this.files) {
+      if (path.startsWith('partials/') && text.includes('targetid=')) this.files.delete(path);
+    }
   }
 
   /** Of what a page is to be made that is drawn again, but not published anew. */
