@@ -49,12 +49,14 @@ export class VimblyPostsService {
     });
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
     // What showed it has changed with that.
-    inject(ClubMediaService).deleted.subscribe(() => {
-      for (const [key, { value }] of this.lists) {
-        const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
-        if (value?.length) void this.findVimblyPosts(authorId, dravoVoucherId, 0);
-      }
-    });
+    inject(ClubMediaService).deleted.subscribe(() => this.refresh());
+  }
+
+  private refresh(): void {
+    for (const [key, { value }] of this.lists) {
+      const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
+      if (value?.length) void this.findVimblyPosts(authorId, dravoVoucherId, 0);
+    }
   }
 
   /** The posts of an author in a club, -1 and -1 for all. With `refresh` they are asked for at once. */
@@ -164,6 +166,8 @@ export class VimblyPostsService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       void this.toasts.presentToast(error.message);
+      // It may have been deleted elsewhere before.
+      this.refresh();
       return false;
     }
     this.progress.decreaseProgress(vimblyPostId);

@@ -3,6 +3,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
 import { expect, it } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
+import { postsOf } from '../../../../../server/src/vimbly/posts';
 import { NewPostService } from './new-post.service';
 import { VimblyPostsService } from './vimbly-posts.service';
 
@@ -49,4 +50,13 @@ it('lists posts as they are by now, also when the same list was asked for a mome
   await late;
   expect(await listed()).not.toContain(first);
   expect(await listed()).toContain(second);
+});
+
+it('lists a post no longer that was deleted on another device', async () => {
+  const { device, posts, make, asked, listed } = await open();
+  const [gone, stays] = [await make(), await make()];
+  await posts.findVimblyPosts(...asked);
+  postsOf(device.world).delete(gone);
+  expect(await posts.deleteVimblyPostSS(gone)).toBe(false);
+  await expect.poll(listed).toEqual([stays]);
 });

@@ -74,7 +74,11 @@ export class WebDocsService {
 
   /** The server takes it from the pages that show it, too. */
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
-    if (!(await told(this.toasts, this.wss.request('deleteSiteDoc', { id })))) return false;
+    if (!(await told(this.toasts, this.wss.request('deleteSiteDoc', { id })))) {
+      // Another webmaster may have deleted it before.
+      void this.load();
+      return false;
+    }
     this.held.next(this.held.value?.filter((other) => other.id !== id));
     return true;
   }
