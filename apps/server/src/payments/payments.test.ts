@@ -1411,7 +1411,7 @@ it('keeps an administrator who looks after other things from the club’s money'
 });
 
 it('shows who keeps the books of a section what its members were asked, and nothing else', async () => {
-  const { ask, id, world } = await setUp();
+  const { ask, clubSeasonId, id, named, world } = await setUp();
   const report = async (name: string) => (await ask(name, 'invoiceReport', {})).stripeInvoices;
   await expect(report('Wren Ito')).rejects.toThrow('Only treasurers');
   const juniors = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
@@ -1430,6 +1430,25 @@ it('shows who keeps the books of a section what its members were asked, and noth
   expect(shown.some(({ userAccountId }) => userAccountId === id('Noor Haddad'))).toBe(false);
   const filter = { clubSeasonId: -1, startDate: -1, endDate: -1 };
   await expect(ask('Wren Ito', 'treasurerMatchFeeSummary', filter)).resolves.toBeTruthy();
+
+  // A part of what she pays for her son is the juniors', also when the rest is let go.
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Club hoodie');
+  const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
+    targetUserAccountId: id('Noor Haddad'),
+    eventFixtureId: -1,
+    description: '',
+    paymentDueDate: -1,
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId: id('Sami Haddad'), notes: '' }],
+    livemode: true,
+  });
+  const { stripeInvoiceId } = one(stripeInvoices);
+  const fees = async () => (await ask('Wren Ito', 'getOutstandingFees', { clubSeasonId })).paid;
+  const before = await fees();
+  const cash = { stripeInvoiceId, existingStripeInvoiceId: -1, amount: 12, clubIncome: 12, notes: 'In cash' };
+  await ask(treasurer, 'recordPartPayment', cash);
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+  expect(await report('Wren Ito')).toContainEqual(expect.objectContaining({ clubIncome: 12 }));
+  expect(await fees()).toBeCloseTo(before + 12);
 });
 
 it('tells who is asked to pay how much it is, and of a child the parents', async () => {

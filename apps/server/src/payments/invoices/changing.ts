@@ -563,7 +563,11 @@ function creditNote(
     costCash: amount,
     ...(money && { vat }),
   };
-  const { userAccountId, clubSeasonId, eventFixtureId, currency } = invoice;
+  const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
+  // It is for the same people.
+  const people = stripeInvoiceItems.map((item) =>
+    item.userAccountId > 0 ? item.userAccountId : userAccountId,
+  );
   return {
     ...blankInvoice(session, nextInvoiceId(session.world)),
     userAccountId,
@@ -579,6 +583,10 @@ function creditNote(
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],
-    stripeInvoiceItems: [{ userAccountId, notes, stripeInvoiceProduct: line }],
+    stripeInvoiceItems: [...new Set(people.length ? people : [userAccountId])].map((id) => ({
+      userAccountId: id,
+      notes: '',
+      stripeInvoiceProduct: line,
+    })),
   };
 }

@@ -24,20 +24,19 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   getOutstandingFees: ({ clubSeasonId }, session) => {
     const monthly = monthlyPayment(session.world, session.club);
     const isTaken = (invoice: KeptInvoice) => !!monthly?.takes(invoice);
-    const asked = report({ clubSeasonId }, session).filter(
-      (invoice) => invoice.refundedTimestamp === -1 && !isCredit(invoice),
-    );
+    const standing = report({ clubSeasonId }, session).filter((invoice) => invoice.refundedTimestamp === -1);
+    const asked = standing.filter((invoice) => !isCredit(invoice));
     const open = asked.filter(
       (invoice) => !isPaid(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now(),
     );
     const putOff = open.filter(
       (invoice) => !isTaken(invoice) && deferral(invoice, session.clubRecord, false).isDeferred,
     );
-    const ledger = ledgerOf(session.world)(session.club);
-    const parts = asked.map((invoice) => ledger.partPaid(invoice));
+    // Parts count, too, also when the rest was let go.
+    const parts = standing.filter((invoice) => isCredit(invoice) && isReceived(invoice));
     return {
       due: total(open),
-      paid: sumOf([total(asked.filter(isPaid)), ...parts]),
+      paid: total([...asked.filter(isPaid), ...parts]),
       caughtByAutoPay: total(open.filter(isTaken)),
       caughtByDeferred: total(putOff),
     };

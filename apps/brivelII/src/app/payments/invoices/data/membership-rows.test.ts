@@ -47,6 +47,7 @@ it.each([
   ],
   ['a part came before', [{ partPaid: 20 }], { status: 'Assigned', amountDue: 80, amountPaid: 20 }],
   ['the money went back', [{ ...paid, refundedTimestamp: 9 }], { status: '', amountDue: 0 }],
+  ['only a part stays', [{ ...paid, refundedTimestamp: 9, partPaid: 20 }], { status: '', amountPaid: 20 }],
 ])('tells where a membership stands when %s', (_, fields, figures) => {
   expect(figuresOf(fields.map(invoice), now)).toMatchObject(figures);
 });

@@ -41,7 +41,8 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
   const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
   const first = live.find(({ firstInstalmentInvoiceId: id = 0 }) => id < 1) ?? live[0];
   const paid = live.filter(isPaid);
-  const parts = live.map(({ partPaid = 0 }) => partPaid);
+  // They stay with the club, also when the rest went back.
+  const parts = invoices.map(({ partPaid = 0 }) => partPaid);
   const taken = live.find(({ paymentType }) => paymentType);
   const overdue = live.find(
     (invoice) => invoice.paidTimestamp === -1 && !isCollected(invoice) && isPastDue(invoice, now),
