@@ -118,7 +118,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     // Who has just registered looks at nothing else meanwhile.
     if (edited > 0 && this.account.justRegistered) await this.book.whole();
     else if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
-    const due = edited > 0 && isCurrent() ? await this.dueIn(userAccountId, club) : [];
+    const due = edited > 0 && isCurrent() ? await this.findDue(userAccountId, club) : [];
     if (!isCurrent()) return false;
     // That a child has nothing open says nothing of the parent.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
@@ -128,8 +128,17 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   }
 
   /** Nothing when it couldn't be found out. */
+  private async findDue(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
+    try {
+      return await this.dueIn(userAccountId, club);
+    } catch (error) {
+      return this.failed(error, 'socketErrors.registationOptions') || undefined;
+    }
+  }
+
   private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
-    const [member] = await this.book.getMissingContact(userAccountId);
+    const find = (id: number) => this.book.getContactSync(id, true) ?? this.book.readContact(id);
+    const member = await find(userAccountId);
     if (!member) return [];
     const edited = club.editedRegistrationOptions ?? -1;
     if (this.complete.value?.since !== edited) this.complete.next({ since: edited, places: new Map() });
@@ -137,8 +146,8 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     // The book hears later than the person of a child whom they have just brought.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     const childIds = [...inCareOf(member, club.addressBookId), ...(isOwn ? this.ownIds(club) : [])];
-    const children = await Promise.all([...new Set(childIds)].map((id) => this.book.getMissingContact(id)));
-    const family = [member, ...children.flat()].filter(
+    const children = await Promise.all([...new Set(childIds)].map(find));
+    const family = [member, ...children.flatMap((child) => child ?? [])].filter(
       (one) =>
         !isDeletedMember(one) &&
         places.get(one.userAccountId) !== placesOf(one) &&

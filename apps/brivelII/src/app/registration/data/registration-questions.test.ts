@@ -45,3 +45,19 @@ it('asks a parent first about the child whom they have just registered', async (
     expect(nextOf(ros.regFormRequired.value!)?.name).toBe(name);
   }
 });
+
+it('says of nobody that they have answered everything when it can’t be found out', async () => {
+  const { enter, trouble, world } = await signIn('Noor Haddad');
+  const club = wholeRecord({ ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: Date.now() });
+  enter('saltmarsh');
+  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  await TestBed.inject(AddressBookService).whole();
+  // Brought a moment ago.
+  const child = world.addAccount({ firstName: 'Amal', lastName: 'Haddad', email: '', dob: '01/02/2018' });
+  world.join('saltmarsh', child.userAccountId, {
+    guardianIds: [world.personNamed('Noor Haddad').userAccountId],
+  });
+  trouble('getContacts', { refuse: 'Not today' });
+  expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
+  expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
+});

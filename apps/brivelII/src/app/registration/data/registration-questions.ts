@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { isMissed } from '@app/session/data/request-error';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -235,7 +236,7 @@ export abstract class RegistrationQuestions {
 
   protected failed(error: unknown, text: string): false {
     if (!(error instanceof RequestError)) throw error;
-    if (error.reason !== 'signedOut') void this.toasts.presentToast(text);
+    if (isMissed(error)) void this.toasts.presentToast(text);
     return false;
   }
 }
