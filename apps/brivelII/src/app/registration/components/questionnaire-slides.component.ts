@@ -148,13 +148,15 @@ export class QuestionnaireSlidesComponent {
       // Who leaves open what the club asks in another way now has seen that, too.
       const isAnew = isOutdated(question);
       const value = (!isAnew && question.value) || { userAccountId: this.targetUserAccountId() };
-      const answered = { ...question, value };
       const isUnchanged = !isAnew && !this.changed().has(question.registrationOptionId);
-      if (!(await this.ros.saveRegAnswer(answered, isUnchanged))) return false;
-      if (question.medicalData && !(await this.ros.checkAndUpdateMedical(answered))) return false;
-      const isSaid = value.booleanValue !== undefined || (!!value.textValue && checkPhoto(answered));
+      // The other parent may have answered since: then that holds.
+      const saved = await this.ros.saveRegAnswer({ ...question, value }, isUnchanged);
+      if (!saved) return false;
+      if (question.medicalData && !(await this.ros.checkAndUpdateMedical(saved))) return false;
+      const isSaid =
+        saved.value?.booleanValue !== undefined || (!!saved.value?.textValue && checkPhoto(saved));
       if (!question.photoPermission || !isSaid) continue;
-      if (!(await this.ros.checkAndUpdateUserPref(answered, 'photoPermission'))) return false;
+      if (!(await this.ros.checkAndUpdateUserPref(saved, 'photoPermission'))) return false;
     }
     // Something was corrected meanwhile.
     if (this.answers() !== sent) return this.save();

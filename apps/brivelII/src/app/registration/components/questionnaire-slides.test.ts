@@ -1,0 +1,40 @@
+import { Component } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { expect, it, vi } from 'vitest';
+import { keepAnswer, questionsOf } from '../../../../../server/src/registration/questions';
+import { wholeRecord } from '../../../../../server/src/session/clubs';
+import { signIn } from '../../../../../server/src/testing/device';
+import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
+import { QuestionnaireSlidesComponent } from './questionnaire-slides.component';
+
+// Nothing is drawn here.
+vi.mock('@app/shared/components/reg-question.component', () => ({
+  RegQuestionComponent: Component({ selector: 'app-reg-question', template: '' })(class {}),
+}));
+
+it('leaves a no to photos that the other parent has said while this one only looked', async () => {
+  const { enter, world } = await signIn('Noor Haddad');
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  const question = questionsOf(world).questions.get('saltmarsh')![0]!;
+  Object.assign(question, { type: 'BOOLEAN', medicalData: false, photoPermission: true });
+  const say = (booleanValue: boolean, answered: number) =>
+    keepAnswer({ world, club: 'saltmarsh' }, question, { userAccountId: sami, booleanValue, answered });
+  say(true, Date.now() - 1000);
+  enter('saltmarsh');
+  const book = TestBed.inject(AddressBookService);
+  await book.whole();
+  const club = wholeRecord(world.clubs.get('saltmarsh')!);
+  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const questions = (await ros.getClubRegistrationOptions(club, true, sami)) || [];
+  const slides = TestBed.createComponent(QuestionnaireSlidesComponent).componentInstance;
+  Object.assign(slides, { questions: () => questions.slice(0, 1) });
+
+  say(false, Date.now());
+  const { addressId, addressBookId } = book.getContactSync(sami)!.address;
+  const no = { address: { photoPermission: false } };
+  const place = { addressId, addressBookId, targetUserAccountId: sami };
+  await book.updateProfileFields({ ...place, updateFields: no });
+  expect(await slides.save()).toBe(true);
+  expect(book.getContactSync(sami)?.address.photoPermission).toBe(false);
+});
