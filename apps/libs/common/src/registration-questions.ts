@@ -187,3 +187,12 @@ export function checkPhoto({ type, value }: RegistrationOption, answer: Registra
   if (type === 'DECLARATION') return booleanValue !== undefined && userValue === 0;
   return type !== 'MULTInMULTIANSWER' && type !== 'STATEMENT' && textValue.trim().toLowerCase() === 'no';
 }
+
+/** Whether an answer allows photos. Of what was said in words only a no counts; undefined where it says neither. */
+export function allowsPhotos(
+  question: RegistrationOption,
+  answer: RegistrationAnswer | null,
+): boolean | undefined {
+  const { booleanValue, textValue } = answer ?? {};
+  return booleanValue ?? (textValue && checkPhoto(question, answer) ? false : undefined);
+}

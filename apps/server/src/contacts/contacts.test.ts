@@ -748,6 +748,32 @@ it('still knows of who comes back that they want no photos and have an allergy',
   expect(address.publicationConsent).toBeUndefined();
 });
 
+it('publishes nobody who says no to photos in the form, whatever became of the app after that', async () => {
+  const { ask, id, world } = setUp();
+  const sami = id('Sami Haddad');
+  const question = questionsOf(world).questions.get('saltmarsh')![0]!;
+  Object.assign(question, { type: 'BOOLEAN', medicalData: false, photoPermission: true });
+  const hidden: number[] = [];
+  world.followHiding.push((_, userAccountId) => hidden.push(userAccountId));
+  const answer = async (booleanValue: boolean) => {
+    const value = { userAccountId: sami, booleanValue, answered: Date.now() };
+    await ask('Noor Haddad', 'answerRegistrationOption', { registrationOption: { ...question, value } });
+    const asked = { addressBookId: 101, userAccountIds: [sami] };
+    return (await ask(administrator, 'getContacts', asked)).contacts[0]!.address;
+  };
+  const { addressId, addressBookId } = await answer(true);
+  const updateFields = { address: { photoPermission: false, publicationConsent: false } };
+  const withdrawn = { addressId, addressBookId, targetUserAccountId: sami, updateFields };
+  await ask('Noor Haddad', 'updateProfile', withdrawn);
+  // The same yes as before brings nothing back.
+  expect((await answer(true)).photoPermission).toBe(false);
+  updateFields.address.photoPermission = true;
+  await ask('Noor Haddad', 'updateProfile', withdrawn);
+  hidden.length = 0;
+  expect((await answer(false)).photoPermission).toBe(false);
+  expect(hidden).toEqual([sami]);
+});
+
 it('forgets a list with a wrong column once its people were taken out and brought in again', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const known = { email: 'ava@list.example', delayInvite: true, emailUser: true };

@@ -1,5 +1,6 @@
+import { refusedPhotos } from '@common/members';
 import { MEDICAL } from '@common/registration-options';
-import { isMedical, isOpen, questionsFor } from '@common/registration-questions';
+import { allowsPhotos, isMedical, isOpen, questionsFor } from '@common/registration-questions';
 import { languageOf } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
@@ -313,17 +314,33 @@ export function handOnAnswers({ world, club }: Session, from: number, to: number
   }
 }
 
-/** An answer that tells something medical marks the member: whoever is there when somebody is hurt has to know. */
+/**
+ * What somebody answers about their health and about photos stands in their record, too, also when the app was closed
+ * before the answer was sent: whoever is there when they are hurt has to know, and nobody publishes who said no.
+ */
 export function keepAnswer(
   { world, club }: { world: World; club: string },
   question: RegistrationOption,
   answer: RegistrationAnswer,
 ): void {
-  questionsOf(world).answers.set(`${question.registrationOptionId} ${answer.userAccountId}`, answer);
-  const member = world.membership(club, answer.userAccountId);
-  if (!member || !question.medicalData || !isMedical(question, answer)) return;
+  const { answers } = questionsOf(world);
+  const { userAccountId } = answer;
+  const key = `${question.registrationOptionId} ${userAccountId}`;
+  const before = answers.get(key) ?? null;
+  answers.set(key, answer);
+  const member = world.membership(club, userAccountId);
+  const photoPermission = question.photoPermission ? allowsPhotos(question, answer) : undefined;
+  const isNew = photoPermission !== undefined && photoPermission !== allowsPhotos(question, before);
+  const marks = {
+    ...(question.medicalData && isMedical(question, answer) && { hasMedicalData: true }),
+    ...(isNew && { photoPermission }),
+  };
+  if (!member || !Object.keys(marks).length) return;
   const { addresses } = directoryOf(world);
   const known = addresses.get(member.addressId) ?? (world.isDemo(club) ? demoAddress(member) : {});
-  addresses.set(member.addressId, { ...known, hasMedicalData: true });
+  const address = { ...known, ...marks };
+  addresses.set(member.addressId, address);
   member.edited = Date.now();
+  if (!refusedPhotos({ address }) || refusedPhotos({ address: known })) return;
+  for (const follow of world.followHiding) follow(club, userAccountId);
 }

@@ -1,6 +1,6 @@
 import { Component, computed, ElementRef, inject, input, linkedSignal, signal } from '@angular/core';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
-import { checkPhoto, isAnswered, isOutdated } from '@common/registration-questions';
+import { isAnswered, isOutdated } from '@common/registration-questions';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
@@ -153,9 +153,8 @@ export class QuestionnaireSlidesComponent {
       const saved = await this.ros.saveRegAnswer({ ...question, value }, isUnchanged);
       if (!saved) return false;
       if (question.medicalData && !(await this.ros.checkAndUpdateMedical(saved))) return false;
-      const isSaid =
-        saved.value?.booleanValue !== undefined || (!!saved.value?.textValue && checkPhoto(saved));
-      if (!question.photoPermission || !isSaid) continue;
+      // Who only looked takes back no refusal that was said elsewhere since.
+      if (!question.photoPermission || isUnchanged) continue;
       if (!(await this.ros.checkAndUpdateUserPref(saved, 'photoPermission'))) return false;
     }
     // Something was corrected meanwhile.

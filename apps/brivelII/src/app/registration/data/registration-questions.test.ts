@@ -61,3 +61,20 @@ it('says of nobody that they have answered everything when it can’t be found o
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
 });
+
+it('takes a yes in words for no refusal of photos', async () => {
+  const { enter, world } = await signIn('Noor Haddad');
+  enter('saltmarsh');
+  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const book = TestBed.inject(AddressBookService);
+  await book.whole();
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const club = wholeRecord(world.clubs.get('saltmarsh')!);
+  const [question] = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
+  const says = async (textValue: string) => {
+    const answer = { ...question!, type: 'TEXT' as const, value: { userAccountId, textValue } };
+    await ros.checkAndUpdateUserPref(answer, 'photoPermission');
+    return book.getContactSync(userAccountId)?.address.photoPermission;
+  };
+  expect([await says('Yes, of course'), await says('No')]).toEqual([true, false]);
+});

@@ -7,7 +7,7 @@ import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cach
 import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
-import { isMedical } from '@common/registration-questions';
+import { allowsPhotos, isMedical } from '@common/registration-questions';
 import type { ContactAddress } from '@common/wire/contacts';
 import type {
   ClubRegistrationOption,
@@ -214,8 +214,8 @@ export abstract class RegistrationQuestions {
 
   /** Brings a yes or no into the member's record. */
   async checkAndUpdateUserPref(question: RegistrationOption, field: 'photoPermission'): Promise<boolean> {
-    const { value } = question;
-    return !value || this.mark(question, field, !!value.booleanValue);
+    const allowed = allowsPhotos(question, question.value);
+    return allowed === undefined || this.mark(question, field, allowed);
   }
 
   private async mark(
