@@ -344,8 +344,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const tags = getTagArray(added.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
     const saved = tags.length ? await this.service.addMediaTags(tags) : [];
     const ids = gone.flatMap(({ resourceTagId }) => resourceTagId ?? []);
-    const removed = ids.length ? await this.service.removeResourceTags(ids) : [];
-    this.setTags([...shown.filter(({ resourceTagId = 0 }) => !removed.includes(resourceTagId)), ...saved]);
+    if (ids.length) await this.service.removeResourceTags(ids);
+    this.setTags([...shown.filter((tag) => !gone.includes(tag)), ...saved]);
   }
 
   private setTags(resourceTags: ResourceTag[]): void {

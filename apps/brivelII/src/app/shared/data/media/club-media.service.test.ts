@@ -25,7 +25,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
     asked.push(options?.club ? [method, fields, options] : [method, fields]);
     if (method === 'uploadSuccess') return { clubMedia: item(fields.clubMediaId) };
     const sent = isSlow ? await new Promise<ClubMedia[]>((answer) => answers.push(answer)) : list;
-    return { clubMedia: sent, userClubMedia: sent, removedAssets: true };
+    return { clubMedia: sent, userClubMedia: sent, removedAssets: true, resourceTagIds: [] };
   };
   const socketConnected = new Subject<string>();
   const user = { userAccountId: 7, voucherAdministrator, addressBookId: 0 };
@@ -192,4 +192,13 @@ it.each([
   // What follows needs a device.
   await service.uploadImageFile(new File(['x'], name, { type }), 100).catch(() => undefined);
   expect(asked[0]).toMatchObject(['initUpload', { fileExtension: extension, originalFileName: base }]);
+});
+
+it('shows nobody any more whom a colleague has taken off a photo before', async () => {
+  const resourceTags = [5, 6].map((resourceTagId) => ({ resourceTagId })) as ClubMedia['resourceTags'];
+  const { service } = setUp([item(1, { resourceTags })]);
+  await service.refreshMedia();
+  await service.removeResourceTags([5]);
+  const [photo] = (await firstValueFrom(service.allMediaSub())) ?? [];
+  expect(photo?.resourceTags).toEqual([{ resourceTagId: 6 }]);
 });

@@ -184,13 +184,12 @@ export class ClubMediaService extends MediaUploads {
     return copies.length ? this.addMediaTags(copies) : [];
   }
 
-  /** Answers those that are gone. */
-  async removeResourceTags(resourceTagIds: number[]): Promise<number[]> {
-    const { resourceTagIds: removed } = await this.wss.request('removeResourceTags', { resourceTagIds });
+  /** Those that a colleague has taken away before are gone, too. */
+  async removeResourceTags(resourceTagIds: number[]): Promise<void> {
+    await this.wss.request('removeResourceTags', { resourceTagIds });
     this.retag(({ resourceTags }) =>
-      resourceTags.filter(({ resourceTagId = 0 }) => !removed.includes(resourceTagId)),
+      resourceTags.filter(({ resourceTagId = 0 }) => !resourceTagIds.includes(resourceTagId)),
     );
-    return removed;
   }
 
   /** The list shows at once whom its items show. */
