@@ -28,6 +28,8 @@ export abstract class SiteData<T> {
   readonly missing = signal<false | undefined>(undefined);
   /** By their names: the parts as they were saved here last. */
   private readonly written = new Map<string, unknown>();
+  /** By what a form began with: as it was saved last. Who changed more meanwhile still holds on to the beginning. */
+  private readonly sent = new WeakMap<object, unknown>();
   private following?: Subscription;
   private loading?: { club: string; since: number; done: Promise<boolean>; isOver: boolean };
 
@@ -91,11 +93,12 @@ export abstract class SiteData<T> {
    */
   protected merge<F>(
     part: string,
-    before: F | undefined,
+    begun: F | undefined,
     mine: F,
     theirs: F,
     save: (value: F, before: F) => unknown,
   ): F {
+    const before = (this.sent.get(begun as object) as F | undefined) ?? begun;
     const own = this.written.get(part) ?? before;
     const merged = mergeChanges(before, mine, theirs);
     if (before && [before, own].every((known) => overrules(known, mine, theirs))) {
@@ -105,6 +108,17 @@ export abstract class SiteData<T> {
     }
     this.written.set(part, merged);
     return merged;
+  }
+
+  /** For what was merged with that: what is changed back later is a change, too. */
+  protected async noted(
+    saving: Promise<boolean>,
+    mine: unknown,
+    begun: object | undefined,
+  ): Promise<boolean> {
+    const isSaved = await saving;
+    if (isSaved && begun) this.sent.set(begun, mine);
+    return isSaved;
   }
 
   /** Tells the person that what they changed isn't saved. */

@@ -47,9 +47,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
    */
   save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
     const save = (other: SiteSettings, now: SiteSettings) => this.save(other, now);
-    return this.change((latest) =>
+    const saving = this.change((latest) =>
       latest ? this.merge('settings', before, settings, latest, save) : settings,
     );
+    return this.noted(saving, settings, before);
   }
 
   /** Begins with the settings as the server has them now; a club may have none yet. */
@@ -115,9 +116,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     before?: ClubSitesData['siteColours'],
   ): Promise<boolean> {
     const save = (other: typeof siteColours, now: typeof siteColours) => this.saveSiteColours(other, now);
-    const saved = await this.changeRecord(({ siteColours: latest }) => ({
+    const saving = this.changeRecord(({ siteColours: latest }) => ({
       siteColours: latest ? this.merge('colours', before, siteColours, latest, save) : siteColours,
     }));
+    const saved = await this.noted(saving, siteColours, before);
     if (saved) void this.menu.lookChanged();
     return saved;
   }
@@ -130,12 +132,13 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     const namesOf = (sitesData?: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
     const save = (other: typeof lists, now: typeof lists) => this.saveSiteDataEmail(other, now);
     let isOther = false;
-    const saved = await this.changeRecord((sitesData) => {
+    const saving = this.changeRecord((sitesData) => {
       const { clubEmail: latest } = sitesData;
       const clubEmail = latest ? this.merge('lists', before, lists, latest, save) : lists;
       isOther = namesOf({ clubEmail }) !== namesOf(sitesData);
       return { clubEmail };
     });
+    const saved = await this.noted(saving, lists, before);
     if (saved && isOther) void this.menu.lookChanged();
     return saved;
   }

@@ -43,6 +43,12 @@ it('tells of somebody else only who overrules them, also on a site whose file is
   expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: 'tern' } });
   expect(presentToast).not.toHaveBeenCalled();
 
+  // The form held on to its beginning, since more was changed while that was saved; what others wrote stays.
+  file = JSON.stringify({ ...JSON.parse(file), mainNewsPage: 'news' });
+  expect(await settings.save(named(''), before)).toBe(true);
+  expect(JSON.parse(file)).toMatchObject({ socialAccounts: { facebook: '' }, mainNewsPage: 'news' });
+  expect(presentToast).not.toHaveBeenCalled();
+
   file = JSON.stringify(named('theirs'));
   expect(await settings.save(named('mine'), named('tern'))).toBe(true);
   expect(presentToast).toHaveBeenCalledTimes(1);

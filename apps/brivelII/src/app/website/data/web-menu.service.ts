@@ -87,7 +87,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   /** `before` is what the person began with: what others saved since then stays, unless both changed the same. */
   saveHeader(header: SiteHeader, before?: SiteHeader): Promise<boolean> {
     const save = (other: SiteHeader, now: SiteHeader) => this.saveHeader(other, now);
-    return this.write('header', (menu) => ({
+    const saving = this.write('header', (menu) => ({
       ...menu,
       header: {
         ...this.merge('header', before, header, menu.header, save),
@@ -96,17 +96,19 @@ export class WebMenuService extends SiteData<SiteMenu> {
       // The name of the site is in the title of each page.
       ...(header.header !== menu.header.header && { lookEditedTimestamp: Date.now() }),
     }));
+    return this.noted(saving, header, before);
   }
 
   saveFooter(footer: SiteFooter, before?: SiteFooter): Promise<boolean> {
     const save = (other: SiteFooter, now: SiteFooter) => this.saveFooter(other, now);
-    return this.write('footer', (menu) => ({
+    const saving = this.write('footer', (menu) => ({
       ...menu,
       footer: {
         ...this.merge('footer', before, footer, menu.footer, save),
         lastEditedTimestamp: Date.now(),
       },
     }));
+    return this.noted(saving, footer, before);
   }
 
   /**
