@@ -170,7 +170,7 @@ it('takes nothing while a credit covers the month, and leaves the member the res
   const { give, kept, ledger, take, world } = month();
   give(500);
   const due = kept().amount;
-  take();
+  expect(take().invoiceTotal).toBe(0);
   const undone = asking(world)('Wren Ito', 'clearPaymentData', kept(), { club: 'tern' });
   await expect(undone).rejects.toThrow('used up');
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });

@@ -42,15 +42,11 @@ export function upToDate(
     const invoice = ledger.latest(known.stripeInvoiceId) ?? known;
     return { ...invoice, deleted: invoice.deletedTimestamp ?? -1 };
   });
-  const live = stripeInvoices.filter(isLeft);
-  return {
-    ...statement,
-    stripeInvoices,
-    invoiceTotal: live.reduce(
-      (sum, invoice) => sum + (isCredit(invoice) ? -1 : 1) * inMinor(invoice.amount),
-      0,
-    ),
-  };
+  const left = stripeInvoices
+    .filter(isLeft)
+    .reduce((sum, invoice) => sum + (isCredit(invoice) ? -1 : 1) * inMinor(invoice.amount), 0);
+  // Where the credits are more, nothing is taken.
+  return { ...statement, stripeInvoices, invoiceTotal: Math.max(0, left) };
 }
 
 /** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it, or its event is cancelled. */

@@ -153,7 +153,8 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
       one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
     );
     const live = stripeInvoices.filter(isOpenLine);
-    const invoiceTotal = inMinor(sumOf(live.map((one) => (isCredit(one) ? -one.amount : one.amount))));
+    const left = sumOf(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
+    const invoiceTotal = inMinor(Math.max(0, left));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
     // The list beside it shows the new sum at once.
     this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.shown() });
