@@ -564,10 +564,7 @@ function creditNote(
     ...(money && { vat }),
   };
   const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
-  // It is for the same people.
-  const people = stripeInvoiceItems.map((item) =>
-    item.userAccountId > 0 ? item.userAccountId : userAccountId,
-  );
+  const [{ userAccountId: first = 0 } = {}] = stripeInvoiceItems;
   return {
     ...blankInvoice(session, nextInvoiceId(session.world)),
     userAccountId,
@@ -583,10 +580,9 @@ function creditNote(
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],
-    stripeInvoiceItems: [...new Set(people.length ? people : [userAccountId])].map((id) => ({
-      userAccountId: id,
-      notes: '',
-      stripeInvoiceProduct: line,
-    })),
+    // A parent pays for a child.
+    stripeInvoiceItems: [
+      { userAccountId: first > 0 ? first : userAccountId, notes, stripeInvoiceProduct: line },
+    ],
   };
 }
