@@ -73,6 +73,20 @@ it('keeps what managers change of a family in their club, and has a child’s pa
   expect([nameIn(club), nameIn('trap'), nameIn('brannocs')]).toEqual(['Samir', 'Samir', 'Samir']);
 });
 
+it('lets no child come of age by its own word', async () => {
+  const { world, change } = setUp();
+  const sami = world.personNamed('Sami Haddad');
+  const { dob } = sami;
+  for (const older of ['01/02/1990', '0/0/0']) {
+    await expect(change('Sami Haddad', 'Sami Haddad', { dob: older })).rejects.toThrow('parent');
+  }
+  expect(sami.dob).toBe(dob);
+  await change('Sami Haddad', 'Sami Haddad', { dob, occupation: 'Pupil' });
+  expect(sami.occupation).toBe('Pupil');
+  await change('Noor Haddad', 'Sami Haddad', { dob: '01/02/1990' });
+  expect(sami.dob).toBe('01/02/1990');
+});
+
 it('lets a mailed link change nobody’s birthday for other clubs', async () => {
   const { world, id } = setUp();
   const userHash = world.issuePass(linkFor('registration', id('Noor Haddad'), club));

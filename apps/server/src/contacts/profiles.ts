@@ -1,6 +1,6 @@
 import { ageOf, isAdult } from '@common/members';
 import type { Person } from '@common/writers';
-import type { Session } from '../handlers';
+import { insist, type Session } from '../handlers';
 import { answeringFor, isProven, waysInto } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 
@@ -37,6 +37,11 @@ export function keepPerson(who: Who, member: Member, said: Partial<Person>): boo
   const changed = Object.fromEntries(
     Object.entries(said).filter(([name, value]) => value != null && value !== shown[name as keyof Person]),
   ) as Partial<Person>;
+  const isCared = () => world.trustedBy(userAccountId).some(({ guardianIds }) => guardianIds.length);
+  const comesOfAge = changed.dob !== undefined && !isAdult(ageOf(record.dob)) && isAdult(ageOf(changed.dob));
+  // Else a child could end what protects it.
+  const isOwnWord = comesOfAge && userAccountId === userId && isCared();
+  insist(!isOwnWord, 'Please ask a parent to change your date of birth');
   const edited = Date.now();
   if (entered) Object.assign(entered, changed, { edited });
   else if (isForAll) {
