@@ -9,7 +9,8 @@ Ben Otto,ben.list.example,07700 955102,Mill
 ,cleo@list.example,07700 955103,Mill
 Ada Lund,ada@list.example,,Pier`;
 
-test('brings a list into the club, with its broken rows mended', async ({ page, server }) => {
+test('brings a list into the club, with its broken rows mended', async ({ page, server, announced }) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
   await page.goto('/app/manage/membersCenter');
   const tool = page.getByRole('button', { name: 'Import contacts', exact: true });
   const isWide = (page.viewportSize()?.width ?? 0) > 600;
@@ -39,9 +40,18 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
   await expect(complete).toBeDisabled();
   await page.getByRole('button', { name: 'Delete row 3', exact: true }).click();
 
-  await complete.click();
-  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
-  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  const bringIn = async (isOffline: boolean) => {
+    await complete.click();
+    await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
+    const goOn = page.getByRole('button', { name: 'Continue', exact: true });
+    await expect(goOn).toBeVisible();
+    await page.context().setOffline(isOffline);
+    await goOn.click();
+  };
+  await bringIn(true);
+  await expect(page.getByText('No connection')).toBeVisible();
+  await page.context().setOffline(false);
+  await bringIn(false);
   await expect(page.getByText('2 added, 1 not').last()).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.locator('app-contacts-import')).toBeHidden();
@@ -109,4 +119,24 @@ test('brings in a list as a club has it, and tells who was left out', async ({ p
   );
   expect([ada?.dob, ben?.dob, cleo?.dob]).toEqual(['12/05/2014', '03/04/2014', '']);
   expect(ada?.mobiles).toMatchObject([{ number: '+447700955101' }]);
+});
+
+test('says of whom the answer is still out when somebody stops', async ({ page, server }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'A phone has no room for the table');
+  await page.goto('/app/manage/membersCenter');
+  await page.getByRole('button', { name: 'Import contacts', exact: true }).click();
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
+  const buffer = Buffer.from('Name,Email\nAda Lund,ada@list.example\nBen Otto,ben@list.example');
+  await (await choosing).setFiles({ name: 'members.csv', mimeType: 'text/csv', buffer });
+  await page.getByRole('button', { name: 'Delete the row', exact: true }).click();
+  await page.getByRole('button', { name: 'Complete Import', exact: true }).click();
+  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click();
+  server.trouble('inviteUser', { delay: 30_000 });
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  const result = page.locator('ion-alert');
+  await expect(result).toContainText('0 added, 2 not');
+  await expect(result).toContainText('Ada Lund');
+  await expect(result).toContainText('may still come into the club');
 });

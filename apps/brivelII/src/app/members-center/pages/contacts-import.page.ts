@@ -352,8 +352,6 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
     // What stands in a row that is brought in is somebody's data, and no heading for the others.
     const rows = this.rows();
-    // Else each newcomer has all rows compared with the club again.
-    this.minimumFieldsReady.set(false);
     this.columns.update((columns) =>
       columns.map((column, at) =>
         rows.some(
@@ -377,13 +375,17 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       'contactsImport.importing',
       this.rows(),
       async (row) => {
+        // Else each newcomer has all rows compared with the club again.
+        this.minimumFieldsReady.set(false);
+        // Whoever stops doesn't wait for the last answer.
+        refusals.set(row.id, this.language.text('contactsImport.unanswered'));
         let reason = '';
         const person = personOf(row, this.columns(), options, this.rows());
         const contact = await this.book.inviteUser(person, contactLabelId, clubRoleId, (message) => {
           reason = message;
         });
+        refusals.set(row.id, reason);
         if (contact) added.add(row.id);
-        else refusals.set(row.id, reason);
         await wait(PAUSE);
       },
       { canStop: true },
