@@ -88,9 +88,9 @@ export class PaymentsDueComponent {
     const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
     return [...ids].flatMap((id) => this.book.getContactSync(id)?.firstName ?? []);
   });
-  /** Who pays monthly sees what is due only where something is left for them. */
-  protected readonly showsDue = computed(
-    () => this.dueInvoices().length > 0 && (!this.hasAutoPayPayment() || this.openCount() > 0),
+  /** Who pays monthly sees what is due only where that doesn't take all of it. */
+  protected readonly showsDue = computed(() =>
+    this.dueInvoices().some((invoice) => !this.hasAutoPayPayment() || !this.isTakenMonthly(invoice)),
   );
   /** Without what the club takes only in other ways. */
   private readonly payable = computed(() =>
