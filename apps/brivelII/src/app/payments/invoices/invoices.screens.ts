@@ -1,3 +1,4 @@
+import type { Signal } from '@angular/core';
 import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { Person } from '@app/shared/data/person';
 import type { Modal, StackPage } from '@app/shared/modal.service';
@@ -130,6 +131,8 @@ export interface CreditInputs {
   currentUser: CurrentUser;
   event?: EventFixture;
   fromAdmin?: boolean;
+  /** Says what is asked, as it is by now. */
+  owes?: Signal<string>;
   save: Save<Credit>;
 }
 
@@ -149,11 +152,17 @@ export interface ChangedAmounts {
 
 /** Open it with `InvoiceOptionsService.editInvoice`. */
 export const editInvoiceAmounts: Modal<
-  { header: string; message: string; invoice: Invoice; save: Save<ChangedAmounts> },
+  {
+    header: string;
+    owes: Signal<string>;
+    invoice: Invoice;
+    latest: Signal<Invoice>;
+    save: Save<ChangedAmounts>;
+  },
   ChangedAmounts
 > = () => import('./pages/edit-invoice.page').then((m) => m.EditInvoiceModalComponent);
 
-/** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`. `save` answers with those that are noted as paid. */
+/** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`. `save` answers with those that are sent, as they are then. */
 export const markInstalmentsPaid: Modal<
   {
     header: string;

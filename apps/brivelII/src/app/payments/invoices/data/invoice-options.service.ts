@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -133,11 +133,13 @@ export class InvoiceOptionsService {
       if (!failed.length) return noted;
       const refs = failed.map(({ reference }) => reference).join(', ');
       void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
-      // A colleague may have taken one of them: it is paid, and can't be noted again.
-      const paid = await this.invoices.getPaymentsHistory(failed[0]!.userAccountId, []);
+      // A colleague may have taken one of them: it is paid, and can't be noted again. Or it asks something else now.
+      const payer = failed[0]!.userAccountId;
+      const paid = await this.invoices.getPaymentsHistory(payer, []);
+      const due = await this.invoices.getPaymentsDue([payer], true);
       const isFailed = ({ stripeInvoiceId }: Invoice) =>
         failed.some((one) => one.stripeInvoiceId === stripeInvoiceId);
-      return [...noted, ...((paid && paid.stripeInvoices.filter(isFailed)) || [])];
+      return [...noted, ...[...((paid && paid.stripeInvoices) || []), ...(due || [])].filter(isFailed)];
     };
     const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind, save };
     await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
@@ -194,9 +196,15 @@ export class InvoiceOptionsService {
     requestOf: (wish: Credit) => Request<'recordPartPayment'>,
   ): Promise<Reply<'recordPartPayment'> | false> {
     const sending = this.sending<Reply<'recordPartPayment'> | false>(inputs.invoice);
-    const save = async (wish: Credit) =>
-      !!(await sending.start(() => this.invoices.applyCreditNote(requestOf(wish), inputs.invoice)));
-    await this.modals.open(creditNote, { ...inputs, save }, { backdropDismiss: false });
+    const shown = inputs.invoice && this.following(inputs.invoice);
+    const save = async (wish: Credit) => {
+      const credit = () => this.invoices.applyCreditNote(requestOf(wish), shown?.invoice());
+      const isSaved = !!(await sending.start(credit));
+      if (!isSaved) await shown?.renew();
+      return isSaved;
+    };
+    const owes = shown?.owes;
+    await this.modals.open(creditNote, { ...inputs, owes, save }, { backdropDismiss: false });
     return (await sending.end()) ?? false;
   }
 
@@ -219,19 +227,24 @@ export class InvoiceOptionsService {
       const invoice = await this.latest(listed);
       if (!invoice) return undefined;
       const { stripeInvoiceId, contact } = invoice;
-      const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
+      const shown = this.following(invoice);
       const sending = this.sending<Invoice | false>(invoice);
-      const save = async (typed: ChangedAmounts) =>
-        !!(await sending.start(() =>
+      const save = async (typed: ChangedAmounts) => {
+        const edit = () =>
           this.invoices.editInvoice({
             stripeInvoiceId,
             amount: Number(typed.cardCost),
             amountCash: Number(typed.cashCost),
             notes: typed.notes,
-            before: { ...shownSum(invoice), notes: (invoice.notes ?? '').trim() },
-          }),
-        ));
-      const inputs = { header: 'teamPayments.editInvoice', message, invoice, save };
+            // Notes that were typed began with the first ones.
+            before: { ...shownSum(shown.invoice()), notes: (invoice.notes ?? '').trim() },
+          });
+        const isSaved = !!(await sending.start(edit));
+        if (!isSaved) await shown.renew();
+        return isSaved;
+      };
+      const { owes, invoice: latest } = shown;
+      const inputs = { header: 'teamPayments.editInvoice', owes, invoice, latest, save };
       await this.modals.open(editInvoiceAmounts, inputs, sheet);
       const updated = await sending.end();
       return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
@@ -377,6 +390,16 @@ export class InvoiceOptionsService {
     const due = await Promise.race([this.invoices.getPaymentsDue([userAccountId], true), late]);
     const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return now ? { ...now, contact } : listed;
+  }
+
+  /** What a form says of an invoice. After a refusal it takes up what a colleague has made of it meanwhile. */
+  private following(first: Invoice) {
+    const invoice = signal(first);
+    return {
+      invoice: invoice.asReadonly(),
+      owes: computed(() => this.language.text('teamPayments.editInvoiceMessage', this.about(invoice()))),
+      renew: async () => invoice.set((await this.latest(invoice())) ?? invoice()),
+    };
   }
 
   private take(

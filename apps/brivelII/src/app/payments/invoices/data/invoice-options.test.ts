@@ -120,6 +120,25 @@ it('leaves an amount that somebody else has changed while the form was open', as
   });
 });
 
+it.each(['edit', 'credit'])('lets a treasurer %s what a colleague has just changed', async (way) => {
+  const { buy, me, options, world } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const answers: unknown[] = [];
+  vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
+    _: unknown,
+    { save }: { save: (typed: object) => Promise<unknown> },
+  ) => {
+    const changed = { amount: 3, amountCash: 3 };
+    ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, changed, { userId: 1 });
+    const wish = { cardCost: '2.00', cashCost: '2.00', amount: 1, notes: 'Came late' };
+    answers.push(await save(wish), await save(wish));
+  }) as never);
+  const done = way === 'edit' ? options.editInvoice(invoice) : options.applyCreditNote(invoice, me as never);
+  const told = expect.objectContaining({ amount: 2 });
+  expect(await done).toMatchObject(way === 'edit' ? { invoice: told } : { stripeInvoice: told });
+  expect(answers).toEqual([false, true]);
+});
+
 it('tells who has left the form how it went, and lets nobody change the invoice before', async () => {
   const { buy, options, toasts, trouble } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, type Signal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EverybodyService } from '@app/contacts/data/everybody.service';
@@ -61,6 +61,7 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
   readonly currentUser = input.required<CurrentUser>();
   readonly event = input<EventFixture>();
   readonly fromAdmin = input<boolean>();
+  readonly owes = input<Signal<string>>();
   readonly save = input.required<Save<Credit>>();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, type Signal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { LateAnswerComponent } from '@app/shared/components/late-answer.component';
@@ -9,6 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
 import { Task } from '@app/shared/task';
 import { isCashOnly } from '@common/invoices';
+import { mergeChanges } from '@common/merge-changes';
 import { isPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -32,7 +33,7 @@ type Field = 'cardCost' | 'cashCost';
   template: `
     <app-modal-head [title]="header() | translate" />
     <ion-content>
-      <p>{{ message() }}</p>
+      <p>{{ owes()() }}</p>
       @for (field of fields; track field) {
         <ion-input
           labelPlacement="stacked"
@@ -71,19 +72,23 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   private readonly money = inject(MoneyService);
 
   readonly header = input.required<string>();
-  readonly message = input.required<string>();
+  readonly owes = input.required<Signal<string>>();
   readonly invoice = input.required<Invoice>();
+  /** With what colleagues have changed since. */
+  readonly latest = input.required<Signal<Invoice>>();
   readonly save = input.required<Save<ChangedAmounts>>();
 
   protected readonly fields: Field[] = ['cardCost', 'cashCost'];
   private readonly before = computed(() => {
-    const { amount, amountCash = amount, notes = '', currency } = this.invoice();
-    const [cardCost, cashCost] = [inForm(amount, currency), inForm(amountCash, currency)];
-    return { amounts: { cardCost, cashCost }, notes };
+    const { amount, amountCash = amount, currency } = this.latest()();
+    return { cardCost: inForm(amount, currency), cashCost: inForm(amountCash, currency) };
   });
   protected readonly example = computed(() => inForm(12.5, this.invoice().currency));
-  protected readonly typed = linkedSignal(() => this.before().amounts);
-  protected readonly notes = linkedSignal(() => this.before().notes);
+  protected readonly typed = linkedSignal<Record<Field, string>, Record<Field, string>>({
+    source: this.before,
+    computation: (now, last) => (last ? mergeChanges(last.source, last.value, now) : now),
+  });
+  protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
   /** On its way, with no answer yet. */
   protected readonly isSent = signal(false);
   protected readonly wrong = signal<Field | undefined>(undefined);
@@ -95,7 +100,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 
   /** Where both prices are the same they stay so, until the person types another one for cash. */
   private readonly isOnePrice = linkedSignal(() => {
-    const { cardCost, cashCost } = this.before().amounts;
+    const { cardCost, cashCost } = this.before();
     return cardCost === cashCost;
   });
 
@@ -122,9 +127,8 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 
   /** What is on its way isn't lost. */
   protected readonly hasChanges = () => {
-    const { amounts, notes } = this.before();
-    const isSame = this.fields.every((field) => this.typed()[field] === amounts[field]);
-    return !this.isSent() && !(isSame && this.notes() === notes);
+    const isSame = this.fields.every((field) => this.typed()[field] === this.before()[field]);
+    return !this.isSent() && !(isSame && this.notes() === (this.invoice().notes ?? ''));
   };
 
   /** Who lets somebody off thinks of the first price, and the second one would stay due. */

@@ -6,7 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { amountAsked, instalmentNumber } from '@common/invoices';
+import { amountAsked, instalmentNumber, isPaid } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { TakenAs } from '../data/invoice-options.service';
@@ -60,11 +60,11 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
 
   protected readonly chosen = signal<ReadonlySet<number>>(new Set());
 
-  /** Noted since it was opened. */
-  private readonly noted = signal<readonly Invoice[]>([]);
+  /** As they are now, of those that were sent. */
+  private readonly latest = signal<readonly Invoice[]>([]);
   protected readonly shown = computed(() =>
     this.invoices().map(
-      (invoice) => this.noted().find((one) => one.stripeInvoiceId === invoice.stripeInvoiceId) ?? invoice,
+      (invoice) => this.latest().find((one) => one.stripeInvoiceId === invoice.stripeInvoiceId) ?? invoice,
     ),
   );
 
@@ -83,10 +83,10 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
 
   /** What couldn't be noted stays ticked, to be sent again. */
   protected readonly confirm = new Task(async () => {
-    const chosen = this.invoices().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
-    const noted = await this.save()(chosen);
-    this.noted.update((before) => [...before, ...noted]);
-    for (const invoice of noted) this.choose(invoice, false);
+    const chosen = this.shown().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
+    const latest = await this.save()(chosen);
+    this.latest.update((before) => [...latest, ...before]);
+    for (const invoice of latest.filter(isPaid)) this.choose(invoice, false);
     if (!this.chosen().size) await this.close();
   });
 }
