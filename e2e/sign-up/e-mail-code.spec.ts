@@ -37,6 +37,8 @@ test('after many wrong codes for an address the next one is longer, and signs it
   await expect(page.getByText('We sent 8 digits to')).toBeVisible();
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
+  // Who can't see the page hears where they are.
+  await expect(page.getByRole('heading', { name: 'Saltmarsh Athletic' })).toBeFocused();
 });
 
 test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {

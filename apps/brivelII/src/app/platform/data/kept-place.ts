@@ -9,6 +9,8 @@ const KEPT = 40;
 
 /** By these something is done that may take away what has the focus. */
 const acting = new Set(['Enter', ' ', 'Escape', 'Delete', 'Backspace']);
+/** Here the last character does, whichever it is. */
+const codes = 'app-code-boxes *';
 const questions = ['ion-modal', 'ion-popover', 'ion-alert', 'ion-action-sheet'];
 const overlays = `${questions.join()}, ion-loading, ion-menu`;
 const frames = `${overlays}, ion-toast, .ion-page`;
@@ -52,7 +54,8 @@ export class KeptPlace {
     ) => document.addEventListener(name, listener, { capture: true, passive: true });
     hear('keydown', (event) => {
       this.isTapped = false;
-      if (acting.has(event.key)) this.begin(event);
+      const isOfCode = event.target instanceof Element && event.target.matches(codes);
+      if (acting.has(event.key) || isOfCode) this.begin(event);
       else this.end();
     });
     hear('pointerdown', () => {
