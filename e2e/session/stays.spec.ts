@@ -1,4 +1,4 @@
-import type { Page, Route } from '@playwright/test';
+import type { Page, Request, Route } from '@playwright/test';
 import { expect, test } from '../journey';
 import { askForCode, codeTo } from '../sign-in';
 
@@ -28,6 +28,15 @@ const saved = (page: Page, rows = 'clubs') =>
     .toContain(rows);
 const credentials = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter((key) => /user/i.test(key)));
+
+const files = (page: Page) =>
+  page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory();
+    const data = await root.getDirectoryHandle('data', { create: true });
+    const names: string[] = [];
+    for await (const name of (data as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name);
+    return names;
+  });
 
 async function choose(page: Page, entry: string) {
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
@@ -94,11 +103,23 @@ test.describe('who is remembered', () => {
   });
 
   test('logs out, and the device forgets', async ({ page }) => {
+    // The copy of a picture comes late.
+    const isOut = page.waitForURL(/\/welcome/, { timeout: 0 });
+    const isCopy = (request: Request) => request.resourceType() === 'fetch' && /svg$/.test(request.url());
+    await page.route(/svg$/, async (route) => {
+      if (isCopy(route.request())) await isOut;
+      await route.continue();
+    });
+    const copy = page.waitForRequest(isCopy);
     await page.goto('/');
+    await copy;
+    const anew = page.waitForEvent('load');
     await choose(page, 'Log out');
     await expect(page.getByText('We logged you out Noor')).toBeVisible();
     await expect(page).toHaveURL(/\/welcome/);
+    await anew;
     await expect.poll(() => databases(page)).toEqual([]);
+    expect(await files(page)).toEqual([]);
     expect(await credentials(page)).toEqual([]);
     await page.goto('/app/events');
     await expect(page).toHaveURL(/\/welcome\?returnUrl=%2Fapp%2Fevents/);

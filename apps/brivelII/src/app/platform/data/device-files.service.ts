@@ -78,7 +78,8 @@ export class DeviceFilesService {
 
   /** Deletes everything, as when somebody signs out, but for what is `needed` in the folder for good. */
   async clear(needed?: string): Promise<void> {
-    this.forgetAddresses();
+    // A picture may still be on its way.
+    this.remember(false);
     for (const disk of [this.kept, this.memory]) {
       for (const folder of ['data', 'cache']) {
         for (const { name } of await disk.list(folder).catch(() => [])) {
