@@ -79,6 +79,21 @@ function takeFromPages(
   club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>,
   { docSourceUrl }: SiteDocument,
 ): void {
+  const { files } = siteOf(world, club);
+  for (const [name, text] of files) if (name.endsWith('.json')) files.set(name, without(text, docSourceUrl));
+  publishedSite(world, club.club).changeTexts((text) => without(text, docSourceUrl));
+}
+
+/** Who writes a page may have had it open while somebody deleted a document. */
+export function withoutDeleted(world: World, text: string): string {
+  const shown = text.match(/\/storage\/websites\/\d+\/documents\/[^"]+/g) ?? [];
+  return shown
+    .filter((address) => !storageOf(world).find(address.replace(/^\/storage\//, '')))
+    .reduce(without, text);
+}
+
+function without(text: string, docSourceUrl: string): string {
+  if (!text.includes(docSourceUrl)) return text;
   // Several people write the pages, and one that is broken keeps the document in no other.
   const withoutIt = (block: ContentBlock | null) => {
     if (block?.type !== 'DOCUMENTS' || !Array.isArray(block.blockData)) return [block];
@@ -86,16 +101,10 @@ function takeFromPages(
     const blockData = block.blockData.filter(isOther);
     return blockData.length ? [{ ...block, blockData }] : [];
   };
-  const without = (text: string): string => {
-    if (!text.includes(docSourceUrl)) return text;
-    const layout: unknown = JSON.parse(text, (name, value: (ContentBlock | null)[]) =>
-      name === 'blocks' && Array.isArray(value) ? value.flatMap(withoutIt) : value,
-    );
-    return JSON.stringify(layout);
-  };
-  const { files } = siteOf(world, club);
-  for (const [name, text] of files) if (name.endsWith('.json')) files.set(name, without(text));
-  publishedSite(world, club.club).changeTexts(without);
+  const layout: unknown = JSON.parse(text, (name, value: (ContentBlock | null)[]) =>
+    name === 'blocks' && Array.isArray(value) ? value.flatMap(withoutIt) : value,
+  );
+  return JSON.stringify(layout);
 }
 
 function keep(

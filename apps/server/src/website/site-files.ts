@@ -7,6 +7,7 @@ import { insist, type PathRequest, type Paths, Session, StatusRefusal, upload } 
 import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
+import { withoutDeleted } from './documents';
 import { noteWriter, readLayout, signed, siteOf } from './pages';
 import { mayBringFiles, readerOf, reports } from './rights';
 
@@ -62,7 +63,7 @@ export const siteFilePaths = (world: World): Paths => ({
       ? withOthersChanges(name, contents, before, known)
       : written(session, site, name, contents);
     insist(text !== undefined, 'Only webmasters can change the website');
-    site.files.set(name, text);
+    site.files.set(name, name.endsWith('.json') ? withoutDeleted(world, text) : text);
     return 'saved';
   }),
 });

@@ -506,7 +506,7 @@ it('shows who waits to be let in the club’s public pages, and nothing else', a
 });
 
 it('has no page offer a document that was deleted, neither online nor in the editor', async () => {
-  const { world, files, ask } = await setUp();
+  const { world, files, ask, write, hashOf } = await setUp();
   const { siteDocs } = (await ask(gwen, 'findSiteDocs', {})) as { siteDocs: SiteDocument[] };
   const [gone, stays] = siteDocs;
   const text = (...documents: unknown[][]) => {
@@ -526,6 +526,9 @@ it('has no page offer a document that was deleted, neither online nor in the edi
   expect(left.blockData).toEqual([stays]);
   expect(site.originOf('lights')?.text).toBe(text([stays]));
   expect(site.isDue('lights')).toBe(true);
+  // Another webmaster had the page open, and saves it with what stood there.
+  await write('/lights.json', hashOf('Maëlle Kowalczyk'), text([gone, stays], [gone]));
+  expect(files.get('lights.json')).toBe(text([stays]));
 });
 
 it('shows a team by its new name, but for words that the webmaster chose', async () => {
