@@ -3,6 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { isCancelled } from '@common/events';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { labelsOf } from '../../../../../server/src/contacts/records';
@@ -153,4 +154,24 @@ it('keeps the goals that a colleague notes while somebody changes a whole series
   await vi.advanceTimersByTimeAsync(3000);
   expect(await saving).toBe(true);
   expect(calendar.get(eventFixtureId)?.statistics).toEqual([goal(12), goal(30)]);
+});
+
+it('calls a match off while its reason is still under way on a slow line', async () => {
+  const device = await signIn('Maëlle Kowalczyk');
+  const events = TestBed.inject(EventFixtureService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const match = events.events.find(
+    ({ eventType, startDate, cancelledDate }) =>
+      eventType === 'Fixture' && startDate > Date.now() && cancelledDate === -1,
+  )!;
+  const stored = () => eventsOf(device.world)('saltmarsh').get(match.eventFixtureId)!;
+  device.trouble('saveEvent', { delay: 60_000 });
+  const cancelling = TestBed.inject(EventChangesService).cancel(match, 'Frozen pitch');
+  // So long the screen is held.
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(isCancelled(stored())).toBe(true);
+  expect(await cancelling).toBe(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([isCancelled(stored()), stored().responseOptions?.cancelledMessage]).toEqual([true, 'Frozen pitch']);
 });

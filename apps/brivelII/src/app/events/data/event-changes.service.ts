@@ -22,6 +22,8 @@ export interface Telling {
 
 /** Then the form says that it isn't saved. The server may be slow: it draws the event's page. */
 const PATIENCE = 20_000;
+/** Whoever calls a match off isn't kept from it by the words for that, also while the screen is held. */
+const FOR_REASON = 8000;
 
 /** Saves, cancels and deletes events, one or many. What is refused, the person is told. */
 @Injectable({ providedIn: 'root' })
@@ -179,7 +181,7 @@ export class EventChangesService {
       sendPrompts: false,
       ...wholesOf(known, ['responseOptions']),
     };
-    return this.batches.save(change, { isOneOfMany: true });
+    return this.batches.save(change, { isOneOfMany: true, timeLimit: FOR_REASON });
   }
 
   /** After a question. */
