@@ -13,7 +13,7 @@ import { fullName } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
-import { combineLatest, debounceTime, map, of, pairwise, switchMap } from 'rxjs';
+import { combineLatest, debounceTime, of, pairwise, switchMap } from 'rxjs';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
@@ -111,15 +111,18 @@ export class AttendanceRegisterService {
   /** Check-ins from before that have left it, until it is known what became of them. */
   private readonly arrived = signal<Marks>(new Map());
 
-  readonly all = toSignal(
-    toObservable(this.ids).pipe(
-      switchMap((ids) =>
+  private readonly tries = signal(0);
+  private readonly found = toSignal(
+    toObservable(computed(() => ({ ids: this.ids(), tries: this.tries() }))).pipe(
+      switchMap(({ ids }) =>
         ids.length ? combineLatest(ids.map((id) => this.events.getEvent(id))) : of<undefined[]>([]),
       ),
-      map((events) => events.filter((event) => !!event)),
     ),
-    { initialValue: [] as EventFixture[] },
+    { initialValue: [] },
   );
+  readonly all = computed(() => this.found().filter((event) => !!event));
+  /** There is none for the person, or nobody could say. */
+  readonly isMissing = computed(() => this.found().some((event) => event === false));
   readonly isReady = computed(
     () =>
       this.all().length === this.ids().length &&
@@ -212,6 +215,7 @@ export class AttendanceRegisterService {
   }
 
   async load(fresh = false): Promise<void> {
+    if (this.isMissing()) return this.tries.update((tries) => tries + 1);
     this.hasFailed.set(false);
     const loaded = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, fresh)));
     this.hasFailed.set(!loaded.every(Boolean));

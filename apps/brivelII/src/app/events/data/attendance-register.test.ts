@@ -156,3 +156,25 @@ it('sees who checks in at the venue while the register is open, also without a n
   await vi.advanceTimersByTimeAsync(100);
   expect(register.checkedIn().has(other)).toBe(true);
 });
+
+it('says that an event isn’t there, and finds it at another try', async () => {
+  const device = await signIn('Noor Haddad');
+  const events = TestBed.inject(EventFixtureService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const other = [...eventsOf(device.world)('saltmarsh').values()].find(
+    ({ eventFixtureId }) => !events.find(eventFixtureId),
+  )!;
+  device.trouble('getEventFixture', { refuse: 'Not now' });
+  const register = openRegister();
+  register.ids.set([other.eventFixtureId]);
+  const settle = async () => {
+    TestBed.tick();
+    await vi.advanceTimersByTimeAsync(6000);
+  };
+  await settle();
+  expect([register.isMissing(), register.all()]).toEqual([true, []]);
+  void register.load();
+  await settle();
+  expect([register.isMissing(), register.all().length]).toEqual([false, 1]);
+});
