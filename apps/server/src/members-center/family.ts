@@ -22,11 +22,12 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const isChild = !isAdult(ageOf(world.recordOf(session.club, guardianId)?.dob));
     insist(!guardian || !isChild, 'Only an adult can answer for somebody');
     const wasGuardian = child.guardianIds.includes(guardianId);
-    unlink(session, guardianId, child);
+    // Who is only called something else answers for the child by the same word as before.
+    if (guardian !== wasGuardian) unlink(session, guardianId, child);
     if (guardian) {
       const isFamily = childId === session.userId || namedByFamily(child).includes(session.userId);
-      child.guardianIds = [...child.guardianIds, guardianId];
-      if (!isFamily) child.appointedIds = [...(child.appointedIds ?? []), guardianId];
+      if (!wasGuardian) child.guardianIds = [...child.guardianIds, guardianId];
+      if (!wasGuardian && !isFamily) child.appointedIds = [...(child.appointedIds ?? []), guardianId];
       bringGuardiansToAll(world, child);
     } else {
       relativesOf(session, child.addressId).add(guardianId);

@@ -45,6 +45,19 @@ it('links a relative who sees no more of a child than others, until they answer 
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: false });
 });
 
+it('leaves a mother her say in all clubs when an administrator calls her something else', async () => {
+  const { ask, id, world } = setUp();
+  const guardianUserId = id('Noor Haddad');
+  const child = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
+  const { userAccountId: dependantUserId } = world.addAccount(child);
+  world.join('saltmarsh', dependantUserId, { guardianIds: [guardianUserId] });
+  expect(answeringFor(world, dependantUserId)).toEqual([guardianUserId]);
+  const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Mum' };
+  const { dependant } = await ask(administrator, 'addUserRelation', link);
+  expect(dependant.guardians['101']?.[guardianUserId]?.relationshipType).toBe('Mum');
+  expect(answeringFor(world, dependantUserId)).toEqual([guardianUserId]);
+});
+
 describe('somebody whom only an officer named', () => {
   const founder = 'Tomasz Quill';
   const named = () => {
