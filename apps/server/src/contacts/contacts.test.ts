@@ -774,6 +774,40 @@ it('publishes nobody who says no to photos in the form, whatever became of the a
   expect(hidden).toEqual([sami]);
 });
 
+it('keeps of a child who was entered twice what protects it, whichever parent said it', async () => {
+  const { ask, id, world } = setUp();
+  const [sameAs, sami] = [id('Sami Haddad'), world.personNamed('Sami Haddad')];
+  const { firstName, lastName, dob } = sami;
+  const { userAccountId: twice } = world.addAccount({ firstName, lastName, dob, email: '' });
+  world.join('saltmarsh', twice, { guardianIds: [id('Bo Li')] });
+  const questions = questionsOf(world).questions.get('saltmarsh')!;
+  const [medical, emergency, phone, photos] = questions.slice(0, 4);
+  Object.assign(photos!, { type: 'BOOLEAN', photoPermission: true });
+  const say = async (who: string, userAccountId: number, answers: object[]) => {
+    for (const [at, answer] of answers.entries()) {
+      const registrationOption = { ...questions[at]!, value: { userAccountId, ...answer } };
+      await ask(who, 'answerRegistrationOption', { registrationOption });
+    }
+  };
+  await say('Noor Haddad', sameAs, [{ textValue: 'None' }, {}, { textValue: '1' }, { booleanValue: true }]);
+  await say('Bo Li', twice, [
+    { textValue: 'Nut allergy' },
+    { textValue: 'Bo' },
+    { textValue: '2' },
+    { booleanValue: false },
+  ]);
+  await ask(administrator, 'deleteContact', { targetUserAccountId: twice, sameAs });
+  const { answers } = questionsOf(world);
+  const kept = [medical, emergency, phone, photos].map((question) => {
+    const { textValue, booleanValue } = answers.get(`${question!.registrationOptionId} ${sameAs}`)!;
+    return textValue ?? booleanValue;
+  });
+  expect(kept).toEqual(['Nut allergy', 'Bo', '1', false]);
+  const { addressId } = world.membership('saltmarsh', sameAs)!;
+  const marks = { hasMedicalData: true, photoPermission: false };
+  expect(directoryOf(world).addresses.get(addressId)).toMatchObject(marks);
+});
+
 it('forgets a list with a wrong column once its people were taken out and brought in again', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const known = { email: 'ava@list.example', delayInvite: true, emailUser: true };

@@ -1,6 +1,6 @@
 import { refusedPhotos } from '@common/members';
 import { MEDICAL } from '@common/registration-options';
-import { allowsPhotos, isMedical, isOpen, questionsFor } from '@common/registration-questions';
+import { allowsPhotos, isAnswered, isMedical, isOpen, questionsFor } from '@common/registration-questions';
 import { languageOf } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
@@ -303,15 +303,22 @@ export function keepText(
   keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 
-/** Of somebody who was entered twice: what was asked of one only holds for the other, too. */
+/** Of somebody who was entered twice: what only one was asked, or what protects them, holds for the one who stays. */
 export function handOnAnswers({ world, club }: Session, from: number, to: number): void {
   const { questions, answers } = questionsOf(world);
   for (const question of questions.get(club) ?? []) {
-    const answer = answers.get(`${question.registrationOptionId} ${from}`);
-    if (answer && !answers.has(`${question.registrationOptionId} ${to}`)) {
+    const [answer, known] = [from, to].map((id) => answers.get(`${question.registrationOptionId} ${id}`));
+    if (answer && (!known || weightOf(question, answer) > weightOf(question, known))) {
       keepAnswer({ world, club }, question, { ...answer, userAccountId: to });
     }
   }
+}
+
+/** Two parents may each have told of an allergy, or said no to photos; and the form is sent with gaps, too. */
+function weightOf(question: RegistrationOption, answer: RegistrationAnswer): number {
+  const isHealth = question.medicalData && isMedical(question, answer);
+  const isRefusal = question.photoPermission && allowsPhotos(question, answer) === false;
+  return isHealth || isRefusal ? 2 : Number(isAnswered({ ...question, value: answer }));
 }
 
 /**
