@@ -175,5 +175,16 @@ it('lets the copy of a picture show who has left the club since, and nobody else
   const { tags } = await tag(admin, copy!.clubMediaId);
   expect(tags).toMatchObject([{ resourceId: copy!.clubMediaId, targetId, firstName: 'Sami' }]);
   await ask(admin, 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId, copy!.clubMediaId] });
-  expect(await tag(admin, (clubMedia as ClubMedia[])[2]!.clubMediaId)).toMatch(/no such member/);
+  const other = (clubMedia as ClubMedia[])[2]!.clubMediaId;
+  expect(await tag(admin, other)).toMatch(/no such member/);
+  // Somebody else who is on it was named in the same moment.
+  const ids = [targetId, world.personNamed('Noor Haddad').userAccountId];
+  const both = ids.map((id) => ({
+    resourceType: 'CLUB_MEDIA',
+    resourceId: other,
+    targetType: 'USER_ACCOUNT',
+    targetId: id,
+  }));
+  const named = (await ask(admin, 'addResourceTags', { tags: both })).tags as ClubMedia['resourceTags'];
+  expect(named.map(({ firstName }) => firstName)).toEqual(['Noor']);
 });

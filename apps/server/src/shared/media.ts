@@ -116,10 +116,19 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
 
   addResourceTags: ({ tags }, session) => {
-    const added = tags.map((tag) => {
+    const refusals: Refusal[] = [];
+    const added = tags.flatMap((tag) => {
       const { place, resourceId } = taggable(session, tag);
-      return { place, saved: { ...(tagOfFormer(session, tag) ?? tagFor(session, tag)), resourceId } };
+      try {
+        return { place, saved: { ...(tagOfFormer(session, tag) ?? tagFor(session, tag)), resourceId } };
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        refusals.push(error);
+        return [];
+      }
     });
+    // Who has left since the photos were picked doesn't keep the others off them.
+    if (refusals[0] && !added.length) throw refusals[0];
     return {
       tags: added.map(({ place, saved }) => {
         const { resourceTags = [] } = place;
