@@ -134,6 +134,22 @@ test.describe('who is remembered', () => {
     await expect(page).toHaveURL(/\/welcome/);
   });
 
+  test('leaves nothing of what they began in other windows', async ({ page, context }) => {
+    await page.goto('/welcome/create');
+    await expect(page.getByLabel('First name')).toHaveValue('Noor');
+    const joining = await context.newPage();
+    await joining.goto('/club/register/saltmarsh');
+    await expect(joining.getByRole('checkbox').first()).toBeVisible();
+    const other = await context.newPage();
+    await other.goto('/');
+    const anew = [page, joining].map((one) => one.waitForEvent('load'));
+    await choose(other, 'Log out');
+    for (const one of await Promise.all(anew)) {
+      const kept = await one.evaluate(() => Object.keys(sessionStorage));
+      expect(kept.filter((key) => /newClub|registration/.test(key))).toEqual([]);
+    }
+  });
+
   test('hears of a club that somebody added them to', async ({ page, server }) => {
     await page.goto('/');
     await expect(band(page)).toContainText('Tern Point');

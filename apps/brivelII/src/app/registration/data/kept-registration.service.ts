@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { isOpenedAnew } from '@app/platform/data/opened-anew';
+import { mayNotStay } from '@app/platform/data/reload';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
@@ -121,6 +122,7 @@ export class KeptRegistrationService {
   }
 
   private keep(): void {
+    if (mayNotStay()) return sessionStorage.removeItem(key);
     const club = this.register.getClubData()?.voucher.club;
     // A page that was loaded again without a network knows nothing newer, and one in a frame only tries it out.
     if (!club || this.left || isFramed) return;

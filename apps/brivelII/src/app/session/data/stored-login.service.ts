@@ -184,11 +184,17 @@ export class StoredLoginService {
     forgetClubOfTab();
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
-    const { newClub, newClubStep, phoneLogin, news, requests } = begun;
-    for (const key of [newClub, newClubStep, phoneLogin, news, requests]) sessionStorage.removeItem(key);
+    sessionStorage.removeItem(begun.news);
+    this.forgetBegun();
     await attempt(
       this.storage.remove(record, lastPlace, formsDue, begun.post, begun.firstTemplates, ...keys),
     );
+  }
+
+  /** Of this tab. What is written for the newsfeed names its writer. */
+  forgetBegun(): void {
+    const { newClub, newClubStep, phoneLogin, requests } = begun;
+    for (const key of [newClub, newClubStep, phoneLogin, requests]) sessionStorage.removeItem(key);
   }
 
   private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<boolean> {

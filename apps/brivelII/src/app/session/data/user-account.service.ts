@@ -223,7 +223,9 @@ export class UserAccountService {
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
     // The databases of this window are gone, or another person's.
     this.stored.changedElsewhere.subscribe(() => {
-      if (this.keepsLogin && this.authenticated.value) reloadAtOnce();
+      if (!this.keepsLogin || !this.authenticated.value) return;
+      this.stored.forgetBegun();
+      reloadAtOnce();
     });
     void this.signInFromDevice();
   }
