@@ -59,6 +59,19 @@ describe('a series that breaks off', () => {
     expect(made()).toHaveLength(1);
   });
 
+  it('says why when the server doesn’t answer', async () => {
+    const { device, series } = await begin();
+    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+      for (const item of items) await work(item);
+      return true;
+    });
+    for (const drop of [true, true]) device.trouble('saveEvent', { drop });
+    const making = TestBed.inject(EventBatchesService).createMultiple(series);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await making).toBeUndefined();
+    expect(device.toasts).toHaveBeenCalledWith('No answer', 'event.errorSaving');
+  });
+
   it('does so when the person didn’t wait for a connection, and makes the last one once', async () => {
     const { dates, series, made, left } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
