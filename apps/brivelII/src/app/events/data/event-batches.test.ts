@@ -59,6 +59,28 @@ describe('a series that breaks off', () => {
     expect(made()).toHaveLength(1);
   });
 
+  it('goes on to those that followed the first, though that one has moved behind them', async () => {
+    const { series, made } = await begin();
+    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+      for (const item of items) await work(item);
+      return true;
+    });
+    const making = TestBed.inject(EventBatchesService).createMultiple({ ...series, series: 'Corners' });
+    await vi.advanceTimersByTimeAsync(5000);
+    await making;
+    const events = TestBed.inject(EventFixtureService);
+    const before = events.find(made()[0]!.eventFixtureId)!;
+    const moved = { ...before, startDate: before.startDate + 9 * 86_400_000, editedDate: Date.now() };
+    await events.mergeEvents([moved]);
+    const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(undefined);
+    const edits = { startDate: moved.startDate, kit: 'Bibs' };
+    const choosing = TestBed.inject(EventChangesService).chooseBatch(moved, edits, undefined, before);
+    await vi.advanceTimersByTimeAsync(100);
+    await choosing;
+    const counts = choose.mock.calls[0]?.[2].map(({ value }) => (value as EventFixture[]).length);
+    expect(counts).toEqual([0, 2]);
+  });
+
   it('says why when the server doesn’t answer', async () => {
     const { device, series } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {

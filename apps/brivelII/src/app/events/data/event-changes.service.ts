@@ -87,16 +87,19 @@ export class EventChangesService {
 
   /**
    * Asks whether a change, or the end, of an event is also for those that were made with it and are still to come.
-   * The others for which it is; undefined when the person turned back, or nobody could tell which those are.
+   * The others for which it is; undefined when the person turned back, or nobody could tell which those are. `before` is the
+   * event before a first try, which may have moved it.
    */
   async chooseBatch(
     event: EventFixture,
     edits?: EventEdits,
     header = 'events.batch.change',
+    before = this.known(event),
   ): Promise<EventFixture[] | undefined> {
     const { eventFixtureId, batchId, eventType } = event;
-    const { startDate } = this.known(event);
-    const isAlone = edits && !Object.keys(this.shared(event, edits)).some(isSharedBy(event));
+    const { startDate } = before;
+    const shared = edits && besidesDay(before, edits, this.dates);
+    const isAlone = shared && !Object.keys(shared).some(isSharedBy(event));
     if (eventFixtureId <= 0 || !batchId || isAlone) return [];
     const batch = await this.events.getBatchEvents(batchId);
     // Who means all of them may not change a single one unasked. They were told why.
@@ -224,10 +227,6 @@ export class EventChangesService {
   /** As everybody has it: what the person hasn't saved stays out of a cancellation. */
   private known(event: EventFixture): EventFixture {
     return this.events.find(event.eventFixtureId) ?? event;
-  }
-
-  private shared(event: EventFixture, edits: EventEdits): EventEdits {
-    return besidesDay(this.known(event), edits, this.dates);
   }
 
   private sayMany(key: string, count: number): void {

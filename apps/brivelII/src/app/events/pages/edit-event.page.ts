@@ -257,7 +257,7 @@ export class EditEventComponent extends FormScreen<void> {
     const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
     if (isMoved && (await this.askToRestore(event, true))) return this.bringBack(event);
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
-    const others = await this.changes.chooseBatch(event, this.edits());
+    const others = await this.changes.chooseBatch(event, this.edits(), undefined, this.beforeSeries);
     if (!others) return;
     if (others.length) return this.updateAll(event, others);
     if (isQuiet) return this.doSave(false);
