@@ -87,7 +87,7 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
 }) => {
   test.slow();
   const { world } = server;
-  const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const [wren, bo] = ['Wren Ito', 'Bo Li'].map((name) => world.personNamed(name).userAccountId);
   const agrees = (publicationConsent: boolean) => {
     const { addressId } = world.membership('saltmarsh', wren!)!;
     const { addressBookId } = world.clubs.get('saltmarsh')!;
@@ -99,14 +99,14 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   const file = `${pageAt(world, 'about').data.srcUrl}.json`;
   const layout = JSON.parse(files.get(file)!) as PageLayout;
-  const blockData = [wren!, noor!].map((userAccountId) => ({ userAccountId, title: 'Tea' }));
+  const blockData = [wren!, bo!].map((userAccountId) => ({ userAccountId, title: 'Tea' }));
   layout.subPages[0]!.blocks.push({ id: 'people', type: 'CONTACTS', blockData });
   files.set(file, JSON.stringify(layout));
   const named = async () => {
     const text = await (await page.request.get('/sites/saltmarsh/about', late)).text();
-    return ['It began without a ball', 'Wren Ito', 'Noor Haddad'].filter((words) => text.includes(words));
+    return ['It began without a ball', 'Wren Ito', 'Bo Li'].filter((words) => text.includes(words));
   };
-  expect(await named()).toEqual(['It began without a ball', 'Wren Ito', 'Noor Haddad']);
+  expect(await named()).toEqual(['It began without a ball', 'Wren Ito', 'Bo Li']);
 
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
   const { labels } = directoryOf(world);
@@ -123,10 +123,10 @@ test('who doesn’t want to be named any more, or leaves, is gone from the websi
   files.set(file, files.get(file)!.replace('It began without a ball', 'It began wi'));
   introduce('We pl');
   await agrees(false);
-  expect(await named()).toEqual(['It began without a ball', 'Noor Haddad']);
+  expect(await named()).toEqual(['It began without a ball', 'Bo Li']);
   expect(await team()).toContain('We play on Saturdays');
   expect(await team()).not.toContain('Wren Ito');
-  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: noor! });
+  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: bo! });
   expect(await named()).toEqual(['It began without a ball']);
 });
 
