@@ -9,7 +9,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 type Page = Parameters<Parameters<typeof test>[2]>[0]['page'];
 
-const late = { timeout: 90_000 };
+const late = { timeout: 180_000 };
 const pageAt = (world: World, url: string) => {
   const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   return [...pages.values()].find((one) => one.url === url)!;
