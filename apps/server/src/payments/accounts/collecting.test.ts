@@ -175,7 +175,8 @@ it('takes nothing while a credit covers the month, and leaves the member the res
   await expect(undone).rejects.toThrow('used up');
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
   expect(kept().paidTimestamp).toBeGreaterThan(0);
-  expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1 });
+  // The app counts it among what the next month will be.
+  expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1, autoPayStatementId: 0 });
 });
 
 it('counts as the club’s what was taken, and not what a credit paid, also when it is moved', async () => {

@@ -42,16 +42,12 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   if (amount <= 0) {
     const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
     let due = inMinor(sumOf(bills.map((bill) => bill.amount)));
-    const used = credits.flatMap((credit) => {
+    const used = credits.map((credit) => {
       const part = Math.min(due, inMinor(credit.amount));
       due -= part;
       const rest = fromMinor(inMinor(credit.amount) - part);
-      if (!part) return [];
-      return ledger.change(
-        credit.stripeInvoiceId,
-        rest ? { amount: rest, amountCash: rest } : fields,
-        session,
-      );
+      const left = { amount: rest, amountCash: rest, autoPayStatementId: 0 };
+      return ledger.change(credit.stripeInvoiceId, rest ? left : fields, session);
     });
     const by = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
     const settled = bills.map(({ stripeInvoiceId, amount: sum }) => {

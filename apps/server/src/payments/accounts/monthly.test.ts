@@ -122,6 +122,8 @@ it('takes a credit off the next month when what it was to make less was paid by 
     if (stripeInvoiceId !== credit.stripeInvoiceId) await ask('Wren Ito', 'markCashPayment', cash, { club });
   }
   const next = await order();
+  clockOf(world).goTo(month.plus({ days: 6 }).toMillis());
+  expect(ledger.find(credit.stripeInvoiceId)).toMatchObject({ autoPayStatementId: 0, paidTimestamp: -1 });
   clockOf(world).goTo(month.plus({ months: 1, days: 5 }).toMillis());
   expect(ledger.find(next)).toMatchObject({ paymentType: 'STRIPE' });
   expect(ledger.find(credit.stripeInvoiceId).paidTimestamp).toBeGreaterThan(0);

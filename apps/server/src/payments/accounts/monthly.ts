@@ -93,14 +93,20 @@ const isReady = (
 function take(statement: KeptStatement, session: Session): void {
   const { world, club } = session;
   const { stripeInvoices, invoiceTotal } = upToDate(statement, session);
-  if (!stripeInvoices.some((line) => isLeft(line) && !isCredit(line))) return;
+  const left = stripeInvoices.filter(isLeft);
+  if (left.every(isCredit)) {
+    // They are for another month.
+    const own = left.filter((line) => line.autoPayStatementId === statement.autoPayStatementId);
+    for (const { stripeInvoiceId } of own)
+      ledgerOf(world)(club).note(stripeInvoiceId, { autoPayStatementId: 0 });
+    return;
+  }
   const { paid } = tried(statement, session);
   if (paid <= 0) {
     const failed = { goCardlessStatus: 'FAILED', overdueScanned: 1 } as const;
-    for (const line of stripeInvoices)
-      if (isLeft(line)) ledgerOf(world)(club).note(line.stripeInvoiceId, failed);
+    for (const line of left) ledgerOf(world)(club).note(line.stripeInvoiceId, failed);
   }
-  const { stripeInvoiceId } = stripeInvoices.find(isLeft) ?? {};
+  const [{ stripeInvoiceId } = {}] = left;
   const bill = { stripeInvoiceId, amount: fromMinor(invoiceTotal), paidTimestamp: paid };
   tellTaken(statement.userAccountId, bill, session);
 }
