@@ -23,6 +23,16 @@ it('takes people to the heading of the page that they opened, and from there nob
   await wait(400);
   expect(document.activeElement).toBe(field);
 
+  // Another step of the same page, where they were in its field before.
+  const heading = outlet.querySelector('h1');
+  heading?.focus();
+  press('Enter', heading);
+  heading?.setAttribute('data-step', '1');
+  heading?.classList.add('next');
+  field?.focus();
+  await wait(400);
+  expect(document.activeElement).toBe(field);
+
   press('a', field);
   for (const [name, listener, options] of listeners.mock.calls)
     document.removeEventListener(name, listener, options);

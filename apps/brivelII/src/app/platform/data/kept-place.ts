@@ -147,6 +147,9 @@ export class KeptPlace {
     const heading = stepInFront();
     if (heading && this.step !== undefined && heading.dataset['step'] !== this.step) {
       this.step = heading.dataset['step'];
+      const { activeElement } = document;
+      // As on a new page.
+      if (activeElement !== this.pressed && activeElement?.matches(fields) && isShown(activeElement)) return;
       heading.tabIndex = -1;
       heading.focus();
       return;
