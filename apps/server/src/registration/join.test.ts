@@ -135,6 +135,13 @@ it('has who was declined wait again once they register anew, where administrator
   expect(waiting.some((data) => data?.declinedById)).toBe(false);
 });
 
+it('has no child answer for another who comes along', () => {
+  const { world, save } = setUp();
+  const { userAccountId, email } = world.personNamed('Sami Haddad');
+  const sami = person('Sami', email, { userAccountId, userHash: world.signIn(userAccountId) });
+  expect(() => save('one', [person('Leo', '')], [sami])).toThrow('adult');
+});
+
 it('gives a mother the address by which the club knows her child, and the child stays who it is', () => {
   const { world, save } = setUp();
   const leo = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', email: 'ana@people.example' });

@@ -235,6 +235,8 @@ class Registration {
       ({ userAccountId, dob }) => guardianIds.includes(userAccountId) && !isAdult(ageOf(dob)),
     );
     insist(!isOwn, 'Nobody is their own guardian');
+    const areAdults = guardians.every(({ dob }) => isAdult(ageOf(dob)));
+    insist(areAdults, 'Only an adult can answer for somebody');
     const places = [...guardians, ...players].map(({ userAccountId }) => ({
       userAccountId,
       contactAccount: isKnown(world.membership(asked.club, userAccountId)),
