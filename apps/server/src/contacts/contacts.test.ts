@@ -808,6 +808,21 @@ it('keeps of a child who was entered twice what protects it, whichever parent sa
   expect(directoryOf(world).addresses.get(addressId)).toMatchObject(marks);
 });
 
+it('lets only those appoint a treasurer who keep the club’s money, also by an invitation', async () => {
+  const { ask, id, otters: contactLabelId } = setUp();
+  const role = { name: 'Section treasurer', isManager: false, isPlayer: false };
+  const { clubRole } = await ask(administrator, 'createClubRole', role);
+  const { clubRoleId } = clubRole;
+  const targetUserId = id('Wren Ito');
+  const sendNotifications = false;
+  const place = ask(coach, 'labelUser', { targetUserId, contactLabelId, clubRoleId, sendNotifications });
+  await expect(place).rejects.toThrow('treasurers');
+  const person = { firstName: 'Eve', lastName: 'Reed', email: 'eve@mail.example', emailUser: true };
+  const invite = (who: string) => ask(who, 'inviteUser', { ...person, contactLabelId, clubRoleId });
+  await expect(invite(coach)).rejects.toThrow('treasurers');
+  expect(await invite(administrator)).toMatchObject({ contact: { firstName: 'Eve' } });
+});
+
 it('forgets a list with a wrong column once its people were taken out and brought in again', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const known = { email: 'ava@list.example', delayInvite: true, emailUser: true };

@@ -46,7 +46,7 @@ import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
-import { bringGuardiansToAll, putOn, releaseFromAll, rolesOf } from './roles';
+import { bringGuardiansToAll, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf } from './state';
 
@@ -166,6 +166,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const onto = isNone(contactLabelId) ? undefined : team(session, contactLabelId, 'manage');
     insist(onto || session.rights.keepsMembers, 'You may not invite people here');
     insist(person.firstName?.trim(), 'A member needs a name');
+    const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
+    mayGive(session, role?.name);
     const known = findAccount(session, person);
     if (known && world.membership(club, known.userAccountId)) {
       const { firstName } = world.personIn(club, known.userAccountId) as Account;
@@ -176,7 +178,6 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (isAnew && !findAccount(session, person, known)) Object.assign(known, profileOf(person));
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
     const member = world.join(club, account.userAccountId, known && { entered: account });
-    const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
     if (role && onto) putOn(world, member, onto.teamId, role);
     else if (!onto && role?.name !== 'Guardian') welcome(world, member);
     const invited = !person.delayInvite && invite(session, account.userAccountId);

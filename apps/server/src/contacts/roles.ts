@@ -43,11 +43,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     );
     insist(known || (isNew && name?.trim()), 'There is no such role');
     if (!known || known.isManager) team(session, contactLabelId, 'manage');
-    const isTreasurer = /treasurer/i.test(known?.name ?? name ?? '');
-    insist(
-      !isTreasurer || session.rights.keepsMoney,
-      'Only those who keep the club’s money can appoint treasurers',
-    );
+    mayGive(session, known?.name ?? name);
     const before = holder.roles.find((one) => one.teamId === teamId);
     // Who answers an invitation may be more than a player there already.
     const isThere = keepsRole && before?.name !== 'Guardian';
@@ -95,6 +91,12 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
   },
 };
+
+/** By the name of a role somebody keeps the books of a section. */
+export function mayGive({ rights }: Session, role = ''): void {
+  const isAllowed = !/treasurer/i.test(role) || rights.keepsMoney;
+  insist(isAllowed, 'Only those who keep the club’s money can appoint treasurers');
+}
 
 /**
  * Their devices show the calendar of their teams, and those of its managers who is on the team. With a child its
