@@ -234,7 +234,9 @@ export class StoredContactsService {
   }
 
   private sightOf(viewer: Contact | CurrentUser): Sight {
-    return { everything: this.seesAll(), manager: this.isManager(viewer), near: family(viewer) };
+    // The account hears earlier than the person's row of a child whom they have just brought.
+    const near = new Set([...family(viewer), ...family(this.account.getCurrentUser())]);
+    return { everything: this.seesAll(), manager: this.isManager(viewer), near };
   }
 
   private trim(contacts: Contact[], { everything, manager, near }: Sight): Contact[] {

@@ -137,7 +137,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   }
 
   private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
-    const find = (id: number) => this.book.getContactSync(id, true) ?? this.book.readContact(id);
+    const find = async (id: number) => {
+      const [known] = await this.book.getMissingContact(id);
+      // Nobody may mean that there was no answer.
+      return known ?? this.book.readContact(id);
+    };
     const member = await find(userAccountId);
     if (!member) return [];
     const edited = club.editedRegistrationOptions ?? -1;

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { afterEach, expect, it } from 'vitest';
 import { wholeRecord } from '../../../../../server/src/session/clubs';
@@ -57,6 +58,8 @@ it('says of nobody that they have answered everything when it can’t be found o
   world.join('saltmarsh', child.userAccountId, {
     guardianIds: [world.personNamed('Noor Haddad').userAccountId],
   });
+  // Also when it is asked a second time.
+  trouble('getContacts', { refuse: 'Not today' });
   trouble('getContacts', { refuse: 'Not today' });
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
@@ -77,4 +80,27 @@ it('takes a yes in words for no refusal of photos', async () => {
     return book.getContactSync(userAccountId)?.address.photoPermission;
   };
   expect([await says('Yes, of course'), await says('No')]).toEqual([true, false]);
+});
+
+it('asks for a child whom a parent has just brought as a child', async () => {
+  const { enter, world } = await signIn('Noor Haddad');
+  enter('saltmarsh');
+  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const book = TestBed.inject(AddressBookService);
+  await book.whole();
+  const dob = `01/02/${new Date().getFullYear() - 9}`;
+  const { userAccountId } = world.addAccount({ firstName: 'Leo', lastName: 'Haddad', email: '', dob });
+  world.join('saltmarsh', userAccountId, { guardianIds: [world.personNamed('Noor Haddad').userAccountId] });
+  // The account knows it already, and the club's members name no parent yet.
+  const account = TestBed.inject(UserAccountService);
+  const { dependants, ...me } = account.getCurrentUser();
+  const link = { userAccountId, dependant: true, guardian: true };
+  const own = { ...dependants['101'], [userAccountId]: link } as (typeof dependants)['101'];
+  account.updateContactIsMe({ ...me, dependants: { ...dependants, 101: own } });
+  await book.readContact(userAccountId);
+  await new Promise((done) => setTimeout(done, 100));
+  const leo = book.getContactSync(userAccountId)!;
+  const club = wholeRecord(world.clubs.get('saltmarsh')!);
+  const questions = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
+  expect((await ros.askedOf(leo, questions, club)).ageGroup).toBe('JUNIORS');
 });
