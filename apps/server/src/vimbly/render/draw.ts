@@ -82,8 +82,10 @@ async function film(
   frame: (time: number) => Promise<string>,
   { width, height }: { width: number; height: number },
   seconds: number,
-  frameRate: number,
+  wished: number,
 ): Promise<Uint8Array> {
+  // A long film moves less smoothly, but is told to its end.
+  const frameRate = Math.max(1, Math.min(wished, Math.floor(MOST_FRAMES / seconds)));
   const encoder = await mp4.createH264MP4Encoder();
   try {
     Object.assign(encoder, {
