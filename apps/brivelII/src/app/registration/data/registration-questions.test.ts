@@ -93,9 +93,9 @@ it('asks for a child whom a parent has just brought as a child', async () => {
   world.join('saltmarsh', userAccountId, { guardianIds: [world.personNamed('Noor Haddad').userAccountId] });
   // The account knows it already, and the club's members name no parent yet.
   const account = TestBed.inject(UserAccountService);
-  const { dependants, ...me } = account.getCurrentUser();
+  const { dependants = {}, ...me } = account.getCurrentUser();
   const link = { userAccountId, dependant: true, guardian: true };
-  const own = { ...dependants['101'], [userAccountId]: link } as (typeof dependants)['101'];
+  const own = { ...dependants['101'], [userAccountId]: link } as (typeof dependants)[string];
   account.updateContactIsMe({ ...me, dependants: { ...dependants, 101: own } });
   await book.readContact(userAccountId);
   await new Promise((done) => setTimeout(done, 100));
