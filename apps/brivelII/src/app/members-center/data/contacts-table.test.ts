@@ -36,6 +36,13 @@ test('keeps each cell in its column, also in rows that lack some', () => {
   ]);
 });
 
+test.each([
+  [['Nombre', 'Correo'], 'fullName'],
+  [['Nombre', 'Apellidos', 'Correo'], 'firstName'],
+])('knows by the other headings what stands below the first of %j', (headings, field) => {
+  expect(importTable([headings, headings.map(() => 'x')]).columns[0]?.field).toBe(field);
+});
+
 test('finds the headings below a title, and leaves out columns with nothing in them', () => {
   const { rows, columns, headingRow } = importTable([
     ['Riverside Rovers – members'],

@@ -141,6 +141,10 @@ export function importTable(data: readonly (Cells | undefined)[]): {
     const heading = given[headingRow]?.[id] ?? given.find((row) => id < row.length)?.[id] ?? '';
     columns.push({ id, heading, field: fieldOf(heading) });
   }
+  // Where surnames have no column of their own, "Nombre" holds them, too.
+  const hasSurnames = columns.some(({ field }) => field === 'lastName');
+  const names = columns.find(({ heading }) => plain(heading).trim() === 'nombre');
+  if (names && !hasSurnames) names.field = 'fullName';
   const rows = given.map((row, id) => ({
     id,
     cells: columns.map((column): ImportCell => {
