@@ -17,7 +17,7 @@ test('a window shows the app as a member sees it, and the other stays as it was'
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const userHash = server.world.issuePass(linkFor('assume', userAccountId, 'tern'));
   const window = await context.newPage();
-  await window.goto(link(userAccountId, userHash));
+  await window.goto(link(userAccountId, userHash, await page.evaluate(() => Date.now())));
   await expect(window.getByText('Welcome Noor')).toBeVisible();
   await expect(window.locator('.band').first()).toContainText('Tern Point');
   await window.goBack().catch(() => undefined);

@@ -487,6 +487,19 @@ it('prepares a text before what the person has begun to write, also in an open c
   expect(list().find((chat) => chat.conversationId === conversationId)?.pendingMessageText).toBe(drafts[1]);
 });
 
+it('has nothing left on the device of what was sent, when another tab is loaded a moment later', async () => {
+  const { chats, list, store } = await open('Noor Haddad');
+  const { conversationId } = list()[0] as Conversation;
+  const kept = async (pendingMessageText: string, pause: number) => {
+    chats.keepDraft(conversationId, { pendingMessageText });
+    await vi.advanceTimersByTimeAsync(pause);
+    const rows = await store.getCollectionData(StoreCollection.DRAFTS);
+    return rows.map((row) => row.pendingMessageText);
+  };
+  expect(await kept('I can bring the cones', 1500)).toEqual(['I can bring the cones']);
+  expect(await kept('', 100)).toEqual([]);
+});
+
 it('tells whether a new device has heard of all chats, and can be asked again at once', async () => {
   const device = await signIn('Noor Haddad');
   const chats = TestBed.inject(ChatService);

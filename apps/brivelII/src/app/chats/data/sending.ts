@@ -4,6 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
+import { hasDraft } from '@app/session/data/written-here';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { isDeletedMessage, isInConversation, isMuted } from '@common/conversations';
 import { wait } from '@common/wait';
@@ -122,16 +123,19 @@ export abstract class Sending extends Messages {
     this.tellTabs(conversationId);
   }
 
-  /** Keeps what is being written; it is stored once the person pauses. */
+  /** Keeps what is being written; it is stored once the person pauses, and what was sent is gone at once. */
   keepDraft(conversationId: number, draft: Draft): void {
     this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
     this.tellTabs(conversationId);
     this.drafted.add(conversationId);
     clearTimeout(this.draftTimer);
-    this.draftTimer = setTimeout(() => {
-      for (const id of this.drafted) this.quietly(this.stored.keepDraft(id));
-      this.drafted.clear();
-    }, DRAFT_PAUSE);
+    this.draftTimer = setTimeout(
+      () => {
+        for (const id of this.drafted) this.quietly(this.stored.keepDraft(id));
+        this.drafted.clear();
+      },
+      hasDraft(draft) ? DRAFT_PAUSE : 0,
+    );
   }
 
   /** Has a text wait in a conversation, ready to be sent. */
