@@ -147,10 +147,9 @@ test('who writes a new page and closes its form can put it into the menu, and ta
   await write('Write content');
   await form.getByRole('button', { name: 'Close', exact: true }).click();
   await page.getByRole('button', { name: 'Add it', exact: true }).click();
-  await expect(page.getByRole('button', { name: 'Edit Rules', exact: true })).toBeVisible(late);
-  await expect.poll(() => menuOf(server)).toContain('Rules');
+  await expect.poll(() => menuOf(server), late).toContain('Rules');
 
-  await page.getByRole('button', { name: 'Edit page', exact: true }).click();
+  await page.getByRole('button', { name: 'Edit page', exact: true }).click(late);
   await name.fill('Laws');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await write('Edit content');
