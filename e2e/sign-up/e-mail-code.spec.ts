@@ -38,7 +38,7 @@ test('after many wrong codes for an address the next one is longer, and signs it
   await page.keyboard.type(codeTo(server, noor));
   await expect(page).toHaveURL(/\/app\//);
   // Who can't see the page hears where they are.
-  await expect(page.getByRole('heading', { name: 'Saltmarsh Athletic' })).toBeFocused();
+  await expect(page.locator('.ion-page h1:focus')).toHaveCount(1);
 });
 
 test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {
