@@ -36,6 +36,43 @@ test.describe('a family', () => {
     expect(memberships()).toHaveLength(length + 1);
   });
 
+  test('is asked before it owes another membership beside one in instalments', async ({ page, server }) => {
+    const { world } = server;
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const ledger = ledgerOf(world)('saltmarsh');
+    const own = () => ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+    for (const { stripeInvoiceId } of own()) ledger.delete(stripeInvoiceId, { userId: 0 });
+    const plan = [...shopOf(world)('saltmarsh').products.values()].find(({ title }) =>
+      title.endsWith('in instalments'),
+    )!;
+    const stripeInvoiceProductId = plan.currentStripeInvoiceProductId;
+    const wish = {
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description: '',
+      paymentDueDate: -1,
+    };
+    const [first, second] = createInvoices(
+      { ...wish, invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }] },
+      new Session(world, userAccountId, 'saltmarsh'),
+    );
+    // The club lets the first one go, and the second is paid.
+    ledger.delete(first!.stripeInvoiceId, { userId: 0 });
+    const paid = { paidTimestamp: Date.now(), paymentType: 'CASH', paidById: userAccountId } as const;
+    ledger.change(second!.stripeInvoiceId, paid, { userId: 0 });
+    const { length } = own();
+
+    await page.goto(`/app/payments/membership/${userAccountId}`);
+    await expect(page.getByRole('button', { name: /in instalments.*To be paid/s })).toBeVisible();
+    await page.getByRole('button', { name: /^Adult membership(?! in)/ }).click();
+    await page.getByRole('button', { name: 'Buy now: Student', exact: true }).click();
+    const question = page.getByRole('alertdialog');
+    await expect(question).toContainText('Noor already has “Adult membership in instalments”');
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    expect(own()).toHaveLength(length);
+    expect(server.received('createInvoices')).toHaveLength(0);
+  });
+
   test('chooses among the passes that it tapped', async ({ page }) => {
     await page.goto('/app/payments');
     await page.getByText('Training passes').click();

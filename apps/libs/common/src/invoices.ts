@@ -19,6 +19,28 @@ export const instalmentNumber = ({
 }: Pick<Invoice, 'stripeInvoiceId' | 'firstInstalmentInvoiceId'>): number =>
   first > 0 ? stripeInvoiceId - first + 1 : 1;
 
+/**
+ * Of what is paid in instalments only the first one, which stands for all of them. Once the club has deleted that, it is the
+ * next one.
+ */
+export function firstInstalments<
+  Row extends Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number },
+>(invoices: readonly Row[]): Row[] {
+  const first = new Map<number, Row>();
+  for (const invoice of invoices) {
+    const known = first.get(planId(invoice));
+    if (!known || invoice.stripeInvoiceId < known.stripeInvoiceId) first.set(planId(invoice), invoice);
+  }
+  return invoices.filter((invoice) => first.get(planId(invoice)) === invoice);
+}
+
+/** What all instalments of the same thing have in common: the id of the first one, also when that is gone. */
+export const planId = ({
+  stripeInvoiceId,
+  firstInstalmentInvoiceId: first = 0,
+}: Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number }): number =>
+  first > 0 ? first : stripeInvoiceId;
+
 /** What was taken, or is to be: in cash it may be another price, and some things have only that one. */
 export const amountAsked = ({
   amount,

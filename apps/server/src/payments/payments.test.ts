@@ -585,6 +585,33 @@ it('lets members choose another membership until they have paid, and nothing els
   await expect(change(one(updatedInvoices), single)).rejects.toThrow('Conflict');
 });
 
+it('goes on with the instalments that are left once the first one is deleted', async () => {
+  const { charge, ask, id, save, world } = await setUp();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+  const fields = { stripeProductTypeId: ProductType.Membership, instalmentCount: 3, instalmentCost: 20 };
+  const plan = await save({ ...fields, title: 'Plan', cost: 50, boughtContactLabelIds: [teamId] });
+  const sibling = await save({ ...fields, title: 'Sibling', cost: 40, instalmentCost: 10 });
+  const made = await charge(plan, 'Wren Ito', { by: treasurer });
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: one(made).stripeInvoiceId });
+  const change = async (to: Product) => {
+    const { updatedInvoices } = await ask(treasurer, 'transferInvoicesProduct', {
+      stripeInvoiceId: made[1]!.stripeInvoiceId,
+      targetUserAccountId: id('Wren Ito'),
+      stripeInvoiceProductId: to.currentStripeInvoiceProductId,
+      notifyUser: false,
+      livemode: true,
+    });
+    return updatedInvoices.map(({ amount }) => amount);
+  };
+  expect(await change(sibling)).toEqual([10, 10]);
+  expect(await change(plan)).toEqual([20, 20]);
+  const isOn = () =>
+    world.membership('saltmarsh', id('Wren Ito'))!.roles.some((one) => one.teamId === teamId);
+  expect(isOn()).toBe(false);
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId: made[1]!.stripeInvoiceId, collectorId: 0 });
+  expect(isOn()).toBe(true);
+});
+
 it('says that an invoice was changed when somebody else did it, not when its member chose another price', async () => {
   const { charge, named, ask, id } = await setUp();
   const adult = await named('Adult membership');

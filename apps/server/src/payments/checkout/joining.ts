@@ -4,7 +4,7 @@ import { member as memberDoor, team } from '../../contacts/doors';
 import { bringGuardians, putOn } from '../../contacts/roles';
 import type { Named, Session } from '../../handlers';
 import type { World } from '../../world';
-import type { KeptInvoice } from '../invoices/ledger';
+import { ledgerOf, type KeptInvoice } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 
 /** The teams that somebody has chosen, as a request names them. */
@@ -46,8 +46,10 @@ export function joinTeams(world: World, club: string, invoice: KeptInvoice): voi
 
 /** Where something leads to one team only, nobody had to choose it. */
 function withoutChoice(world: World, club: string, invoice: KeptInvoice): UserTeams {
-  const { stripeInvoiceItems, userAccountId: payer, firstInstalmentInvoiceId } = invoice;
-  if (firstInstalmentInvoiceId) return [];
+  const { stripeInvoiceItems, userAccountId: payer, stripeInvoiceId } = invoice;
+  // Who has left the team since the first instalment isn't put on it again by the next one.
+  const [first = invoice] = ledgerOf(world)(club).planOf(invoice);
+  if (first.stripeInvoiceId !== stripeInvoiceId) return [];
   return stripeInvoiceItems.flatMap(({ userAccountId: id, stripeInvoiceProduct: line }) => {
     if (line.boughtContactLabelIds?.length !== 1) return [];
     const teams = teamsOf(world, club, line).filter((teamId) => teamId > 0);

@@ -316,7 +316,11 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
-  const isSamePlan = stripeInvoiceProduct.instalmentCount === plan.length;
+  // The club may have deleted some of its instalments, and asks for these no more.
+  const instalments = Math.max(
+    ...first.stripeInvoiceItems.map((item) => item.stripeInvoiceProduct.instalmentCount ?? 1),
+  );
+  const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
   insist(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
   // Who chose another price for themselves reads of no change that somebody made.
   const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
@@ -327,9 +331,9 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       notes,
       stripeInvoiceProduct: price,
     }));
-    const changes = plan.flatMap((one, at) => {
+    const changes = plan.flatMap((one) => {
       if (!isOpen(one)) return [];
-      const left = leftOf(amounts(items, userAccountId, at), one);
+      const left = leftOf(amounts(items, userAccountId, instalmentNumber(one) - 1), one);
       const of = { clubSeasonId: product.clubSeasonId, amendedAmountTimestamp };
       return { id: one.stripeInvoiceId, fields: { ...left, ...of, ...teamsIn(wish.userTeams, session) } };
     });

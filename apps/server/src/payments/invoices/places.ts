@@ -1,4 +1,4 @@
-import { isCredit, isPaid, isPutOff } from '@common/invoices';
+import { firstInstalments, isCredit, isPaid, isPutOff } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
@@ -15,15 +15,12 @@ type Place = Pick<Session, 'world' | 'club'>;
 const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
   stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
 
-/** Of a ticket that is paid in parts, the first one stands for its place. */
 const ticketsIn = (invoices: readonly KeptInvoice[]) =>
-  invoices
-    .filter(({ firstInstalmentInvoiceId }) => !firstInstalmentInvoiceId)
-    .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
+  invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
 
 /** The places that are paid for with these invoices, or about to be. */
 export const placesIn = (invoices: readonly KeptInvoice[], at: Place): number =>
-  ticketsIn(invoices.filter((invoice) => isTaken(invoice, at)));
+  ticketsIn(firstInstalments(invoices).filter((invoice) => isTaken(invoice, at)));
 
 export const spacesTaken = (eventFixtureId: number, at: Place): number =>
   placesIn(invoicesOf(eventFixtureId, at), at);
@@ -55,11 +52,13 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
   };
   const passes: KeptInvoice[] = [];
   const isPass = (invoice: KeptInvoice) => countsPasses && kindOf(invoice) === ProductType.Pass;
-  for (const invoice of ledgerOf(world)(club).live((one) => one.eventFixtureId > 0 || isPass(one))) {
+  const sold = ledgerOf(world)(club).live((one) => one.eventFixtureId > 0 || isPass(one));
+  const first = new Set(firstInstalments(sold));
+  for (const invoice of sold) {
     if (isPass(invoice)) passes.push(invoice);
     if (invoice.eventFixtureId < 1) continue;
     const event = salesOf(invoice.eventFixtureId);
-    if (isTaken(invoice, at)) event.taken += ticketsIn([invoice]);
+    if (first.has(invoice) && isTaken(invoice, at)) event.taken += ticketsIn([invoice]);
     // A fine is for no place, money that went back pays for none, and a credit only for a part.
     if (kindOf(invoice) === ProductType.Fine || isCredit(invoice) || invoice.refundedTimestamp > -1) continue;
     notePaid(event, invoice);
@@ -107,9 +106,12 @@ export function takePlaces(invoices: readonly KeptInvoice[], at: Place): void {
   const paying = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   for (const id of new Set(invoices.map(({ eventFixtureId }) => eventFixtureId))) {
     const { spacesAvailable = 0 } = eventsOf(world)(club).get(id) ?? {};
-    const wanted = ticketsIn(invoices.filter(({ eventFixtureId }) => eventFixtureId === id));
-    if (!wanted || spacesAvailable < 1) continue;
-    const others = invoicesOf(id, at).filter(({ stripeInvoiceId }) => !paying.has(stripeInvoiceId));
+    if (spacesAvailable < 1) continue;
+    const isPaying = ({ stripeInvoiceId }: KeptInvoice) => paying.has(stripeInvoiceId);
+    const sold = firstInstalments(invoicesOf(id, at));
+    const wanted = ticketsIn(sold.filter(isPaying));
+    if (!wanted) continue;
+    const others = sold.filter((invoice) => !isPaying(invoice));
     const taken = others.filter((invoice) => isTaken(invoice, at));
     insist(ticketsIn(taken) + wanted <= spacesAvailable, 'There are not so many places left');
     const late = others.filter((one) => !taken.includes(one) && one.paidTimestamp === -1);

@@ -1,5 +1,5 @@
 import { orderedOptions } from '@app/payments/products/data/ordered-options';
-import { isCollected, isPaid } from '@common/invoices';
+import { firstInstalments, isCollected, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
@@ -61,8 +61,8 @@ export function ticketStateOf({
     family.has(invoice.userAccountId) ||
     invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
   // Of a ticket in instalments the first one stands for its place; the others are paid when they are due.
-  const ours = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])].filter(
-    (invoice) => isTicket(invoice) && !invoice.firstInstalmentInvoiceId && isOurs(invoice),
+  const ours = firstInstalments([...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])]).filter(
+    (invoice) => isTicket(invoice) && isOurs(invoice),
   );
   const usersPaid = ours.flatMap((invoice): HeldTicket[] => {
     const status = statusOf(invoice);

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCollected, isPaid, shownSum } from '@common/invoices';
+import { firstInstalments, isCollected, isPaid, planId, shownSum } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -14,7 +14,7 @@ import { type PaymentResult, PaymentUtilsService } from './payment-utils.service
 import { SettlementService } from './settlement.service';
 import { UnpaidWishesService } from './unpaid-wishes.service';
 
-/** A membership that somebody was asked to pay for already, by the first of its instalments. */
+/** A membership that somebody was asked to pay for already, whole or in instalments. */
 export interface HeldMembership {
   stripeProductId: number;
   title: string;
@@ -22,6 +22,8 @@ export interface HeldMembership {
   due?: Invoice;
   /** Nobody has to do anything, but it isn't paid yet: the word for that. */
   underWay?: string;
+  /** What another membership takes the place of: nothing of it is paid, or about to be collected. */
+  replaceable?: Invoice;
 }
 
 /** Buys something for oneself or a child, and pays it. */
@@ -54,17 +56,20 @@ export class BuyProductService {
     );
     const isDue = (invoice: Invoice) =>
       !this.settlement.isSettledOnline(invoice, club) && !this.settlement.isAutoPayable(invoice, club);
-    return own
-      .filter(({ firstInstalmentInvoiceId = 0 }) => firstInstalmentInvoiceId < 1)
-      .flatMap(({ stripeInvoiceId, invoiceProducts: [line] }) => {
-        const open = own
-          .filter((row) => [row.stripeInvoiceId, row.firstInstalmentInvoiceId].includes(stripeInvoiceId))
-          .filter((row) => !isPaid(row))
-          .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
-        const due = open.find(isDue);
-        const underWay = due || !open[0] ? undefined : (statusKey(open[0]) ?? 'payments.autoPay');
-        return line ? { stripeProductId: line.stripeProductId, title: line.title, due, underWay } : [];
-      });
+    return firstInstalments(own).flatMap((first) => {
+      const plan = own.filter((row) => planId(row) === planId(first));
+      const open = plan
+        .filter((row) => !isPaid(row))
+        .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
+      const due = open.find(isDue);
+      const underWay = due || !open[0] ? undefined : (statusKey(open[0]) ?? 'payments.autoPay');
+      const hasBegun = plan.some((row) => isPaid(row) || isCollected(row));
+      const replaceable = hasBegun ? undefined : first;
+      const [line] = first.invoiceProducts;
+      return line
+        ? { stripeProductId: line.stripeProductId, title: line.title, due, underWay, replaceable }
+        : [];
+    });
   }
 
   /** Undefined when the person turned back from the choice of a team. */
@@ -74,14 +79,17 @@ export class BuyProductService {
     return this.payments.payNow(invoice, true);
   }
 
-  /** What wasn't paid in the end stays among the payments due. Undefined when nothing was ordered. */
+  /**
+   * A member needs one membership a season, so it takes the place of one of which nothing is paid yet. What wasn't paid in the
+   * end stays among the payments due. Undefined when nothing was ordered.
+   */
   async buy(
     option: MembershipOption,
     userAccountId: number,
-    clubSeasonId: number,
+    replaceable?: Invoice,
   ): Promise<PaymentResult | undefined> {
     if (!(await this.payments.mayOrder(option))) return undefined;
-    const invoices = await this.order(option, userAccountId, clubSeasonId);
+    const invoices = await this.order(option, userAccountId, replaceable);
     const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
     if (!invoices) return undefined;
     // There was nothing to pay, or it is paid already.
@@ -90,35 +98,21 @@ export class BuyProductService {
     return this.payments.payNow({ ...first, ...joined(option, userAccountId) }, true);
   }
 
-  /** A member needs one membership a season: one that waits to be paid becomes the one that was chosen now. */
   private async order(
     option: MembershipOption,
     userAccountId: number,
-    clubSeasonId: number,
+    open?: Invoice,
   ): Promise<Invoice[] | false> {
     const stripeInvoiceProductId = option.currentStripeInvoiceProductId;
-    if (option.stripeProductTypeId === ProductType.Membership) {
-      const due = await this.invoices.getPaymentsDue(userAccountId, true);
-      if (!due) return false;
-      const open = due.find(
-        ({ firstInstalmentInvoiceId = 0, ...invoice }) =>
-          invoice.clubSeasonId === clubSeasonId &&
-          !firstInstalmentInvoiceId &&
-          !isCollected(invoice) &&
-          invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Membership &&
-          invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
-      );
-      if (open?.invoiceProducts[0]?.stripeInvoiceProductId === stripeInvoiceProductId) return [open];
-      if (open) {
-        return this.invoices.transferInvoicesProduct({
-          stripeInvoiceId: open.stripeInvoiceId,
-          stripeInvoiceProductId,
-          before: shownSum(open),
-          targetUserAccountId: open.userAccountId,
-          notifyUser: false,
-          ...joined(option, userAccountId),
-        });
-      }
+    if (open && option.stripeProductTypeId === ProductType.Membership) {
+      return this.invoices.transferInvoicesProduct({
+        stripeInvoiceId: open.stripeInvoiceId,
+        stripeInvoiceProductId,
+        before: shownSum(open),
+        targetUserAccountId: open.userAccountId,
+        notifyUser: false,
+        ...joined(option, userAccountId),
+      });
     }
     const { firstName, lastName } = this.account.getCurrentUser();
     const wish = {

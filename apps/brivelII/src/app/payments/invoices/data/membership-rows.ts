@@ -1,4 +1,12 @@
-import { amountAsked, isCollected, isPaid, isPastDue, isReceived, isWaived } from '@common/invoices';
+import {
+  amountAsked,
+  firstInstalments,
+  isCollected,
+  isPaid,
+  isPastDue,
+  isReceived,
+  isWaived,
+} from '@common/invoices';
 import { ageOf, isDeletedMember, isLive, isWaiting } from '@common/members';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -39,7 +47,7 @@ export interface MembershipRow extends MembershipFigures {
 
 export function figuresOf(invoices: readonly Invoice[], now = Date.now()): MembershipFigures {
   const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
-  const first = live.find(({ firstInstalmentInvoiceId: id = 0 }) => id < 1) ?? live[0];
+  const [first] = firstInstalments(live);
   const paid = live.filter(isPaid);
   // They stay with the club, also when the rest went back.
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
@@ -336,6 +344,4 @@ export function withProducts(
 }
 
 const firstTitles = ({ invoices }: MembershipRow) =>
-  invoices
-    .filter(({ firstInstalmentInvoiceId: id = 0 }) => id < 1)
-    .flatMap(({ invoiceProducts }) => invoiceProducts[0]?.title ?? []);
+  firstInstalments(invoices).flatMap(({ invoiceProducts }) => invoiceProducts[0]?.title ?? []);

@@ -1,4 +1,4 @@
-import { isCollected, isPaid, isPastDue } from '@common/invoices';
+import { firstInstalments, isCollected, isPaid, isPastDue } from '@common/invoices';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -6,12 +6,11 @@ import { lineTitle } from '../../accounts/data/statements';
 
 /** By these invoices a member counts as one who holds a membership. */
 export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
-  return invoices.filter(
-    ({ paidById = 0, goCardlessMandateId = 0, paymentType, firstInstalmentInvoiceId = 0, ...invoice }) =>
+  const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
+  return firstInstalments(standing).filter(
+    ({ paidById = 0, goCardlessMandateId = 0, paymentType, ...invoice }) =>
       (paidById > 1 || goCardlessMandateId > 1) &&
       !!paymentType &&
-      !firstInstalmentInvoiceId &&
-      invoice.refundedTimestamp === -1 &&
       (invoice.paidTimestamp > -1 ||
         invoice.paymentDueTimestamp > Date.now() ||
         !invoice.overdueScanned ||

@@ -33,7 +33,7 @@ import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isOnSale } from '@common/invoices';
+import { amountDue, isOnSale } from '@common/invoices';
 import { ageOf, isLive, relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -315,11 +315,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (!held) return this.memberships.set(false);
     this.memberships.set(held);
     const due = this.heldAs(option)?.due;
-    if (!due && !(await this.wantsAnother(option, member))) return;
+    const replaced = held.find(({ replaceable }) => replaceable);
+    if (!due && !(await this.wantsAnother(option, member, replaced))) return;
     this.inProgress.set(option.stripeProductId);
     const payment = due
       ? this.buying.payDue(due)
-      : this.buying.buy(option, member.userAccountId, season.clubSeasonId);
+      : this.buying.buy(option, member.userAccountId, replaced?.replaceable);
     const result = await payment.finally(() => this.inProgress.set(0));
     this.memberships.reload();
     if (result === undefined) return this.lookAgain();
@@ -458,29 +459,34 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   /** One membership a season is enough for most. */
-  private async wantsAnother(option: MembershipOption, { firstName }: Contact): Promise<boolean> {
-    const own = this.held().find((one) => this.isMadeForThem(one));
-    if (own?.due && option.stripeProductTypeId === ProductType.Membership) {
+  private async wantsAnother(
+    option: MembershipOption,
+    { firstName }: Contact,
+    replaced?: HeldMembership,
+  ): Promise<boolean> {
+    if (option.stripeProductTypeId !== ProductType.Membership) return true;
+    // Who pays it later, or leaves it to AutoPay, has settled that already.
+    if (replaced?.replaceable && (!replaced.due || this.isMadeForThem(replaced))) {
       const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
       return this.alerts.confirm(
         'payments.memberships.instead',
         this.language.text('payments.memberships.insteadText', {
           name: firstName,
-          held: own.title,
-          due: format(own.due.amount),
+          held: replaced.title,
+          due: format(amountDue(replaced.replaceable)),
           title: option.title,
           price: format(option.cost),
         }),
         'payments.memberships.buyNow',
       );
     }
-    const paid = this.held().find(({ due }) => !due);
-    if (!paid || option.stripeProductTypeId !== ProductType.Membership) return true;
+    const kept = this.held().find(({ replaceable }) => !replaceable);
+    if (!kept) return true;
     return this.alerts.confirm(
       'payments.memberships.another',
       this.language.text('payments.memberships.anotherText', {
         name: firstName,
-        held: paid.title,
+        held: kept.title,
         title: option.title,
       }),
       'payments.memberships.buyNow',
@@ -488,10 +494,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   /** Once another membership has taken its place, only a treasurer could bring this price back. */
-  private isMadeForThem({ due, stripeProductId: id }: HeldMembership): boolean {
+  private isMadeForThem({ replaceable, stripeProductId: id }: HeldMembership): boolean {
     const prices = this.known()?.products.flatMap((product) => optionsOf(product, true)) ?? [];
     const isAssigned = prices.some((one) => one.treasurerProduct && one.stripeProductId === id);
-    return !!due && (isAssigned || (due.amendedAmountTimestamp ?? -1) > 0);
+    return isAssigned || (replaceable?.amendedAmountTimestamp ?? -1) > 0;
   }
 
   /** Some clubs want to know their members before these pay. */
