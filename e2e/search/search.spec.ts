@@ -68,3 +68,31 @@ test('finds members without a connection', async ({ page, context, announced }) 
   await search(page, 'zzyzx');
   await expect(page.getByText('Nothing found for “zzyzx”')).toBeVisible();
 });
+
+test('the way back closes the search, and leaves the page only then @phone', async ({ page }) => {
+  await page.goto('/app/notifications');
+  await page.getByRole('tab', { name: 'Chats' }).click();
+  const bar = page.getByPlaceholder('Search Chats & more');
+  const found = page.locator('app-search-results');
+  for (const text of ['wren', 'seun']) {
+    await bar.fill(text);
+    await expect(found).toBeVisible();
+    await page.goBack();
+    await expect(found).toBeHidden();
+    await expect(page).toHaveURL(/\/app\/chats/);
+  }
+  await page.goBack();
+  await expect(page).toHaveURL(/\/app\/notifications$/);
+});
+
+test('the way back out of the first search after a start leaves nobody outside of the app @phone', async ({
+  page,
+}) => {
+  await page.goto('/app/dashboard');
+  await search(page, 'wren');
+  await expect(page.locator('app-search-results')).toBeVisible();
+  await page.goBack();
+  await expect(page.locator('app-search-results')).toBeHidden();
+  await expect(page.getByRole('button', { name: 'Change club' }).first()).toBeVisible();
+  await expect(page).toHaveURL(/\/app\/dashboard$/);
+});

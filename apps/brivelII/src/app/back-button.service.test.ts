@@ -1,3 +1,4 @@
+import { Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -8,6 +9,7 @@ import { BackButtonService } from './back-button.service';
 import { AlertsService } from './platform/data/alerts.service';
 import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
+import { coverPage } from './shared/data/page-cover';
 
 afterEach(() => {
   document.body.replaceChildren();
@@ -52,6 +54,39 @@ it('undoes one thing a press, what lies on top first', async () => {
     done.push(`slide ${await firstValueFrom(home.getMobileSlides())}`);
   }
   expect(done).toEqual(['modal', 'slide 1', 'menu', 'slide 1', 'slide 0', 'left to others', 'slide 0']);
+});
+
+@Component({ template: '' })
+class Search {
+  readonly isOpen = signal(true);
+
+  constructor() {
+    coverPage(this.isOpen, () => this.isOpen.set(false));
+  }
+}
+
+it('closes what covers the page, and leaves the page then', async () => {
+  const none = { getTop: async () => undefined };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: SheetsService, useValue: none },
+      { provide: AlertsService, useValue: none },
+      { provide: MenuController, useValue: { isOpen: async () => false } },
+      { provide: ModalController, useValue: none },
+      { provide: PopoverController, useValue: none },
+    ],
+  });
+  vi.stubGlobal('navigation', { canGoBack: false });
+  const search = TestBed.createComponent(Search);
+  Object.defineProperty(search.nativeElement, 'offsetWidth', { value: 390 });
+  const button = TestBed.inject(BackButtonService);
+  const leave = vi.fn();
+  for (const times of [0, 1]) {
+    await search.whenStable();
+    await button.press(leave);
+    expect(search.componentInstance.isOpen()).toBe(false);
+    expect(leave).toHaveBeenCalledTimes(times);
+  }
 });
 
 it('moves nothing beneath a modal that stays, or a question that wants an answer', async () => {

@@ -7,6 +7,7 @@ import { firstValueFrom } from 'rxjs';
 import { AlertsService } from './platform/data/alerts.service';
 import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
+import { uncoverPage } from './shared/data/page-cover';
 import { turnBack } from './shared/data/way-out';
 
 /** Android's back button: a press undoes one thing, what lies on top first. */
@@ -38,6 +39,7 @@ export class BackButtonService {
       popover: async () => (await this.popovers.getTop())?.dismiss(),
       modal: () => this.closeModal(),
       menu: async () => (await this.menu.isOpen()) && this.menu.close(),
+      cover: async () => uncoverPage(),
       stack: () => goBackInPage(),
       slides: () => this.firstSlide(),
       history: async () => canGoBack() && (history.back(), true),

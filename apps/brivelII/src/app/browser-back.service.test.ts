@@ -204,17 +204,17 @@ it('needs one press after the app was loaded again with a modal open', async () 
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
-it('leads into no page of the club before', async () => {
-  const clubs = TestBed.inject(ClubService);
+it.each(['', ' after a reload'])('leads into no page of the club before%s', async (reload) => {
   const records = ['saltmarsh', 'tern'].map((club, at) => ({ ...noClub, club, dravoVoucherId: at + 1 }));
-  clubs.nextAllClubs(records, 'saltmarsh');
+  TestBed.inject(ClubService).nextAllClubs(records, 'saltmarsh');
   await router.navigateByUrl('/app/events/open/7');
   await router.navigateByUrl('/app/chats');
   await router.navigateByUrl('/app/chats/open/3');
   await router.navigateByUrl('/resume');
-  clubs.nextCurrentClub('tern');
+  TestBed.inject(ClubService).nextCurrentClub('tern');
   await router.navigateByUrl('/app/events/open/8');
   await router.navigateByUrl('/app/dashboard');
+  if (reload) await load();
   const ways = ['/app/events/open/8', '/resume', '/app/chats', '/app/events', '/page'];
   for (const way of ways) {
     await back();

@@ -59,14 +59,18 @@ export class BrowserBackService {
   private open: Open[] = [];
   /** Where the person stands; when the browser tells of a way back, it is there already. */
   private here = coverNow();
-  /** The navigation since which the person is in this club. */
-  private inClubSince = 0;
+  /** The one that is open. Each entry of the history says of which club it is, also when the page is loaded again. */
+  private club: string = history.state?.club ?? '';
 
   constructor() {
     inject(ClubService)
-      .lastUsed.pipe(takeUntilDestroyed())
-      .subscribe(() => {
-        this.inClubSince = this.router.currentNavigation()?.id ?? history.state?.navigationId ?? 0;
+      .currentClub.pipe(
+        filter(({ dravoVoucherId }) => dravoVoucherId > 0),
+        takeUntilDestroyed(),
+      )
+      .subscribe(({ club }) => {
+        this.club = club;
+        if (!this.router.currentNavigation()) this.noteClub();
       });
     for (const [comes, goes] of events) {
       fromEvent(document, comes)
@@ -123,7 +127,8 @@ export class BrowserBackService {
 
   /** An event or a chat of the club before would lead back into it. Its tab opens instead, as the club of now has it. */
   private stayInClub(event: PopStateEvent): void {
-    if (!(event.state?.navigationId < this.inClubSince)) return;
+    const { club = this.club } = event.state ?? {};
+    if (!this.club || club === this.club) return;
     const { pathname } = location;
     const [, tab] = /^\/app\/([^/]+)\/./.exec(pathname) ?? [];
     const address = tab ? `/app/${everyTab.includes(tab) ? tab : 'dashboard'}` : pathname;
@@ -157,6 +162,12 @@ export class BrowserBackService {
       history.replaceState({ ...history.state, modal: this.here }, '');
     }
     this.here = coverNow();
+    this.noteClub();
+  }
+
+  private noteClub(): void {
+    if (this.club && history.state?.club !== this.club)
+      history.replaceState({ ...history.state, club: this.club }, '');
   }
 
   private top() {

@@ -54,6 +54,8 @@ it('leaves a page once its right is gone, says so, and only then', async () => {
   expect(said).toEqual([]);
   isWriting = true;
   expect(await tell({ isTeamManager: true })).toBe('/app/roles');
+  // Before they are asked whether they want to lose what they wrote.
+  expect(said).toHaveLength(1);
   isWriting = false;
   document.dispatchEvent(new Event('ionModalDidDismiss'));
   await vi.runAllTimersAsync();

@@ -25,6 +25,8 @@ export class LostRightsService {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
+  /** The page of which they know already. They may have stayed there. */
+  private told = '';
 
   constructor() {
     inject(RightsService)
@@ -37,13 +39,21 @@ export class LostRightsService {
     await firstValueFrom(this.router.events.pipe(startWith(undefined), filter(isStill)));
     const { url } = this.router;
     const way = await this.wayOut();
+    if (!way) this.told = '';
     if (!way || this.router.url !== url) return;
+    // Else "Go back without saving?" would come for no reason that they know.
+    await this.tell(url);
     if (!(await this.modals.leaveAll())) {
       // They stay with what they wrote there, and leave the page with it.
       document.addEventListener('ionModalDidDismiss', () => void this.look(), { once: true });
       return;
     }
-    if (!(await this.navigation.navigateRoot(way))) return;
+    await this.navigation.navigateRoot(way);
+  }
+
+  private async tell(url: string): Promise<void> {
+    if (this.told === url) return;
+    this.told = url;
     await this.language.whole();
     const { title: club } = this.clubs.getCurrentClub();
     void this.toasts.presentToastWithOptions(this.language.text('session.lostRight', { club }));

@@ -315,6 +315,8 @@ it.each([
 
 it.each([
   ['/welcome?returnUrl=%2Fapp%2Fevents%2Fopen%2F7%3Fday%3D1', '/app/events/open/7?day=1'],
+  ['/welcome?returnUrl=%2Fapp%2Fevents%2Fregister%2F7', '/app/events/register/7'],
+  ['/welcome?returnUrl=%2Fclub%2Fregister%2Ftern', '/'],
   ['/welcome/login/otc?returnUrl=%2Fwelcome%2Flogin', '/'],
   ['/welcome?returnUrl=%2F%2Fevil.example', '/'],
   ['/welcome?returnUrl=https:%2F%2Fevil.example', '/'],

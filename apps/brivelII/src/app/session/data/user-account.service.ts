@@ -93,7 +93,9 @@ const firstClubPages =
 /** What completes a registration. */
 const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
 const withinTab = /^\/app\/[^/?]+\/./;
-const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
+/** Registration is over then; the register of an event isn't. */
+const notAfterSignIn =
+  /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 
 /** The session: who is signed in, in which club, and what the device keeps of it. */

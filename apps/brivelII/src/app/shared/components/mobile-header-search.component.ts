@@ -22,6 +22,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
+import { coverPage } from '../data/page-cover';
 import { everyWord } from '../data/texts';
 import { drawn } from '../drawn';
 import { SafePipe } from '../pipes/safe.pipe';
@@ -100,6 +101,7 @@ export class MobileHeaderSearchComponent {
 
   constructor() {
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
+    coverPage(this.isOpen, () => this.turnBack(host));
     // The keyboard and screen readers don't reach what is covered.
     effect(() => {
       for (const covered of host.parentElement?.children ?? []) {
@@ -152,6 +154,13 @@ export class MobileHeaderSearchComponent {
   hideSearch(): void {
     this.isOpen.set(false);
     this.type('');
+  }
+
+  private turnBack(host: HTMLElement): void {
+    const { activeElement } = document;
+    // The bar opens the search when it gets the focus, so it can't keep it.
+    if (activeElement instanceof HTMLElement && host.contains(activeElement)) activeElement.blur();
+    this.hideSearch();
   }
 
   protected type(text: string): void {
