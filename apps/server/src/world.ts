@@ -40,6 +40,8 @@ export interface Account extends Pick<
   notificationSettings?: CurrentUser['notificationSettings'];
   /** The club that they opened last, on whatever device. */
   lastDravoVoucherId?: number;
+  /** Whom their family named as their parents in a club's form. It holds in all clubs, and no officer changes it. */
+  parentIds?: number[];
 }
 
 /** A team, a section above teams, or a group such as the committee. */
@@ -75,12 +77,8 @@ export interface Member {
   /** Some administrators look after other things, and see none of it. */
   noPayments?: boolean;
   roles: TeamRole[];
-  /** Who answers and pays for this member. */
+  /** Who answers and pays for this member in this club, whether its form or its officers say so. */
   guardianIds: number[];
-  /** Those of them whom the club's officers named, and not the family. */
-  appointedIds?: number[];
-  /** An officer took somebody away whom the family had named. */
-  overruled?: true;
   joined: number;
   /**
    * What the club typed of somebody who had an account already. Until they open the club it knows nothing else of them
@@ -462,18 +460,18 @@ export class World {
       .filter(({ entered }) => !entered);
   }
 
+  /** Who answers for somebody in a club: whom it has deleted does so no more. */
+  guardiansIn({ club, guardianIds }: Member): number[] {
+    return guardianIds.filter((id) => this.membership(club, id));
+  }
+
   /**
-   * Who answers for a member in other clubs, too: whom the family named. Anybody can make a club and name themselves there. So
-   * whom officers named counts only in the club that has known the member longest, while the family has named nobody and
-   * nobody has signed in as the member: then a mother whom a club entered can still bring her child to the next one.
+   * Who answers for a child beyond one club: those whom its family named as its parents, while they do so in a club that it
+   * has opened, or in one of `clubs`.
    */
-  answeringBeyond(member: Member): number[] {
-    const { userAccountId, guardianIds, joined } = member;
-    const clubs = this.trustedBy(userAccountId);
-    const hasNamed = clubs.some((one) => one.overruled || namedByFamily(one).length);
-    if (hasNamed) return namedByFamily(member);
-    const isUnused = (this.accounts.get(userAccountId)?.lastActive ?? 0) < 0;
-    return isUnused && clubs.every((one) => joined <= one.joined) ? guardianIds : [];
+  parentsOf(userAccountId: number, clubs = this.trustedBy(userAccountId)): number[] {
+    const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
+    return parentIds.filter((id) => clubs.some((member) => this.guardiansIn(member).includes(id)));
   }
 
   /** A person as this club knows them, to show to its people. */
@@ -492,15 +490,13 @@ export class World {
   }
 
   /**
-   * Somebody opened the club: it may know them, and the children for whom they answer in a club that knew them before.
+   * Somebody opened the club: it may know them, and the children whose parents they are.
    * Answers with those whom it knows since then, and with who was never in the app before.
    */
   opened(club: string, userAccountId: number): Member[] {
-    const answersFor = (member: Member) =>
-      this.trustedBy(member.userAccountId).some((one) => this.answeringBeyond(one).includes(userAccountId));
-    const known = this.members(club).filter(
-      (member) => member.entered && (member.userAccountId === userAccountId || answersFor(member)),
-    );
+    const isTheirs = ({ userAccountId: id }: Member) =>
+      id === userAccountId || this.parentsOf(id).includes(userAccountId);
+    const known = this.members(club).filter((member) => member.entered && isTheirs(member));
     for (const member of known) {
       delete member.entered;
       delete member.readAt;
@@ -598,10 +594,6 @@ export class World {
     return 'right';
   }
 }
-
-/** Who answers for a member by the word of their family. */
-export const namedByFamily = ({ guardianIds, appointedIds = [] }: Member): number[] =>
-  guardianIds.filter((id) => !appointedIds.includes(id));
 
 /** Counts what was tried wrongly, for each thing by itself: nobody is kept out by guesses at somebody else's. */
 class WrongTries {

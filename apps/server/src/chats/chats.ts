@@ -12,7 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
-import { isMeant } from '../sign-up/accounts';
+import { isInCare, isMeant } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
@@ -87,14 +87,14 @@ export class Chats {
       read: new Map(),
       leftAt: new Map(),
     };
-    for (const id of this.withGuardians(club, userIds)) this.enter(chat, id, time);
+    for (const id of this.withGuardians(club, userIds, isForTwo(chat))) this.enter(chat, id, time);
     this.all.set(conversationId, chat);
     return chat;
   }
 
   /** Puts somebody into a conversation, or back into it, and with a child who answers for it. */
   join(chat: Chat, userAccountId: number, time = Date.now()): KeptMember {
-    const family = this.withGuardians(chat.club, [userAccountId]);
+    const family = this.withGuardians(chat.club, [userAccountId], isForTwo(chat));
     const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && takesPart(one));
     const isNews = !family.every(isIn);
     const [joined] = family.map((id) => this.enter(chat, id, time));
@@ -116,34 +116,45 @@ export class Chats {
   }
 
   /** These people, and then who answers for the children among them: a child is never alone in a conversation. */
-  withGuardians(club: string, userIds: number[]): number[] {
-    return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id))])];
+  withGuardians(club: string, userIds: number[], areTwo = false): number[] {
+    return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id, areTwo))])];
   }
 
   isChild(club: string, userAccountId: number): boolean {
     const age = ageOf(this.world.accounts.get(userAccountId)?.dob);
-    return age === 'Unknown' ? this.guardiansOf(club, userAccountId).length > 0 : !isAdult(age);
+    return age === 'Unknown' ? this.guardiansOf(club, userAccountId, true).length > 0 : !isAdult(age);
   }
 
-  /** In this club, and in those that knew the child before: anybody can make a club and enter it there. */
-  private guardiansOf(club: string, userAccountId: number): number[] {
+  /**
+   * Who answers for a child in this club. Anybody can make a club and enter it there, so until one of its parents is there,
+   * too, they read along from the clubs that knew it before. Where no family has named any, whom the first of these named
+   * does so, while an adult writes to the child alone.
+   */
+  private guardiansOf(club: string, userAccountId: number, areTwo: boolean): number[] {
     const { world } = this;
-    const age = ageOf(world.accounts.get(userAccountId)?.dob);
-    if (club === support.club || (age !== 'Unknown' && isAdult(age))) return [];
+    const account = world.accounts.get(userAccountId);
+    const isGrownUp = !!account && ageOf(account.dob) !== 'Unknown' && !isInCare(account);
+    if (club === support.club || isGrownUp) return [];
     const here = world.membership(club, userAccountId);
+    const guardians = here ? world.guardiansIn(here) : [];
     const isNew = ({ joined }: Member) => !!here && !here.entered && joined >= here.joined;
-    const before = world.trustedBy(userAccountId).filter((member) => !isNew(member));
-    // Whom that club has deleted answers there for nobody.
-    const answering = (member: Member) =>
-      (member === here ? member.guardianIds : world.answeringBeyond(member)).filter((id) =>
-        world.membership(member.club, id),
-      );
-    return [...(here ? [here] : []), ...before].flatMap(answering);
+    const before = world
+      .trustedBy(userAccountId)
+      .filter((member) => member !== here && !isNew(member))
+      .sort((one, other) => one.joined - other.joined);
+    const [first] = account?.parentIds || !areTwo ? [] : before;
+    const parents = first
+      ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)
+      : world.parentsOf(userAccountId, before);
+    const isHere = (id: number) => guardians.includes(id) && !world.membership(club, id)?.entered;
+    return parents.some(isHere) ? guardians : [...guardians, ...parents];
   }
 
-  private answersFor({ club, members }: Chat, userAccountId: number): boolean {
-    return members.some(
-      (member) => takesPart(member) && this.guardiansOf(club, member.userAccountId).includes(userAccountId),
+  private answersFor(chat: Chat, userAccountId: number): boolean {
+    return chat.members.some(
+      (member) =>
+        takesPart(member) &&
+        this.guardiansOf(chat.club, member.userAccountId, isForTwo(chat)).includes(userAccountId),
     );
   }
 
@@ -222,7 +233,7 @@ export class Chats {
 
   /** Somebody isn't in the team of a match any more, and whoever was there for a child leaves with it. */
   leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
-    for (const id of this.withGuardians(chat.club, [userAccountId])) {
+    for (const id of this.withGuardians(chat.club, [userAccountId], isForTwo(chat))) {
       const own = chat.members.find((member) => member.userAccountId === id);
       if (own && takesPart(own) && !stays(id) && !this.answersFor(chat, id)) this.leave(chat, own);
     }
@@ -292,7 +303,7 @@ export class Chats {
       this.partFromGrown([chat]);
       const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
       // Who has come to answer for a child since then reads it, too.
-      for (const id of this.withGuardians(chat.club, present)) {
+      for (const id of this.withGuardians(chat.club, present, isForTwo(chat))) {
         if (!present.includes(id)) this.enter(chat, id, time);
       }
     }
@@ -503,6 +514,8 @@ export class Chats {
     return { attachmentId, attachmentLocalId, localId, contentId, contentType, conversationMessageId };
   }
 }
+
+const isForTwo = ({ record }: Chat) => record.conversationType === 'Standard';
 
 /** Who joined or left is told in a line of its own, and is no message to read. */
 const isNews = ({ userAccountId, deleted = -1, statusMessage }: KeptMessage, own: KeptMember) =>

@@ -354,7 +354,7 @@ function postToEach(
   };
   if (record) chats.toMany.set(record.conversationMessageId, record);
   const willing = wantsMessages(session, eventFixtureId, people);
-  const guardians = (id: number) => chats.withGuardians(club, [id]).slice(1);
+  const guardians = (id: number) => chats.withGuardians(club, [id], true).slice(1);
   // Parents who get it themselves need it no more for each child who can't sign in.
   const isCovered = (id: number) => {
     const { email, mobiles } = world.accounts.get(id) ?? {};
@@ -438,7 +438,7 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
 /** The conversation between the one who asks and somebody else, with the guardians of who is a child. */
 export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
   const pair = [userId, otherId];
-  const people = chats.withGuardians(club, pair);
+  const people = chats.withGuardians(club, pair, true);
   const known = [...chats.all.values()].find((chat) => {
     const { record, members, club: other } = chat;
     if (other !== club || record.conversationType !== 'Standard') return false;

@@ -82,10 +82,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
   const { calendar, venue } = location;
   const { name, number, checkIn = 0 } = data;
   insist(typeof name === 'string' && name.trim(), 'A check-in needs a name');
-  const userAccountId = isNone(data.userAccountId)
-    ? 0
-    : familyOf(world, userId, calendar.club).find((id) => isIt(data.userAccountId, id));
-  insist(userAccountId !== undefined, 'You can only check in your family');
+  const userAccountId = isNone(data.userAccountId) ? 0 : accountFor(calendar, userId, data.userAccountId);
   const event = todaysEvents(location).find((one) => isIt(data.eventFixtureId, one.eventFixtureId));
   insist(event || isNone(data.eventFixtureId), 'This event isn’t here today');
   const { eventFixtureId = 0 } = event ?? {};
@@ -156,12 +153,18 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
     .sort((one, other) => startOf(one) - startOf(other));
 }
 
-/** The person, and their children: those of this club, and whoever else is theirs in all. */
-function familyOf(world: World, userId: number, club: string): number[] {
-  if (!userId) return [];
-  const children = [...world.clubs.keys()]
+/**
+ * Of the person or their child. Whose guardian they are only by the word of another club comes as any visitor does, with no
+ * more than a name.
+ */
+function accountFor({ world, club }: Calendar, userId: number, named: Named | number): number {
+  if (isIt(named, userId)) return userId;
+  const places = [...world.clubs.keys()]
     .flatMap((one) => world.members(one))
-    .filter((one) => !one.entered && one.guardianIds.includes(userId))
-    .filter((one) => one.club === club || world.answeringBeyond(one).includes(userId));
-  return [userId, ...children.map(({ userAccountId }) => userAccountId)];
+    .filter((one) => isIt(named, one.userAccountId) && !one.entered && one.guardianIds.includes(userId));
+  const [child] = places;
+  insist(child, 'You can only check in your family');
+  const isTheirs =
+    places.some((one) => one.club === club) || world.parentsOf(child.userAccountId).includes(userId);
+  return isTheirs ? child.userAccountId : 0;
 }

@@ -910,10 +910,11 @@ it('asks who comes into another section for what only that one wants to know', a
 
 it('gives who came of age without a way in one, if need be once a parent of theirs agrees', async () => {
   const { ask, id, world } = setUp();
-  const adult = { lastName: 'Vale', email: '', dob: '01/02/2000', guardianIds: [id('Noor Haddad')] };
+  const parentIds = [id('Noor Haddad')];
+  const adult = { lastName: 'Vale', email: '', dob: '01/02/2000', parentIds };
   const grown = (firstName: string, clubs: string[]) => {
     const account = world.addAccount({ ...adult, firstName });
-    for (const club of clubs) world.join(club, account.userAccountId, { guardianIds: adult.guardianIds });
+    for (const club of clubs) world.join(club, account.userAccountId, { guardianIds: parentIds });
     return account;
   };
   const enter = (who: string, { firstName, userAccountId: targetUserAccountId }: Account) =>

@@ -1,5 +1,6 @@
 import { countries, countryOf } from '@common/countries';
 import {
+  guardiansOf,
   isCurrent,
   isLive,
   isWaiting,
@@ -48,7 +49,7 @@ import { keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
 import { bringGuardiansToAll, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
-import { directoryOf, keptOf } from './state';
+import { directoryOf, keptOf, sinceFirst } from './state';
 
 const HOUR = 3_600_000;
 
@@ -177,7 +178,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     // They find it so when they open the club, too.
     if (isAnew && !findAccount(session, person, known)) Object.assign(known, profileOf(person));
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
-    const member = world.join(club, account.userAccountId, known && { entered: account });
+    const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
+    const member = world.join(club, account.userAccountId, {
+      ...(known && { entered: account }),
+      guardianIds: guardiansOf(left ?? {}, session.clubRecord.addressBookId),
+    });
+    sinceFirst(world, member);
     if (role && onto) putOn(world, member, onto.teamId, role);
     else if (!onto && role?.name !== 'Guardian') welcome(world, member);
     const invited = !person.delayInvite && invite(session, account.userAccountId);
@@ -571,7 +577,6 @@ function handOver(
   const newer = (id: number) => (id === member.userAccountId ? userAccountId : id);
   for (const other of world.members(club)) {
     other.guardianIds = other.guardianIds.map(newer);
-    other.appointedIds = other.appointedIds?.map(newer);
     const related = relatives.get(other.addressId);
     if (related) relatives.set(other.addressId, new Set([...related].map(newer)));
     const known = addresses.get(other.addressId);
@@ -579,6 +584,7 @@ function handOver(
       addresses.set(other.addressId, { ...known, autoPayerId: newer(known.autoPayerId) });
     }
   }
+  handOnFamily(session, member.userAccountId, other);
   const teamIds = joined.roles.map(({ teamId }) => teamId);
   inviteToPlanned(world, joined, teamIds);
   chatsOf(world).followTeams(joined, teamIds);
@@ -589,6 +595,21 @@ function handOver(
     ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
     contacts: [new View(isOwn ? session.as(userAccountId) : session).member(joined)],
   };
+}
+
+/** Who goes on with a second account of their own is the parent, and the child, of the same people. */
+function handOnFamily({ world, userId }: Session, before: number, account: Account): void {
+  if (before !== userId) return;
+  const parentIds = world.accounts.get(before)?.parentIds;
+  if (parentIds) account.parentIds ??= parentIds;
+  // The first may still be theirs in other clubs.
+  const stays = world.clubsOf(before).length > 0;
+  for (const child of world.accounts.values()) {
+    child.parentIds = child.parentIds?.flatMap((id) => {
+      if (id !== before) return id;
+      return stays ? [id, account.userAccountId] : account.userAccountId;
+    });
+  }
 }
 
 /** A mother stays one, whatever her other account says of her. */

@@ -1,21 +1,18 @@
 import { ageOf, isAdult } from '@common/members';
 import type { Person } from '@common/writers';
 import { insist, type Session } from '../handlers';
-import { answeringFor, isProven, waysInto } from '../sign-up/accounts';
+import { isProven, waysInto } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 
 type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
 
-/**
- * Whether somebody speaks for a person in all clubs: they themselves, and for a child, or who can't sign in yet, who answers
- * for them.
- */
+/** Whether somebody speaks for a person in all clubs: they themselves, and the parents of a child, or of who can't sign in yet. */
 export function isFamily({ world, userId, pass }: Who, account: Account): boolean {
   if (pass) return false;
   if (account.userAccountId === userId) return true;
   const isProvenThere = waysInto(account).some((way) => isProven(world, account, way));
   const isInCare = !isAdult(ageOf(account.dob)) || !isProvenThere;
-  return isInCare && answeringFor(world, account.userAccountId).includes(userId);
+  return isInCare && world.parentsOf(account.userAccountId).includes(userId);
 }
 
 /** Whom only this club has entered, without anybody who answers for them. */

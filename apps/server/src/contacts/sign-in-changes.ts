@@ -7,7 +7,6 @@ import { allow, File, type Handlers, insist, type Paths, type Session } from '..
 import { asName, type Language, writeToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
 import {
-  answeringFor,
   codeGoesTo,
   isProven,
   keepInvitations,
@@ -17,7 +16,7 @@ import {
   registered,
   waysInto,
 } from '../sign-up/accounts';
-import { type Account, areaState, namedByFamily, type World } from '../world';
+import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
 /** With what somebody signs in. */
@@ -63,7 +62,7 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     return changeOwn(session, account, wish);
   }
   const [first] = waysInto(account);
-  const confirming = first ? [codeGoesTo(world, account, first)] : parentsOf(session, account);
+  const confirming = first ? [codeGoesTo(world, account, first)] : waysToParents(session, account);
   if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !confirming.length) {
     const member = world.membership(session.club, account.userAccountId);
     // Whoever finds a mailed link may not lock out whom the club invited.
@@ -88,20 +87,15 @@ function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
   return isTheirs && waysInto(account).some((way) => !stays.includes(way) && isProven(world, account, way));
 }
 
-/**
- * Who has no address of their own can't be asked: those can who answer for them in their other clubs, and else whom the family
- * named in this one.
- */
-function parentsOf({ world, club, userId }: Session, { userAccountId }: Account): string[] {
-  const clubs = world.trustedBy(userAccountId);
-  const elsewhere = clubs.filter((one) => one.club !== club).flatMap((one) => world.answeringBeyond(one));
-  const here = clubs.filter((one) => one.club === club).flatMap(namedByFamily);
-  const parents = elsewhere.length ? elsewhere : here.filter((id) => id !== userId);
-  return [...new Set(parents)].flatMap((guardianId) => {
-    const guardian = world.accounts.get(guardianId);
-    const [first] = guardian ? waysInto(guardian) : [];
-    return guardian && first ? codeGoesTo(world, guardian, first) : [];
-  });
+/** Who has no address of their own can't be asked: their parents can, also one whom a club's officer took away. */
+function waysToParents({ world, userId }: Session, { parentIds = [] }: Account): string[] {
+  return parentIds
+    .filter((id) => id !== userId)
+    .flatMap((id) => {
+      const parent = world.accounts.get(id);
+      const [first] = parent ? waysInto(parent) : [];
+      return parent && first ? codeGoesTo(world, parent, first) : [];
+    });
 }
 
 function changeOwn(session: Session, account: Account, { email, mobiles }: SignIn): boolean {
@@ -170,28 +164,26 @@ function linkFor(world: World, { userAccountId }: Account, whose: Whose, wish: S
 }
 
 /**
- * The owner with a credential of their own, who answers for a child wherever it is, and the club that made the account. Who
- * came of age without a way in is in the same hands until they have one.
+ * The owner with a credential of their own, a parent who answers for the child wherever it is, and the club that made the
+ * account. Who came of age without a way in is in the same hands until they have one.
  */
 export function mayChange({ world, club, userId, pass }: Session, account: Account): boolean {
-  const { userAccountId, registered, dob } = account;
+  const { userAccountId, registered, dob, parentIds } = account;
   if (world.membership(club, userAccountId)?.entered === account) return true;
   if (pass) return false;
   const clubs = world.trustedBy(userAccountId);
   const hasNoWay = !waysInto(account).length;
   const age = ageOf(dob);
+  const isGrownUp = age !== 'Unknown' && isAdult(age);
   const isInCare = hasNoWay || !isAdult(age);
   // No other club knows them, and no family has said whose child they are.
-  const isClubs = clubs.every(
-    (member) =>
-      member.club === club && ((age !== 'Unknown' && isAdult(age)) || !namedByFamily(member).length),
-  );
+  const isClubs = clubs.every((member) => member.club === club) && (isGrownUp || !parentIds?.length);
   return (
     userId === userAccountId ||
     ((hasNoWay || registered === -1) && isClubs) ||
     (isInCare &&
       clubs.every(({ guardianIds }) => guardianIds.includes(userId)) &&
-      answeringFor(world, userAccountId).includes(userId))
+      world.parentsOf(userAccountId).includes(userId))
   );
 }
 

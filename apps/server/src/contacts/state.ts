@@ -1,10 +1,12 @@
 import { mailNameOf } from '@common/mail-name';
+import { ageOf, isAdult } from '@common/members';
 import type { Unseen } from '@common/sight';
 import { languageOf } from '@common/site-pages';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { england } from '../demo/clubs';
 import { at, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
+import { checkedOf } from '../registration/checked';
 import { areaState, type Member, type Team, type World } from '../world';
 
 /** What the club keeps of its people and teams beyond who is on which team. */
@@ -234,6 +236,18 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
 /** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */
+/**
+ * A child who comes back has been in the club since its first day there: else one that it joined meanwhile would have known
+ * it longer. Its questions are open all the same.
+ */
+export function sinceFirst(world: World, member: Member): void {
+  const { club, userAccountId, addressId } = member;
+  const before = directoryOf(world).left.get(club)?.get(userAccountId);
+  if (!before || isAdult(ageOf(world.accounts.get(userAccountId)?.dob))) return;
+  member.joined = before.address.createdTimestamp;
+  checkedOf(world).set(addressId, -1);
+}
+
 export function keptOf(world: World, club: string, userAccountId: number): Partial<ContactAddress> {
   const before = directoryOf(world).left.get(club)?.get(userAccountId)?.address;
   if (!before) return {};

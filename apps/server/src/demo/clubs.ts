@@ -218,6 +218,7 @@ function addCast(world: World, club: string) {
   waits(inigo, otters, 3, '');
   waits(priyanka, womens1, 5, 'I played for my university, on the left');
   world.membership(club, laila.userAccountId)!.guardianIds = parents;
+  for (const child of [sami, laila]) child.parentIds = [...parents];
   return { noor, sami, laila, seun, maelle, gwen, wren };
 }
 
@@ -295,7 +296,8 @@ class Filler {
       account.email = '';
       account.mobiles = [];
       const member = this.add(club, account, team, 'Player');
-      member.guardianIds = parents.map(({ userAccountId }) => userAccountId);
+      account.parentIds = parents.map(({ userAccountId }) => userAccountId);
+      member.guardianIds = [...account.parentIds];
     }
   }
 

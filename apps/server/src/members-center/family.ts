@@ -7,7 +7,6 @@ import { tellOf, View } from '../contacts/records';
 import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
-import { namedByFamily } from '../world';
 
 export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
@@ -25,9 +24,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     // Who is only called something else answers for the child by the same word as before.
     if (guardian !== wasGuardian) unlink(session, guardianId, child);
     if (guardian) {
-      const isFamily = childId === session.userId || namedByFamily(child).includes(session.userId);
       if (!wasGuardian) child.guardianIds = [...child.guardianIds, guardianId];
-      if (!wasGuardian && !isFamily) child.appointedIds = [...(child.appointedIds ?? []), guardianId];
       bringGuardiansToAll(world, child);
     } else {
       relativesOf(session, child.addressId).add(guardianId);
@@ -74,9 +71,6 @@ function relativesOf({ world }: Session, addressId: number): Set<number> {
 function unlink(session: Session, guardianUserId: number, child: ReturnType<typeof both>[1]): boolean {
   const others = child.guardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = others.length < child.guardianIds.length;
-  // Else an officer who comes after them would answer for the child elsewhere.
-  if (namedByFamily(child).includes(guardianUserId)) child.overruled = true;
   child.guardianIds = others;
-  child.appointedIds = child.appointedIds?.filter((id) => id !== guardianUserId);
   return relativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
 }

@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { checkInAt } from '../check-in/locations';
 import { calendarOf } from '../events/state';
-import { answeringFor } from '../sign-up/accounts';
 import { asking } from '../testing/asking';
 import { whole } from '../testing/whole';
 import { World } from '../world';
@@ -45,17 +44,20 @@ it('links a relative who sees no more of a child than others, until they answer 
   expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: false });
 });
 
-it('leaves a mother her say in all clubs when an administrator calls her something else', async () => {
+it('leaves a mother her say in all clubs, whatever an administrator does', async () => {
   const { ask, id, world } = setUp();
   const guardianUserId = id('Noor Haddad');
   const child = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
-  const { userAccountId: dependantUserId } = world.addAccount(child);
+  const { userAccountId: dependantUserId } = world.addAccount({ ...child, parentIds: [guardianUserId] });
   world.join('saltmarsh', dependantUserId, { guardianIds: [guardianUserId] });
-  expect(answeringFor(world, dependantUserId)).toEqual([guardianUserId]);
-  const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Mum' };
-  const { dependant } = await ask(administrator, 'addUserRelation', link);
-  expect(dependant.guardians['101']?.[guardianUserId]?.relationshipType).toBe('Mum');
-  expect(answeringFor(world, dependantUserId)).toEqual([guardianUserId]);
+  const link = { guardianUserId, dependantUserId, relationshipType: 'Mum' };
+  const parents: number[][] = [];
+  for (const guardian of [true, false, true]) {
+    const { dependant } = await ask(administrator, 'addUserRelation', { ...link, guardian });
+    expect(dependant.guardians['101']?.[guardianUserId]?.relationshipType).toBe('Mum');
+    parents.push(world.parentsOf(dependantUserId));
+  }
+  expect(parents).toEqual([[guardianUserId], [], [guardianUserId]]);
 });
 
 describe('somebody whom only an officer named', () => {
@@ -63,9 +65,9 @@ describe('somebody whom only an officer named', () => {
   const named = () => {
     const { world, ask, id } = setUp();
     /** They run one club, which the child has opened, and it joins another later. */
-    const claim = async (child: number) => {
+    const claim = async (child: number, joined = Date.now() - 1000) => {
       world.join('tern', id(founder), { administrator: true });
-      world.join('tern', child, { joined: Date.now() - 1000 });
+      world.join('tern', child, { joined });
       const ids = { guardianUserId: id(founder), dependantUserId: child };
       await ask(
         founder,
@@ -75,47 +77,67 @@ describe('somebody whom only an officer named', () => {
       );
       world.join('hollowood', child);
     };
-    const inChats = (child: number) => chatsOf(world).withGuardians('hollowood', [child]);
-    return { world, ask, id, claim, inChats };
+    const inChats = (child: number, areTwo = false) =>
+      chatsOf(world).withGuardians('hollowood', [child], areTwo);
+    const child = (parentIds?: number[]) =>
+      world.addAccount({ firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015', parentIds });
+    return { world, ask, id, claim, inChats, child };
   };
 
-  it('answers for a child in no other club, also when its family is gone from theirs', async () => {
-    const { world, ask, id, claim, inChats } = named();
+  it('answers for a child in no other club, also after taking its parents away in theirs', async () => {
+    const { world, ask, id, claim, inChats, child } = named();
     const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
     await claim(sami);
     expect(inChats(sami)).toEqual([sami, noor]);
     const venue = [...calendarOf(world, 'saltmarsh').venues.values()].find(({ kestroUrl }) => kestroUrl)!;
     const data = { kestroUrl: venue.kestroUrl, userAccountId: sami, eventFixtureId: 0, name: 'Sami Haddad' };
-    expect(() => checkInAt(world, data as never, id(founder))).toThrow('your family');
-    expect(checkInAt(world, data as never, noor)).toBeDefined();
+    // He comes as any visitor does.
+    const [his, hers] = [id(founder), noor].map((who) => checkInAt(world, data as never, who).userAccountId);
+    expect([his, hers]).toEqual([0, sami]);
+    expect(() => checkInAt(world, data as never, id('Bo Li'))).toThrow('your family');
 
-    // The first club, where the mother named herself, is theirs.
-    const child = world.addAccount({ firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' });
-    world.join('tern', child.userAccountId, { guardianIds: [noor], joined: 1 });
+    const kofi = child([noor]);
+    const { userAccountId } = kofi;
     world.join('tern', noor);
-    await claim(child.userAccountId);
-    expect(answeringFor(world, child.userAccountId)).toEqual([noor]);
-    const profile = { firstName: 'Kofi', lastName: 'Haddad', targetUserAccountId: child.userAccountId };
+    await claim(userAccountId, 1);
+    const profile = { firstName: 'Kofi', lastName: 'Haddad', targetUserAccountId: userAccountId };
     await ask(founder, 'updateProfile', { ...profile, email: 'founder@people.example' }, { club: 'tern' });
-    expect(child.email).toBe('');
+    expect(kofi.email).toBe('');
     expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
-    const ids = { guardianUserId: noor, dependantUserId: child.userAccountId };
-    await ask(founder, 'deleteUserRelation', ids, { club: 'tern' });
-    expect(answeringFor(world, child.userAccountId)).toEqual([]);
   });
 
-  it('still brings a child to the next club whom nobody has signed in as', async () => {
-    const { world, ask, id, claim, inChats } = named();
-    const never = { email: '', dob: '01/02/2015', registered: -1, lastActive: -1 };
-    const { userAccountId: child } = world.addAccount({ firstName: 'Leo', lastName: 'Ito', ...never });
+  it('reads along where an adult writes to a child alone, until a family names its parents, and runs no club', async () => {
+    const { world, id, claim, inChats, child } = named();
+    const { userAccountId } = child();
+    await claim(userAccountId);
+    expect(inChats(userAccountId, true)).toEqual([userAccountId]);
     const wren = id('Wren Ito');
-    world.join('saltmarsh', child, { joined: 1 });
-    const link = { guardianUserId: wren, dependantUserId: child, relationshipType: 'Mother', guardian: true };
-    await ask(administrator, 'addUserRelation', link);
-    await claim(child);
-    expect([answeringFor(world, child), inChats(child)]).toEqual([[wren], [child, wren]]);
-    world.seen(child);
-    expect(answeringFor(world, child)).toEqual([]);
+    world.join('saltmarsh', userAccountId, { guardianIds: [wren], joined: 1 });
+    expect([inChats(userAccountId, true), inChats(userAccountId)]).toEqual([
+      [userAccountId, wren],
+      [userAccountId],
+    ]);
+    world.accounts.get(userAccountId)!.parentIds = [id('Noor Haddad')];
+    expect(inChats(userAccountId, true)).toEqual([userAccountId]);
+  });
+
+  it('does so again after the child was deleted and is invited back, as in the club that knew it first', async () => {
+    const { world, ask, id, claim, inChats, child } = named();
+    const kofi = child();
+    const { userAccountId } = kofi;
+    kofi.email = 'kofi@people.example';
+    world.join('saltmarsh', userAccountId, { guardianIds: [id('Wren Ito')], joined: 1 });
+    await claim(userAccountId);
+    await ask(administrator, 'deleteContact', { targetUserAccountId: userAccountId });
+    const { firstName, lastName, email, dob = '' } = kofi;
+    const typed = { firstName, lastName, email, dob, mobileNumber: '', contactLabelId: 0, clubRoleId: 0 };
+    await ask(administrator, 'inviteUser', { ...typed, delayInvite: true });
+    expect(world.membership('saltmarsh', userAccountId)).toMatchObject({
+      guardianIds: [id('Wren Ito')],
+      joined: 1,
+    });
+    world.opened('saltmarsh', userAccountId);
+    expect(inChats(userAccountId, true)).toEqual([userAccountId, id('Wren Ito')]);
   });
 });
 

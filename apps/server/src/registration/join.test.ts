@@ -5,14 +5,14 @@ import type {
   RegistrationSaveResult,
   TeamRegistrationData,
 } from '@common/wire/registration';
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
+import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
-import { answeringFor } from '../sign-up/accounts';
 import { marksOf } from '../sign-up/marks';
-import { World } from '../world';
+import { type Account, World } from '../world';
 import { joinPaths } from './join';
 
 const nowhere = {
@@ -47,10 +47,10 @@ const person = (
 function setUp() {
   const world = new World();
   const paths = joinPaths(world);
-  const save = (uuid: string, players: object[], guardians: object[] = []) =>
+  const save = (uuid: string, players: object[], guardians: object[] = [], club = 'saltmarsh') =>
     paths['POST /brivel/Club/SaveRegistration.do']?.({
       fields: {
-        registration: JSON.stringify({ uuid, club: 'saltmarsh', players, guardians }),
+        registration: JSON.stringify({ uuid, club, players, guardians }),
         recaptchaToken: humanToken('SaveRegistration'),
       },
       userId: 0,
@@ -219,39 +219,84 @@ it('takes a child who has an account along with a parent, and with nobody else',
   const noor = world.personNamed('Noor Haddad');
   const { userAccountId } = world.personNamed('Sami Haddad');
   const child = person('Sami', '', { userAccountId });
-  expect(() => save('one', [child], [person('Ana', 'ana@people.example')])).toThrow(/prove/);
+  const [other] = save('one', [child], [person('Ana', 'ana@people.example')]).players;
+  expect(other?.userAccountId).not.toBe(userAccountId);
+  expect(() => save('guess', [{ ...child, userHash: 'guess' }])).toThrow(/prove/);
   const proof = { userAccountId: noor.userAccountId, userHash: world.userHash(noor.userAccountId) };
   expect(save('two', [child], [person('Noor', noor.email, proof)]).players[0]?.userAccountId).toBe(
     userAccountId,
   );
 });
 
-it('takes the word of who answers for a child by the club’s for this club alone, and the family’s for all', () => {
-  const { world, save } = setUp();
-  const proofOf = (name: string) => {
-    const { userAccountId } = world.personNamed(name);
-    return { userAccountId, userHash: world.userHash(userAccountId) };
-  };
-  const wren = proofOf('Wren Ito');
-  const { userAccountId } = world.addAccount({
-    firstName: 'Leo',
-    lastName: 'Ruiz',
-    email: '',
-    dob: '01/02/2015',
-  });
-  const appointed = [wren.userAccountId];
-  const member = world.join('saltmarsh', userAccountId, { guardianIds: appointed, appointedIds: appointed });
-  const leo = person('Leo', '', { userAccountId, dateOfBirth: '01/02/2015', mobileNumber: '+447700900444' });
-  const register = (uuid: string, more: object = {}) =>
-    save(uuid, [{ ...leo, ...more }], [person('Wren', '', wren)]).players[0]?.userAccountId;
+describe('a child', () => {
+  const dateOfBirth = '01/02/2015';
+  /** Two guardians by the word of one club, and the forms of three. */
+  function known(account: Partial<Account> = {}) {
+    const { world, save } = setUp();
+    const never = { email: '', dob: dateOfBirth, registered: -1, lastActive: -1 };
+    const child = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', ...never, ...account });
+    const proofOf = (name: string) => {
+      const { userAccountId } = world.personNamed(name);
+      return { userAccountId, userHash: world.userHash(userAccountId) };
+    };
+    const [wren, bo] = [proofOf('Wren Ito'), proofOf('Bo Li')];
+    const member = world.join('saltmarsh', child.userAccountId, {
+      guardianIds: [wren.userAccountId, bo.userAccountId],
+    });
+    const { userAccountId } = child;
+    const leo = person('Leo', '', { userAccountId, dateOfBirth, email: child.email });
+    const bring = (to: string, parent: typeof wren, more: object = {}) =>
+      save(`${to} ${parent.userAccountId}`, [{ ...leo, ...more }], [person('Ana', '', parent)], to)
+        .players[0]!.userAccountId;
+    return { world, child, member, wren, bo, bring };
+  }
 
-  expect(register('one')).toBe(userAccountId);
-  expect(world.accounts.get(userAccountId)?.mobiles).toEqual([]);
-  expect(answeringFor(world, userAccountId)).toEqual([]);
-  // The child is there, too.
-  expect(register('two', { userHash: world.userHash(userAccountId) })).toBe(userAccountId);
-  expect(answeringFor(world, userAccountId)).toEqual(appointed);
-  expect(member.guardianIds).toEqual(appointed);
+  it('is taken as it is by the club that named its guardians, which says nothing to others', () => {
+    const { child, member, wren, bring } = known({ email: 'leo@people.example' });
+    expect(bring('saltmarsh', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
+    expect([child.mobiles, child.parentIds, member.guardianIds.length]).toEqual([[], undefined, 2]);
+  });
+
+  it('is somebody new elsewhere for whom only a club named, unless it comes with its own code', () => {
+    const { world, child, wren, bring } = known({ email: 'leo@people.example' });
+    const other = bring('tern', wren);
+    expect(other).not.toBe(child.userAccountId);
+    expect(world.accounts.get(other)).toMatchObject({ email: '', parentIds: [wren.userAccountId] });
+    expect(world.parentsOf(child.userAccountId)).toEqual([]);
+    expect(bring('hollowood', wren, { userHash: world.userHash(child.userAccountId) })).toBe(
+      child.userAccountId,
+    );
+    expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
+  });
+
+  it('whom nobody but one club knows goes along with the first guardian who brings it to the next', () => {
+    const { world, child, wren, bo, bring } = known();
+    expect(bring('tern', wren, { mobileNumber: '+447700900444' })).toBe(child.userAccountId);
+    expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
+    expect(bring('hollowood', wren)).toBe(child.userAccountId);
+    expect(bring('brannocs', bo)).not.toBe(child.userAccountId);
+  });
+
+  it('is as before when what was sent first is taken back', () => {
+    const { child, wren, bring } = known();
+    bring('tern', wren, { mobileNumber: '+447700900444' });
+    expect(bring('tern', wren, { firstName: 'Léo' })).toBe(child.userAccountId);
+    bring('tern', wren, { firstName: 'Mia', userAccountId: 0 });
+    expect(child).toMatchObject({ mobiles: [], parentIds: undefined });
+  });
+});
+
+it('has who registers somebody in their care answer for them and read their mail, whatever their age', () => {
+  const { world, save } = setUp();
+  const [kwame, ana] = [
+    person('Kwame', '', { dateOfBirth: '01/02/2001' }),
+    person('Ana', 'ana@people.example'),
+  ];
+  const { players, userAccountId } = save('one', [kwame], [ana]);
+  const [{ userAccountId: son }] = players as [RegistrationSaveResult['players'][0]];
+  expect(world.membership('saltmarsh', son)?.guardianIds).toEqual([userAccountId]);
+  const readers = readersOf({ world, club: 'saltmarsh', userId: 0 }, [son]);
+  expect(readers.map(({ id }) => id)).toContain(userAccountId);
 });
 
 it('lets in a child whom a member adds, unless the club wants to see it first', () => {
@@ -432,7 +477,7 @@ it('lets nobody skip the waiting room or take over a child by naming somebody as
   const tomasz = world.personNamed('Tomasz Quill').userAccountId;
   world.join('tern', sami, { guardianIds: [tomasz], joined: Date.now() });
   const child = person('Sami', '', { userAccountId: sami });
-  expect(() => save('two', [child], [proven('Tomasz Quill')])).toThrow(/prove/);
+  expect(save('two', [child], [proven('Tomasz Quill')]).players[0]?.userAccountId).not.toBe(sami);
 });
 
 it('has a child wait whom another parent brought before, since only an administrator may join the two', () => {

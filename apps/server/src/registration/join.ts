@@ -20,7 +20,7 @@ import { removeMember } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
-import { directoryOf, keptOf } from '../contacts/state';
+import { directoryOf, keptOf, sinceFirst } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, Session, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
@@ -28,7 +28,7 @@ import { words } from '../members-center/letters';
 import { checkedText } from '../shapes';
 import {
   accountOf,
-  answeringFor,
+  isInCare,
   isMeant,
   isProven,
   keepInvitations,
@@ -206,8 +206,12 @@ class Registration {
   private readonly own = new Set<number>();
   /** Parents by whose address the club knew a child that it has let in. */
   private readonly expected = new Set<number>();
+  /** Those of whom the form may say whose children they are. */
+  private readonly families = new Set<Account>();
   private readonly newAccounts: Account[] = [];
   private readonly newMembers: { member: Member; waited: boolean }[] = [];
+  /** Each gives back what was there before. */
+  private readonly before: (() => void)[] = [];
 
   constructor(
     private readonly world: World,
@@ -256,9 +260,10 @@ class Registration {
     const teamsOf = asked.players.map(({ registrationLabelIds }) => [
       ...new Set(registrationLabelIds.flatMap((id) => currentGroup(labels, id) ?? [])),
     ]);
-    // Where a parent plays, too, nobody but the children is in their care.
+    // Where a parent plays, too, no other adult is in their care who can sign in.
     const isFamilyTeam = guardians.some((guardian) => players.includes(guardian));
-    const isCaredFor = ({ dob }: Account) => !!guardians.length && (!isFamilyTeam || !isAdult(ageOf(dob)));
+    const isCaredFor = (player: Account) =>
+      !!guardians.length && (!isFamilyTeam || (isInCare(player) && !guardians.includes(player)));
     const isNew = ({ userAccountId }: Account) => !world.membership(asked.club, userAccountId);
     const newInCare = players.map((player) => isCaredFor(player) && isNew(player));
     const theirTeams = [...new Set(teamsOf.flatMap((ids, place) => (newInCare[place] ? ids : [])))];
@@ -278,21 +283,18 @@ class Registration {
       const isGiven = (id: number) => isKnown(known) && offered.size === 1 && offered.has(id) && !isTeam(id);
       const chosen = (teamsOf[place] ?? []).filter((id) => !isGiven(id));
       const isCared = isCaredFor(account) && (!known || this.mayAddGuardians(known));
-      const isChild = isCared && isMinor(account);
+      const isChild = isCared && isInCare(account);
+      if (isChild && this.families.has(account)) {
+        const { parentIds = [] } = account;
+        account.parentIds = [...new Set([...parentIds, ...guardianIds])];
+      }
       // The other parent may have been quicker. Nobody may claim a child, so an administrator joins the two.
       const isTwin = isChild && !known && this.isHere(account);
       const mustWait = isTwin || (waits && !(isBroughtIn && isChild));
       const groups = chosen.filter((id) => offered.has(id) || (mustWait && isTeam(id)));
       const member = known ? this.askAgain(known) : this.enter(userAccountId, mustWait, groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
-      if (isChild) {
-        const { appointedIds = [] } = member;
-        const added = guardianIds.filter((id) => !member.guardianIds.includes(id));
-        member.guardianIds = [...member.guardianIds, ...new Set(added)];
-        member.appointedIds = this.proven.has(userAccountId)
-          ? appointedIds.filter((id) => !guardianIds.includes(id))
-          : [...appointedIds, ...added];
-      }
+      if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       // Some groups ask adults for somebody to call, who does nothing in their name.
       else if (isCared) this.relate(member, guardianIds);
       if (known) {
@@ -392,11 +394,15 @@ class Registration {
       const { userAccountId } = claimed;
       if (world.ownerOf(person.userHash ?? '') === userAccountId) this.enterAs(userAccountId);
       if (this.present.has(userAccountId)) this.own.add(userAccountId);
-      if (this.isClubsWord(userAccountId)) return claimed;
-      const isTheirs = this.proven.has(userAccountId) || this.isChild(userAccountId);
-      insist(isTheirs, 'Please prove first that this account is yours');
-      this.proven.add(userAccountId);
-      return complete(world, claimed, person);
+      if (this.proven.has(userAccountId)) {
+        if (!claimed.parentIds || this.isChild(claimed)) this.families.add(claimed);
+        return complete(world, claimed, person);
+      }
+      const child = this.asChild(claimed, person);
+      if (child) return child;
+      insist(isInCare(claimed) && !person.userHash, 'Please prove first that this account is yours');
+      // Who is a guardian only by another club's word registers the child as one who is new here.
+      return this.account(withoutWaysOf(claimed, person));
     }
     const email = person.email.trim().toLowerCase();
     const owner = () =>
@@ -406,16 +412,14 @@ class Registration {
     const known = owner();
     const child = this.childNamed(person);
     insist(!known || known === child, 'Somebody with this number or email address already has an account');
-    if (child && this.isClubsWord(child.userAccountId)) return child;
-    if (child) {
-      this.proven.add(child.userAccountId);
-      return complete(world, child, person);
-    }
+    const found = child && this.asChild(child, person);
+    if (found) return found;
     const account = complete(world, register(world, email), person);
     for (const way of read) proved(world, account, way, account.userAccountId);
     if (first && read.length && isKnown(world.membership(this.asked.club, first.userAccountId)))
       this.expected.add(account.userAccountId);
     this.newAccounts.push(account);
+    this.families.add(account);
     this.enterAs(account.userAccountId);
     return account;
   }
@@ -448,12 +452,13 @@ class Registration {
       .filter(({ guardianIds }) => guardianIds.some((id) => present.has(id)))
       .flatMap(({ userAccountId }) => world.accounts.get(userAccountId) ?? [])
       .filter((child) => isSamePerson(child, person))
-      .find(({ userAccountId }) => this.isChild(userAccountId) || this.isClubsWord(userAccountId));
+      .find((child) => this.isChild(child) || this.isNamedHere(child));
   }
 
   /** As if nobody had registered. Who has proven meanwhile who they are, or was let in, stays. */
   undo(): void {
     const { world, asked, newAccounts, newMembers } = this;
+    for (const giveBack of this.before) giveBack();
     const isUsed = (account: Account) => waysInto(account).some((way) => isProven(world, account, way));
     const gone = newAccounts.filter((account) => !isUsed(account));
     const contacts = new Contacts(world, asked.club);
@@ -487,36 +492,50 @@ class Registration {
     this.present.add(userAccountId);
   }
 
-  /** Of somebody who proved who they are. */
-  private isChild(userAccountId: number): boolean {
-    const { world } = this;
-    const guardianIds = answeringFor(world, userAccountId);
-    return isMinor(world.accounts.get(userAccountId)) && guardianIds.some((id) => this.present.has(id));
+  /** The account, if it is that of a child of somebody who is here: as it is, where only this club says so. */
+  private asChild(account: Account, person: RegistrationPerson): Account | undefined {
+    if (!this.isChild(account)) return this.isNamedHere(account) ? account : undefined;
+    this.proven.add(account.userAccountId);
+    this.families.add(account);
+    const { parentIds, mobiles } = structuredClone(account);
+    this.before.push(() => Object.assign(account, { parentIds, mobiles }));
+    return complete(this.world, account, person);
   }
 
-  /**
-   * Whether somebody answers for a child only because an officer of this club named them: that is enough to register it here,
-   * and changes nothing for other clubs.
-   */
-  private isClubsWord(userAccountId: number): boolean {
-    const { world, asked, present, proven } = this;
-    const { entered, guardianIds = [] } = world.membership(asked.club, userAccountId) ?? {};
-    const isNamed =
-      !entered &&
-      guardianIds.some((id) => {
-        const guardian = world.membership(asked.club, id);
-        return present.has(id) && !!guardian && isMeant(world, guardian);
-      });
-    const isFamilys = proven.has(userAccountId) || this.isChild(userAccountId);
-    return isNamed && !isFamilys && isMinor(world.accounts.get(userAccountId));
+  /** Of a parent who is here. */
+  private isChild(account: Account): boolean {
+    const { world, present, asked } = this;
+    const { userAccountId, parentIds, lastActive } = account;
+    if (!isInCare(account)) return false;
+    if (world.parentsOf(userAccountId).some((id) => present.has(id))) return true;
+    // It holds nothing but what one club typed: the first of those whom that club named takes it along to another.
+    const isUnclaimed = !parentIds && !waysInto(account).length && lastActive < 0;
+    return (
+      isUnclaimed &&
+      world.trustedBy(userAccountId).some((member) => member.club !== asked.club && this.hasGuardian(member))
+    );
   }
 
-  /** In a club that knows them already only a guardian there brings another, or an administrator. */
+  /** Of somebody who is here and answers for the child by this club's word. */
+  private isNamedHere(account: Account): boolean {
+    const member = this.world.membership(this.asked.club, account.userAccountId);
+    return !!member && !member.entered && isInCare(account) && this.hasGuardian(member);
+  }
+
+  private hasGuardian({ club, guardianIds }: Member): boolean {
+    const { world, present } = this;
+    return guardianIds.some((id) => {
+      const guardian = world.membership(club, id);
+      return present.has(id) && !!guardian && isMeant(world, guardian);
+    });
+  }
+
+  /** In a club that knows them already only a guardian there brings another, or a parent, or an administrator. */
   private mayAddGuardians({ userAccountId, guardianIds }: Member): boolean {
     const { world, asked, present } = this;
     return (
-      !isMinor(world.accounts.get(userAccountId)) ||
-      guardianIds.some((id) => present.has(id)) ||
+      !isInCare(world.accounts.get(userAccountId)!) ||
+      [...guardianIds, ...world.parentsOf(userAccountId)].some((id) => present.has(id)) ||
       // Nobody answers for them yet, as the app tells who is under 18.
       (!guardianIds.length && present.has(userAccountId)) ||
       [...present].some((id) => {
@@ -544,6 +563,7 @@ class Registration {
     const hopedFor = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
+    sinceFirst(world, member);
     this.newMembers.push({ member, waited: waits });
     for (const teamId of teamIds) world.assign(member, teamId, role);
     const isInactive = world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive;
@@ -592,7 +612,7 @@ class Registration {
     const { world, asked } = this;
     const { userAccountId, lastName } = account;
     const isThem = isSamePerson(account, { ...person, lastName });
-    if (!this.own.has(userAccountId) || !isThem || isMinor(account)) return;
+    if (!this.own.has(userAccountId) || !isThem || !isAdult(ageOf(account.dob))) return;
     account.lastName = person.lastName || lastName;
     const email = person.email.trim().toLowerCase();
     const number = plain(person.mobileNumber);
@@ -608,11 +628,15 @@ class Registration {
   }
 }
 
-/** Without a birthday, who can't sign in by themselves. */
-function isMinor(account?: Account): boolean {
-  const { dob, email, mobiles } = account ?? {};
-  const age = ageOf(dob);
-  return typeof age === 'number' ? !isAdult(age) : !email && !mobiles?.length;
+/** Another child of that name, who has none of this one's ways to sign in. */
+function withoutWaysOf(child: Account, person: RegistrationPerson): RegistrationPerson {
+  const ways = waysInto(child);
+  return {
+    ...person,
+    userAccountId: 0,
+    ...(ways.includes(person.email.trim().toLowerCase()) && { email: '' }),
+    ...(ways.includes(plain(person.mobileNumber)) && { mobileNumber: '', mobileObj: {} }),
+  };
 }
 
 /** What the person typed now fills what was empty. */

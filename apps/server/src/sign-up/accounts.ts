@@ -1,3 +1,4 @@
+import { ageOf, isAdult } from '@common/members';
 import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { Paths } from '../handlers';
@@ -27,6 +28,12 @@ export const accountPaths = (world: World): Paths => ({
     return proofFor(world, world.accounts.get(userAccountId)!);
   },
 });
+
+/** An account as its owner's app has it. */
+export function forOwner({ parentIds, ...account }: Account) {
+  void parentIds;
+  return account;
+}
 
 /** Of who has just shown that the account is theirs. */
 export function proofFor(world: World, { userAccountId, firstName, lastName }: Account): CodeProof {
@@ -131,19 +138,6 @@ export function isMeant(world: World, { userAccountId, entered, invitedAt = [], 
 }
 
 /**
- * Who answers for somebody in all clubs: whom the family named in the club that has known them longest, and who has shown to
- * be meant there.
- */
-export function answeringFor(world: World, userAccountId: number): number[] {
-  const clubs = world.trustedBy(userAccountId).sort((one, other) => one.joined - other.joined);
-  const first = clubs.find((member) => world.answeringBeyond(member).length);
-  return (first ? world.answeringBeyond(first) : []).filter((id) => {
-    const guardian = world.membership(first!.club, id);
-    return !guardian || isMeant(world, guardian);
-  });
-}
-
-/**
  * Before an account changes its address or numbers: the clubs that invited its owner there still mean them. Only what was
  * proven by then counts, and only for invitations that were there: an address may be somebody else's one day.
  */
@@ -164,6 +158,10 @@ export function codeGoesTo(world: World, account: Account, way: string): string 
   if (isProven(world, account, way)) return way;
   return waysInto(account).find((one) => isProven(world, account, one)) ?? way;
 }
+
+/** A child, or who has no way to sign in, whatever their age: somebody has to act for them. */
+export const isInCare = (account: Account): boolean =>
+  !isAdult(ageOf(account.dob)) || !waysInto(account).length;
 
 export const waysInto = ({ email, mobiles }: Account): string[] =>
   [email.toLowerCase(), ...mobiles.map(({ number }) => plain(number))].filter(Boolean);

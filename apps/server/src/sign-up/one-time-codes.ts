@@ -6,7 +6,7 @@ import { insist, type PathRequest, type Paths } from '../handlers';
 import { openRecord } from '../session/clubs';
 import { checkedText } from '../shapes';
 import type { World } from '../world';
-import { accountOf, codeGoesTo, provenAccount, registered } from './accounts';
+import { accountOf, codeGoesTo, forOwner, provenAccount, registered } from './accounts';
 
 const reads = 'reads ';
 
@@ -47,7 +47,7 @@ export function oneTimeCodePaths(world: World): Paths {
       const account = provenAccount(world, asked.slice(reads.length));
       const { userAccountId } = account;
       return {
-        user: { ...account, userHash: world.signIn(userAccountId) },
+        user: { ...forOwner(account), userHash: world.signIn(userAccountId) },
         clubs: world.clubsOf(userAccountId).map(openRecord),
       };
     },

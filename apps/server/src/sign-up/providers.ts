@@ -4,7 +4,7 @@ import { File, insist, type PathRequest, type Paths } from '../handlers';
 import { escaped, outsideFrame } from '../outbox/outside-frame';
 import { openRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
-import { codeGoesTo, provenAccount, registered } from './accounts';
+import { codeGoesTo, forOwner, provenAccount, registered } from './accounts';
 
 /** A person as Google, Apple or Facebook knows them. */
 interface Identity {
@@ -50,7 +50,7 @@ export function providerPaths(world: World): Paths {
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;
       identities.linked.set(link, world.userHash(account.userAccountId));
-      const user = { ...account, userHash: world.signIn(account.userAccountId) };
+      const user = { ...forOwner(account), userHash: world.signIn(account.userAccountId) };
       const clubs = world.clubsOf(account.userAccountId).map(openRecord);
       if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
       return { user, ...(!clubs.length && { info: 'New user to pending club' }) };
