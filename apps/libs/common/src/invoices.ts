@@ -179,6 +179,28 @@ export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTime
 export const taxIn = (amount: number, vat = 0): number =>
   sumOf([amount, -fromMinor(inMinor(amount / (1 + vat)))]);
 
+/** Without the passes of earlier seasons beside which the club sells a newer one under the same name. */
+export const withoutFormerPasses = <
+  Row extends Pick<
+    Product,
+    'title' | 'stripeProductTypeId' | 'clubSeasonId' | 'createdTimestamp' | 'deletedTimestamp'
+  >,
+>(
+  products: readonly Row[],
+): Row[] =>
+  products.filter(
+    (former) =>
+      former.stripeProductTypeId !== ProductType.Pass ||
+      !products.some(
+        (pass) =>
+          pass.stripeProductTypeId === ProductType.Pass &&
+          pass.deletedTimestamp === -1 &&
+          pass.clubSeasonId !== former.clubSeasonId &&
+          pass.createdTimestamp > former.createdTimestamp &&
+          pass.title.trim().toLowerCase() === former.title.trim().toLowerCase(),
+      ),
+  );
+
 export const isArchived = ({ archived }: Pick<ClubSeason, 'archived'>): boolean => archived > 0;
 
 /** Whether it can be bought now. Either end may be open. */

@@ -208,7 +208,9 @@ it('copies what the next season does not have, with the order of its choices', a
   }
 
   const copy = { oldClubSeasonId: clubSeasonId, clubSeasonId: next.clubSeasonId };
+  world.clubs.get('saltmarsh')!.requireOptInSeasonId = clubSeasonId;
   expect(await ask(treasurer, 'archiveSeason', { ...copy, copy: true })).toEqual({ skippedProducts: [] });
+  expect(world.clubs.get('saltmarsh')!.requireOptInSeasonId).toBe(-1);
   // Who looked after a team in the season that is over sees nothing of its people any more.
   const { contactLabels } = await ask(treasurer, 'getContactLabels', {});
   const otters = contactLabels.filter(({ name }) => name === 'Under 12 Otters');
@@ -1609,6 +1611,38 @@ it('goes on in the season that runs, also when the next one can be seen already'
   const credit = { stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1, amount: 5, notes: '' };
   const given = await ask(treasurer, 'recordPartPayment', { ...credit, targetUserAccountId: id('Wren Ito') });
   expect(given.stripeInvoice.clubSeasonId).toBe(next.clubSeason.clubSeasonId);
+});
+
+it.each([true, false])('sells the next season’s prices at what is planned for it', async (isCopiedAtOnce) => {
+  const { ask, charge, clubSeasonId, world, named, products } = await setUp();
+  const [pass, ball] = [await named('10-session training pass'), await named('Winter ball ticket')];
+  const { events } = calendarOf(world, 'saltmarsh');
+  const startDate = Date.now() + 10 * 86_400_000;
+  const ids = [pass, ball].map(({ stripeProductId }) => stripeProductId);
+  const [before, after, charged] = [...events.values()].slice(0, 3);
+  events.set(before!.eventFixtureId, { ...before!, stripeProductIds: ids, startDate: startDate - 1 });
+  events.set(after!.eventFixtureId, { ...after!, stripeProductIds: ids, startDate });
+  events.set(charged!.eventFixtureId, { ...charged!, stripeProductIds: ids, startDate, feesConfirmed: 9 });
+  const season = { clubSeasonId: -1, startDate, endDate: -1, live: false, description: '' };
+  const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason.clubSeasonId;
+  const change = { oldClubSeasonId: clubSeasonId, clubSeasonId: next };
+  await ask(treasurer, 'archiveSeason', { ...change, copy: isCopiedAtOnce });
+  if (!isCopiedAtOnce) await ask(treasurer, 'copySeasonProducts', change);
+
+  const sold = (event = before) => events.get(event!.eventFixtureId)?.stripeProductIds;
+  expect([sold(before), sold(charged)]).toEqual([ids, ids]);
+  const copies = [pass, ball].map(async ({ title }) =>
+    (await products(next)).find((product) => product.title === title),
+  );
+  const [newPass, newBall] = await Promise.all(copies);
+  // Who has the old pass needs no other one.
+  expect(sold(after)).toEqual([newPass!.stripeProductId, pass.stripeProductId, newBall!.stripeProductId]);
+  expect(await charge(newPass!, 'Wren Ito')).toHaveLength(1);
+  events.delete(before!.eventFixtureId);
+  events.delete(charged!.eventFixtureId);
+  for (const event of [...events.values()].filter((one) => one !== events.get(after!.eventFixtureId)))
+    events.set(event.eventFixtureId, { ...event, stripeProductIds: [] });
+  await expect(charge(pass, 'Wren Ito')).rejects.toThrow('not on sale');
 });
 
 it('keeps what was paid for a member who was in the club twice', async () => {

@@ -1,5 +1,5 @@
 import { isAhead, isCancelled, isLiveEvent } from '@common/events';
-import { isArchived, isOnSale, isTicketOrFee } from '@common/invoices';
+import { isArchived, isOnSale, isTicketOrFee, withoutFormerPasses } from '@common/invoices';
 import { ageOf } from '@common/members';
 import { isPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -149,12 +149,17 @@ function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: S
 const bringsGuests = ({ product }: Line, event?: SellingEvent): boolean =>
   !!event?.publishOptions?.allowGuests && product.stripeProductTypeId === ProductType.Ticket;
 
-/** Events go on selling their tickets and passes when a season ends before them. */
-const isForEventAhead = ({ stripeProductId, stripeProductTypeId }: Product, { world, club }: Session) =>
-  stripeProductTypeId === ProductType.Pass &&
-  [...eventsOf(world)(club).values()].some(
-    (event) => event.stripeProductIds?.includes(stripeProductId) && isLiveEvent(event) && isAhead(event),
+/** Events go on selling their tickets and passes when a season ends before them, unless they have newer ones. */
+function isForEventAhead(product: Product, { world, club }: Session): boolean {
+  if (product.stripeProductTypeId !== ProductType.Pass) return false;
+  const { products } = shopOf(world)(club);
+  const sells = ({ stripeProductIds = [] }: SellingEvent) =>
+    stripeProductIds.includes(product.stripeProductId) &&
+    withoutFormerPasses(stripeProductIds.flatMap((id) => products.get(id) ?? [])).includes(product);
+  return [...eventsOf(world)(club).values()].some(
+    (event) => isLiveEvent(event) && isAhead(event) && sells(event),
   );
+}
 
 /** What members may buy for themselves, their children and guests. */
 function insistMayBuy(

@@ -11,6 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import { isCancelled } from '@common/events';
+import { withoutFormerPasses } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -61,8 +62,8 @@ interface Loaded {
         [people]="needing()"
         (changed)="tickets.reload()"
       />
-      @if (offersPasses() && card(); as card) {
-        @for (pass of state.passProducts; track pass.stripeProductId) {
+      @if (card(); as card) {
+        @for (pass of offeredPasses(); track pass.stripeProductId) {
           @let passEvents = dates().get(pass.stripeProductId) ?? [];
           <ng-container
             *ngComponentOutlet="
@@ -154,9 +155,10 @@ export class EventTicketsComponent {
     });
   });
   /** Nobody needs one for an event that is full, or when all of the family are coming. */
-  protected readonly offersPasses = computed(() => {
+  protected readonly offeredPasses = computed(() => {
     const state = this.state();
-    return !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
+    const isWanted = !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
+    return isWanted ? withoutFormerPasses(state.passProducts) : [];
   });
   private readonly dateLoader = resource({
     params: stable(

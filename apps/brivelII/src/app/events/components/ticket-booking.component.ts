@@ -40,7 +40,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled } from '@common/events';
-import { amountAsked } from '@common/invoices';
+import { amountAsked, isOwnWish } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -102,6 +102,7 @@ export class TicketBookingComponent {
   readonly changed = output();
 
   protected readonly amountAsked = amountAsked;
+  protected readonly isOwnWish = isOwnWish;
   protected readonly optionName = optionName;
   protected readonly isConcession = isConcession;
   private readonly chosen = signal<number | undefined>(undefined);
@@ -158,6 +159,9 @@ export class TicketBookingComponent {
       this.currentUser().userAccountId,
       ...this.rows().map((one) => one.userAccountId),
       ...this.state().usersPaid.flatMap(({ covered }) => covered.map((one) => one.userAccountId)),
+      ...this.state().outstandingInvoices.flatMap((invoice) =>
+        coveredBy(invoice).map((one) => one.userAccountId),
+      ),
     ]);
     return (this.members() ?? [])
       .filter(

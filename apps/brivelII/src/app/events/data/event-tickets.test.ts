@@ -31,7 +31,13 @@ const invoice = (stripeInvoiceId: number, people: number[], fields: Partial<Invo
     ...fields,
   }) as Invoice;
 const product = (stripeProductId: number, stripeProductTypeId: ProductType) =>
-  ({ stripeProductId, stripeProductTypeId, deletedTimestamp: -1 }) as Product;
+  ({
+    stripeProductId,
+    stripeProductTypeId,
+    deletedTimestamp: -1,
+    availableFromTimestamp: -1,
+    availableUntilTimestamp: -1,
+  }) as Product;
 
 function state(paidInvoices: Invoice[], owingInvoices: Invoice[] = []) {
   const found = ticketStateOf({

@@ -1,5 +1,5 @@
 import { orderedOptions } from '@app/payments/products/data/ordered-options';
-import { firstInstalments, isCollected, isPaid } from '@common/invoices';
+import { firstInstalments, isCollected, isOnSale, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
@@ -54,7 +54,7 @@ export function ticketStateOf({
     (id) => products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
   );
   const ofType = (type: ProductType) =>
-    listed.filter((product) => product.stripeProductTypeId === type && product.deletedTimestamp === -1);
+    listed.filter(({ stripeProductTypeId }) => stripeProductTypeId === type);
   const family = new Set([userAccountId, ...people]);
   // Who charges a whole team has made its invoices, which are the members' own.
   const isOurs = (invoice: Invoice) =>
@@ -87,8 +87,9 @@ export function ticketStateOf({
     ),
   );
   return {
-    ticketProducts: ofType(ProductType.Ticket),
-    passProducts: ofType(ProductType.Pass),
+    ticketProducts: ofType(ProductType.Ticket).filter((ticket) => isOnSale(ticket)),
+    // A pass says itself when it can be bought.
+    passProducts: ofType(ProductType.Pass).filter(({ deletedTimestamp }) => deletedTimestamp === -1),
     usersPaid,
     outstandingInvoices,
     paidCount,

@@ -99,8 +99,13 @@ export class SquadsService {
       ...here.filter((member) => isParentOn(member, label)),
       ...here.filter((member) => !isParentOn(member, label)),
     ];
+    // Places of seasons that are over stay, and lead nobody to the club.
+    const current = this.table.labels();
     const others = members.filter(({ addressLabels }) =>
-      addressLabels.some((place) => isLive(place) && place.contactLabelId !== contactLabelId),
+      addressLabels.some(
+        (place) =>
+          isLive(place) && place.contactLabelId !== contactLabelId && current.has(place.contactLabelId),
+      ),
     );
     const alone = members.length - others.length;
     if (!(await this.ask('remove', members.length, name, 'alone', alone))) return;

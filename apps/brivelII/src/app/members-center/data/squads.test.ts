@@ -7,6 +7,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { MembersTableService } from './members-table.service';
@@ -57,4 +58,27 @@ it('keeps what a colleague changes of a member while others are put on a team', 
     one?.addressLabels.filter(isLive).some((place) => place.contactLabelId === veterans.contactLabelId),
   );
   expect(isThere).toEqual([true, true]);
+});
+
+it('says who loses their last team, whatever they were on in seasons that are over', async () => {
+  await signIn('Gwenllian Prys-Abercrombie');
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  const [otters, former] = [1, 2].map(
+    (contactLabelId) => ({ contactLabelId, name: 'Otters' }) as ContactLabel,
+  );
+  const places = [otters, former].map((label) => ({
+    ...label,
+    deletedTimestamp: -1,
+    clubRole: { name: 'Player' },
+  }));
+  const table = {
+    selectedUsers: () => [{ addressLabels: places }],
+    labels: () => new Map([[1, otters]]),
+  };
+  const page = createEnvironmentInjector(
+    [SquadsService, { provide: MembersTableService, useValue: table }],
+    TestBed.inject(EnvironmentInjector),
+  );
+  await page.get(SquadsService).deAllocate(otters!);
+  expect(confirm.mock.calls[0]?.[1]).toContain('squads.alone');
 });

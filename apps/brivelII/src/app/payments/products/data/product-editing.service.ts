@@ -8,6 +8,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { isAhead, isCancelled } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -23,6 +24,7 @@ import { isAskedFor } from './concession-rows';
 import { mergedProduct, overruledPrice } from './merged-product';
 import { setupNewProduct } from './new-product';
 import { isForSale } from './offered-products';
+import { PassService } from './pass.service';
 import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
 import { ProductTeamsService } from './product-teams.service';
@@ -54,6 +56,7 @@ export class ProductEditingService {
   private readonly loader = inject(LoaderService);
   private readonly media = inject(ClubMediaService);
   private readonly money = inject(MoneyService);
+  private readonly passes = inject(PassService);
   private readonly rights = inject(RightsService);
   private readonly teams = inject(ProductTeamsService);
   private readonly toasts = inject(ToastService);
@@ -100,10 +103,13 @@ export class ProductEditingService {
     };
   }
 
-  /** Asks first. False when it is still there. */
+  /** Asks first, and says which events lose their price. False when it is still there. */
   async delete({ stripeProductId, title }: Pick<Product, 'stripeProductId' | 'title'>): Promise<boolean> {
-    const text = (key: string) => this.language.text(`manageClub.editProduct.${key}`, { name: title });
-    const isSure = await this.alerts.confirm(text('areYouSure'), text('deleteProductConfirm'), 'Ok');
+    const events = await this.loader.withLoader(() => this.passes.getLinkedPassEvents(stripeProductId));
+    const count = events.filter((event) => isAhead(event) && !isCancelled(event)).length;
+    const text = (key: string) => this.language.text(`manageClub.editProduct.${key}`, { name: title, count });
+    const lines = [text('deleteProductConfirm'), ...(count ? [text('deleteProductEvents')] : [])];
+    const isSure = await this.alerts.confirm(text('areYouSure'), lines.join('\n\n'), 'Ok');
     if (!isSure) return false;
     const isGone = await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true));
     if (isGone) void this.toasts.presentToast(text('productDeleted'));
