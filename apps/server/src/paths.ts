@@ -18,6 +18,8 @@ const longestFiles = new Map([
   ...['contents', 'before'].map((name) => [name, 5_000_000] as const),
 ]);
 
+const longestName = 100;
+
 /** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
 export function answerPaths(world: World, answering: Answering, connections: ReadonlySet<Connection>) {
   const paths = new Map(
@@ -43,10 +45,11 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       if (asked && answer === undefined) response.destroy();
       else send(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
     } else if (path) {
-      const fields = fieldsOf(request.headers['content-type'] ?? '', body);
-      const who = { ...Object.fromEntries(query), ...fields };
       const files = isUpload(path.answer) ? longestFiles : undefined;
-      const isTooLong = ([name, text]: [string, string]) => text.length > longestIn(name, files?.get(name));
+      const longest = (name: string) => longestIn(name, files?.get(name));
+      const fields = fieldsOf(request.headers['content-type'] ?? '', body, longest);
+      const who = { ...Object.fromEntries(query), ...fields };
+      const isTooLong = ([name, text]: [string, string]) => text.length > longest(name);
       if (!fields || Object.entries(who).some(isTooLong)) {
         response.writeHead(413).end('error');
         return true;
@@ -111,10 +114,15 @@ function find(paths: Map<string, Answer>, asked: string, query: URLSearchParams)
 }
 
 /** Nothing when there are too many. Whoever sends them hasn't proven anything yet, so none may cost more than its length. */
-function fieldsOf(type: string, body: Buffer): Record<string, string> | undefined {
+function fieldsOf(
+  type: string,
+  body: Buffer,
+  longest: (name: string) => number,
+): Record<string, string> | undefined {
   if (type.startsWith('application/x-www-form-urlencoded')) {
-    const parts = fieldsIn(body, '&');
-    return parts && Object.fromEntries(parts.filter(({ length }) => length).map(fieldOf));
+    const parts = fieldsIn(body, '&')?.filter(({ length }) => length);
+    const fields = parts?.flatMap((part) => fieldOf(part, longest) ?? []);
+    return fields && fields.length === parts?.length ? Object.fromEntries(fields) : undefined;
   }
   // What is longer than a request is a file, and whoever expects one reads it.
   if (!type.startsWith('application/json') || body.length > largestRequest) return {};
@@ -123,11 +131,17 @@ function fieldsOf(type: string, body: Buffer): Record<string, string> | undefine
   return Object.fromEntries(plain.map(([name, value]) => [name, String(value)]));
 }
 
-function fieldOf(part: Buffer): [string, string] {
+/** A letter may come as three bytes, and each of them as "%" with two digits. */
+const longestLetter = 9;
+
+/** Nothing when it is too long, which shows before it is read. */
+function fieldOf(part: Buffer, longest: (name: string) => number): [[string, string]] | undefined {
   const end = part.indexOf('=');
-  return end < 0
-    ? [unescapedForm(part), '']
-    : [unescapedForm(part.subarray(0, end)), unescapedForm(part.subarray(end + 1))];
+  const [name, text] = end < 0 ? [part] : [part.subarray(0, end), part.subarray(end + 1)];
+  if (name.length > longestName * longestLetter) return undefined;
+  const field = unescapedForm(name);
+  if (!text) return [[field, '']];
+  return text.length > longest(field) * longestLetter ? undefined : [[field, unescapedForm(text)]];
 }
 
 const percent = 37;

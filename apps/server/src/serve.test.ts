@@ -106,6 +106,7 @@ it('answers a posted request with the frame that the websocket would bring', asy
 
 it.each([
   ['more fields than any form has', 'a&'.repeat(200), 413],
+  ['a name that is none', `${'+'.repeat(1000)}=1`, 413],
   ['a long text where there is no picture', `userAccountId=${'1'.repeat(20_000)}`, 413],
   ['a long picture, with odd signs', `imageDataString=${'+%zz%'.repeat(20_000)}&userAccountId=1`, 200],
 ])('reads a form with %s only as far as it may go', async (_, body, status) => {

@@ -199,6 +199,8 @@ export class World {
   readonly followLeaving: ((club: string, userAccountId: number, left?: Member) => void)[] = [];
   /** The same when a member doesn't want to be named in public any more, or takes their picture away. */
   readonly followHiding: ((club: string, userAccountId: number) => void)[] = [];
+  /** The same when a member is taken off a team. */
+  readonly followTeams: ((club: string, userAccountId: number, teamId: number) => void)[] = [];
   /** The same when a team or section gets another name than it had `before`. */
   readonly followRenaming: ((club: string, team: RenamedTeam) => void)[] = [];
   /** The same when one of the club's events is changed, or a venue. */
@@ -557,7 +559,8 @@ export class World {
   untriedCode(proves: string): number | undefined {
     const issued = this.codes.get(proves);
     const isLong = issued?.code.length === longCode;
-    const holds = !!issued && !issued.used && (isLong || !issued.wrong) && issued.until > Date.now();
+    const isUntried = !!issued && (isLong ? issued.wrong < wrongTriesALongCode : !issued.wrong);
+    const holds = isUntried && !issued.used && issued.until > Date.now();
     return holds ? issued.code.length : undefined;
   }
 
@@ -565,7 +568,8 @@ export class World {
   hasEnoughCodes(proves: string): boolean {
     const { code = '', sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
     const isLong = code.length >= longCode;
-    const holds = !used && (isLong || (wrong < wrongTriesACode && !this.wrongTries.areTooMany(proves)));
+    const most = isLong ? wrongTriesALongCode : wrongTriesACode;
+    const holds = !used && wrong < most && (isLong || !this.wrongTries.areTooMany(proves));
     return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - 60_000;
   }
 

@@ -66,6 +66,18 @@ export const isPublicEvent = (
   now = Date.now(),
 ): boolean => isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
 
+/** What a committee plans for itself, or any other group that is neither a team nor a section, is nothing for visitors. */
+export function isAmongGroups(
+  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+  labels: readonly ContactLabel[],
+): boolean {
+  const own = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
+  return (
+    own.length > 0 &&
+    own.every((label) => !label.displayTeam && !label.displayAddressBook && !label.displaySubSection)
+  );
+}
+
 /** When it starts, as far as that is known. */
 export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
   return matchTime > 0 ? matchTime : startDate;

@@ -262,9 +262,16 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
   return place.addressLabelId;
 }
 
-function note(world: World, { addressId }: Member, teamId: number, role: string, added: boolean) {
+function note(
+  world: World,
+  { club, userAccountId, addressId }: Member,
+  teamId: number,
+  role: string,
+  added: boolean,
+) {
   const { moves } = directoryOf(world);
   moves.set(addressId, [...(moves.get(addressId) ?? []), { teamId, role, added, time: Date.now() }]);
+  if (!added) for (const follow of world.followTeams) follow(club, userAccountId, teamId);
 }
 
 function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): ClubRole {

@@ -156,7 +156,7 @@ it('keeps the newer word when an older one comes late from a phone without a net
   expect((await ask(coach, 'selectForEvent', again)).eventUser.selected).toBeGreaterThan(0);
 });
 
-it('reads long lists ahead only for who has a child in them', async () => {
+it('reads no long lists ahead, also for who has a child in them', async () => {
   const { ask, id, world, next } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');
   const event = eventsOf(world)('saltmarsh').get(eventFixtureId)!;
@@ -170,7 +170,8 @@ it('reads long lists ahead only for who has a child in them', async () => {
   expect(places.has(id(son))).toBe(true);
   expect(await readers(coach, true)).toEqual([]);
   expect(await readers(coach, false)).toHaveLength(1);
-  expect(await readers(player, true)).toHaveLength(1);
+  expect(await readers(player, true)).toEqual([]);
+  expect(await readers(player, false)).toHaveLength(1);
 });
 
 it('refuses a pick that is older than the “No” of who is picked', async () => {

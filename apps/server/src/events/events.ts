@@ -78,9 +78,11 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
     const isNew = isNone(named);
-    const asked = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
+    const labelIds = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
       (id) => label(session, id, 'see').contactLabelId,
     );
+    // Nobody makes it longer by naming a team again and again.
+    const asked = labelIds && [...new Set(labelIds)];
     const chosen = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
     const before = change.before as Partial<EventFixture> | undefined;
     const known = isNew

@@ -38,10 +38,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
       const event = seen.find((one) => isIt(id, one.eventFixtureId));
       if (!event) return [[id, []]];
-      const people = ahead ? [...view.calendar.placesOf(event).keys()] : [];
-      const hasChild = (one: number) => one !== session.userId && session.speaksFor(one);
-      // In a club of thousands a start would read each of them for each event.
-      return people.length > MOST_AHEAD && !people.some(hasChild) ? [] : [[id, view.invited(event)]];
+      // In a club of thousands a start would read each of them for each event. What is in sight asks by itself.
+      const isLong = ahead && view.calendar.placesOf(event).size > MOST_AHEAD;
+      return isLong ? [] : [[id, view.invited(event)]];
     });
     return { eventUsersMap: Object.fromEntries(lists) };
   },

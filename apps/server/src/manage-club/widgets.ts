@@ -2,7 +2,16 @@ import { insist, type Session } from '../handlers';
 import { areaState } from '../world';
 
 /** By club: the site that shows its calendar, and the key that it has for that. */
-const keysOf = areaState(() => new Map<string, { origin: string; key: string }>());
+const keysOf = areaState((world) => {
+  const keys = new Map<string, { origin: string; key: string }>();
+  // The calendar is the club's, also once whoever fetched its code has left.
+  world.followLeaving.push((club, userAccountId) => {
+    const pass = world.passFor(keys.get(club)?.key ?? '');
+    const heir = world.members(club).find(({ administrator }) => administrator);
+    if (heir && pass?.userAccountId === userAccountId) pass.userAccountId = heir.userAccountId;
+  });
+  return keys;
+});
 
 export function dayCalendar({ world, club, userId }: Session, websiteDomain: string) {
   const origin = originOf(websiteDomain.trim());

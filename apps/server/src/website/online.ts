@@ -1,4 +1,4 @@
-import { isPublicEvent } from '@common/events';
+import { isAmongGroups, isPublicEvent } from '@common/events';
 import { isLive } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
@@ -18,8 +18,9 @@ export function showsEvent(world: World, club: string, url: string): boolean | u
   if (!eventPage.test(url)) return undefined;
   const event = eventAt(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
+  if (sharedOf(world).has(event.eventFixtureId)) return true;
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
-  return !!publishedEvents || sharedOf(world).has(event.eventFixtureId);
+  return !!publishedEvents && !isAmongGroups(event, labelsOf(world, club));
 }
 
 export const recordsAt = (site: Site, url: string): SitePage[] =>

@@ -91,6 +91,7 @@ export const pageHandlers: Pick<
     site.pages.set(sitesPageId, saved);
     // Whoever deletes a page may look at the website next.
     if (known && isOnline(known) !== isOnline(saved)) {
+      publishedSite(session.world, session.club).outdatePage('partials/promoFeed');
       aside(() => refreshMenu(session.world, session.club));
     }
     // A text is saved with every pause of who writes it, and read when it is opened.

@@ -149,12 +149,19 @@ export class PublishedSite {
     this.stale.add(url);
   }
 
+  /** Who was taken off a team is on its pages until they are drawn again. */
+  leaveTeam(userAccountId: number, teamId: number): void {
+    for (const [url, { people }] of this.origins) {
+      if (people.has(userAccountId) && isOfTeam(url, teamId)) this.outdatePage(url);
+    }
+  }
+
   /** The menu, the team's own pages and what lists events show the new name once they are drawn again. */
   renameTeam(team: RenamedTeam): void {
     this.menu &&= renamedInMenu(this.menu, team);
     this.stale.add(urlOf(menuPath));
     for (const url of this.pages) {
-      if (`${url}/`.startsWith(`teams/team/${team.teamId}/`)) this.outdatePage(url);
+      if (isOfTeam(url, team.teamId)) this.outdatePage(url);
     }
     this.outdateEvents();
   }
@@ -296,6 +303,7 @@ const sites = areaState((world) => {
   const withhold = (club: string, userAccountId: number) => known.get(club)?.withhold(userAccountId);
   world.followLeaving.push(withhold);
   world.followHiding.push(withhold);
+  world.followTeams.push((club, userAccountId, teamId) => known.get(club)?.leaveTeam(userAccountId, teamId));
   world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
   world.followCalendar.push((club, venueId) => {
     if (venueId === undefined) known.get(club)?.outdateEvents();
@@ -311,6 +319,7 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
 }
 
 const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
+const isOfTeam = (url: string, teamId: number) => `${url}/`.startsWith(`teams/team/${teamId}/`);
 const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", but for the first page and the one for what isn't found. */
 const urlOf = (path: string) => {

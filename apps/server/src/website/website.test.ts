@@ -375,6 +375,14 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   sharedOf(world).add(match.eventFixtureId);
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sitesContent!.publishedEvents = true;
+  // What a committee plans for itself isn't for everybody, but for whoever was sent its link.
+  const { teamId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'group')!;
+  eventsOf(world)('saltmarsh').set(match.eventFixtureId, { ...match, contactLabelIds: [teamId] });
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
+  sharedOf(world).clear();
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
+  eventsOf(world)('saltmarsh').set(match.eventFixtureId, match);
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   await ask(gwen, 'deleteEvent', { eventFixtureId: match.eventFixtureId });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
 });
@@ -552,6 +560,20 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   expect(site.menu).toContain('Women’s Reserves');
   expect(site.outdated(`${page}/squad`)).toEqual(['partial=partials/menu.ejs']);
   expect(site.isDue(`${page}/squad`)).toBe(true);
+});
+
+it('draws a team’s page anew once somebody on it was taken off the team', async () => {
+  const { world, ask } = await setUp();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const player = world.members('saltmarsh').find(({ roles }) => roles.some((one) => one.teamId === teamId))!;
+  const site = publishedSite(world, 'saltmarsh');
+  const url = `teams/team/${teamId}/squad`;
+  const origin = { since: Date.now(), people: new Set([player.userAccountId]) };
+  site.put([{ outputFilename: `${url}.ejs`, content: 'The squad' }], origin);
+  expect(site.isDue(url)).toBe(false);
+  const { addressLabelId } = player.roles.find((one) => one.teamId === teamId)!;
+  await ask(gwen, 'unLabelUser', { addressLabelId });
+  expect(site.isDue(url)).toBe(true);
 });
 
 it('shows the scorecard of a match to who sees the match, and visits to webmasters', async () => {

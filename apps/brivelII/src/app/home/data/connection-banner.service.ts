@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import type { ConnectionState } from '@app/session/data/connection';
 import { SyncTimeKey } from '@app/session/data/store/schema';
@@ -37,6 +38,7 @@ const betweenLooks = 7500;
 export class ConnectionBannerService {
   private readonly account = inject(UserAccountService);
   private readonly store = inject(StoreWorkerAdapterService);
+  private readonly widget = inject(WidgetTypeService);
   private readonly wss = inject(WebsocketService);
 
   readonly restartWarning: Observable<RestartWarning | undefined> = this.account.currentUser.pipe(
@@ -65,8 +67,9 @@ export class ConnectionBannerService {
     timer(0, minute),
   ]).pipe(map(([warning, noted]) => !!warning && warning.startTime !== noted && announces(warning)));
 
-  /** A page may wait for it, or leave out what belongs to it. */
+  /** A page may wait for it, or leave out what belongs to it. The calendar on a club's own site is never told it. */
   private readonly missing: Observable<boolean> = inject(ClubBasicsService).hasFailed.pipe(
+    map((hasFailed) => hasFailed && !this.widget.address),
     switchMap((hasFailed) => (hasFailed ? timer(patience).pipe(map(() => true)) : of(false))),
     startWith(false),
   );

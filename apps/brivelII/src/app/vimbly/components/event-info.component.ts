@@ -221,9 +221,14 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     this.former = undefined;
     const isStill = (shown: (post: VimblyPost) => unknown) => shown(this.post()) === shown(before);
     if (coming.Media && isStill(mediumOf)) this.postUpdater().change('Media', coming.Media);
-    if (!coming.Players) return;
-    // Who stays was picked for another match.
-    this.postUpdater().change('Players', isStill(playersOf) ? coming.Players : { pickedIds: undefined });
+    const players = sectionOf(this.post(), 'Players')?.data;
+    if (!coming.Players || !players) return;
+    const { eventFixtureId: formerId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
+    // Somebody may have put them in order meanwhile.
+    const next = isStill(playersOf)
+      ? coming.Players
+      : await this.newPosts.playersOfNext(event, players, formerId);
+    this.postUpdater().change('Players', next);
   }
 
   private openForm(eventFixture: Partial<EventFixture>, modify: boolean) {

@@ -1,4 +1,4 @@
-import { Component, computed, inject } from '@angular/core';
+import { Component, computed, inject, resource } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -76,6 +76,9 @@ import { SectionFrameComponent } from './section-frame.component';
             <app-fixture-line [match]="event" [showScore]="!!event.hasScore" />
           }
         </div>
+        @if (tooMany(); as count) {
+          <p class="soft">{{ 'Vimbly.first.tooMany' | translate: { count, room: room() } }}</p>
+        }
       }
     </app-section-frame>
   `,
@@ -106,6 +109,25 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   protected readonly events = computed(() =>
     (this.data().eventsList ?? []).flatMap(({ eventFixture }) => eventFixture ?? []),
   );
+
+  protected readonly room = computed(() => (this.post().format === 'Post' ? ROOM.Post : ROOM.other));
+  private readonly allOfDays = resource({
+    // Only a full picture can leave some out.
+    params: () => {
+      const { startDate, endDate, eventsList = [] } = this.data();
+      return startDate && endDate && eventsList.length >= this.room()
+        ? JSON.stringify([startDate, endDate])
+        : undefined;
+    },
+    loader: ({ params }) => this.matchesOf(...(JSON.parse(params) as [string, string])),
+  });
+  /** How many matches there are, if the last ones have no room. Who chose some themselves knows it. */
+  protected readonly tooMany = computed(() => {
+    const all = (this.allOfDays.hasValue() && this.allOfDays.value()) || [];
+    const shown = this.events();
+    const isFirst = shown.every(({ eventFixtureId }, at) => eventFixtureId === all[at]?.eventFixtureId);
+    return isFirst && all.length > shown.length ? all.length : 0;
+  });
 
   protected readonly findEvents = new Task(async () => {
     const { startDate = '', endDate = '', eventsList = [] } = this.data();
@@ -140,15 +162,19 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     endDate: string,
     before: Partial<VimblyEventsSectionData>,
   ): Promise<void> {
-    const found = await this.fixtures.between(startDate, endDate);
+    const found = await this.matchesOf(startDate, endDate);
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
     // The latest dates win.
     if (from !== startDate || to !== endDate) return;
     if (!found) return this.update(before);
-    const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
-    const { rows } = listFrom(eventsList, fixtures);
-    const room = this.post().format === 'Post' ? ROOM.Post : ROOM.other;
-    this.update({ eventsList: entriesOf(rows.slice(0, room)) }, { updateThumb: true });
+    const { rows } = listFrom(eventsList, found);
+    this.update({ eventsList: entriesOf(rows.slice(0, this.room())) }, { updateThumb: true });
+  }
+
+  /** False when the server refused. */
+  private async matchesOf(startDate: string, endDate: string) {
+    const found = await this.fixtures.between(startDate, endDate);
+    return found && (this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures);
   }
 
   /** Follows the dates until somebody writes their own. */

@@ -5,7 +5,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { calcSportCode, isCancelled, isLiveEvent, startOf } from '@common/events';
+import { calcSportCode, isCancelled, isPublicEvent, startOf } from '@common/events';
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import { cricketScore, isCricketMatch, isPlayed, outcomeOf } from '@common/scores';
@@ -29,8 +29,9 @@ const NEAR = 35;
 /** Nobody waits longer for a suggestion. */
 const PLACES = 3000;
 
-/** Neither called off nor the sample match of a new club: nobody comes to see those. */
-const isReal = (event: EventFixture) => !isCancelled(event) && !isDemoVenue(event.locationAddress);
+/** Neither planned yet, nor called off, nor the sample match of a new club: nobody comes to see those. */
+const isReal = (event: EventFixture) =>
+  isPublicEvent(event) && !isCancelled(event) && !isDemoVenue(event.locationAddress);
 
 /** The club's matches as graphics list them. */
 @Injectable({ providedIn: 'root' })
@@ -98,7 +99,6 @@ export class GraphicFixturesService {
     const events = (await firstKnown(this.events.viewEvents)).filter(
       (event) =>
         event.eventType === 'Fixture' &&
-        isLiveEvent(event) &&
         isReal(event) &&
         event.contactLabelIds.some((id) => ids.has(id)) &&
         (isPlayed ? startOf(event) < Date.now() : startOf(event) > Date.now()),

@@ -9,7 +9,7 @@ import type { VimblyEventsSectionData, VimblyPost, VimblySponsor } from '@common
 import { concatMap, distinctUntilChanged, EMPTY, from, map, merge, type Observable, switchMap } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { GraphicFixturesService } from './graphic-fixtures.service';
-import { idsOf, NewPostService, pickedOf } from './new-post.service';
+import { NewPostService, pickedOf, repicked } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { type PostUpdater, sectionOf, withSection } from './sections';
 
@@ -96,17 +96,8 @@ export class LatestMatchesService {
     const ids = picked.map(({ userAccountId }) => userAccountId);
     const people = await this.newPosts.entriesOf(picked);
     return (post) => {
-      const { teamsheet = [], subStaff = [] } = sectionOf(post, 'Players')?.data ?? {};
-      const shown = idsOf([...teamsheet, ...subStaff]);
-      const stays = ({ userAccountId = 0 }: (typeof teamsheet)[number]) =>
-        !pickedIds.includes(userAccountId) || ids.includes(userAccountId);
-      const isNew = ({ userAccountId = 0 }: (typeof teamsheet)[number]) =>
-        !pickedIds.includes(userAccountId) && !shown.includes(userAccountId);
-      return withSection(post, 'Players', {
-        teamsheet: [...teamsheet.filter(stays), ...people.filter(isNew)],
-        subStaff: subStaff.filter(stays),
-        pickedIds: ids,
-      });
+      const players = sectionOf(post, 'Players')?.data;
+      return withSection(post, 'Players', repicked({ ...players, pickedIds }, people, ids));
     };
   }
 

@@ -49,7 +49,7 @@ export interface StartData {
 /** Parts of a post that follow its match. */
 interface Coming {
   Media: VimblyMediaSectionData;
-  Players: Pick<VimblyPlayersData, 'teamsheet' | 'pickedIds'>;
+  Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds'>;
 }
 
 /** A picture in the middle of its frame. */
@@ -266,14 +266,26 @@ export class NewPostService {
       ? await this.cameWith(media.clubMedia, before, eventFixtureId)
       : eventFixtureId < 1;
     const photo = media && isTheirs && this.mediaSection(before.type, event && (await this.photoOf(event)));
-    const isOwnSheet =
-      !players || !!players.subStaff?.length || !(await this.isPicked(players, eventFixtureId));
     return {
       ...(photo && { Media: photo.data as Coming['Media'] }),
-      ...(players && {
-        Players: isOwnSheet ? { pickedIds: undefined } : picked(event ? await this.picked(event) : []),
-      }),
+      ...(players && { Players: await this.playersOfNext(event, players, eventFixtureId) }),
     };
+  }
+
+  /** What becomes of a team sheet, in whatever order somebody has put it, when its post gets another match. */
+  async playersOfNext(
+    event: EventFixture | undefined,
+    players: VimblyPlayersData,
+    formerId: number,
+  ): Promise<Coming['Players']> {
+    const pickedIds = players.pickedIds ?? idsOf(await this.picked({ eventFixtureId: formerId }));
+    const shown = idsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
+    if (!event) return shown.join() === pickedIds.join() ? picked([]) : { pickedIds };
+    // Who was taken out for the former match may play in this one.
+    const former = pickedIds.filter((id) => shown.includes(id));
+    // Somebody chose them all themselves.
+    if (shown.length && !former.length) return { pickedIds: undefined };
+    return repicked({ ...players, pickedIds: former }, await this.picked(event));
   }
 
   /** It shows that match, or stood there because it shows the team. */
@@ -283,13 +295,6 @@ export class NewPostService {
     );
     const match = isTagged ? undefined : await this.postMatches.match(post);
     return isTagged || (!!match && (await this.photoOf(match))?.clubMediaId === clubMediaId);
-  }
-
-  /** Nobody changed who stands there since the match was chosen. */
-  private async isPicked({ teamsheet = [] }: VimblyPlayersData, eventFixtureId: number): Promise<boolean> {
-    const ids = (people: readonly VimblyTeamsheetPerson[]) =>
-      people.map(({ userAccountId = 0 }) => userAccountId).join();
-    return !teamsheet.length || ids(teamsheet) === ids(await this.picked({ eventFixtureId }));
   }
 
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
@@ -376,6 +381,27 @@ export function pickedOf(invited: readonly EventUser[]): EventUser[] {
 
 /** As they were taken over. */
 const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({ teamsheet, pickedIds: idsOf(teamsheet) });
+
+/**
+ * Who was picked before, and isn't any more, makes way for who was picked since. The others keep their place and number,
+ * and who was added by hand stays. The device may not know all of the `ids` by name.
+ */
+export function repicked(
+  { teamsheet = [], subStaff = [], pickedIds: before = [] }: VimblyPlayersData,
+  people: readonly VimblyTeamsheetPerson[],
+  ids = idsOf(people),
+): Coming['Players'] {
+  const shown = idsOf([...teamsheet, ...subStaff]);
+  const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    !before.includes(userAccountId) || ids.includes(userAccountId);
+  const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    !before.includes(userAccountId) && !shown.includes(userAccountId);
+  return {
+    teamsheet: [...teamsheet.filter(stays), ...people.filter(isNew)],
+    subStaff: subStaff.filter(stays),
+    pickedIds: ids,
+  };
+}
 
 export const idsOf = (people: readonly VimblyTeamsheetPerson[]) =>
   people.flatMap(({ userAccountId = 0 }) => userAccountId || []);

@@ -93,20 +93,30 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
     expect(names).not.toContain('Laila');
   }
 
-  // Another match brings its own players, unless somebody changed who stands there.
+  // Another match brings its own players, also to a sheet that somebody has put in order.
   const next = calendar.events.find(
     (one) => one.eventType === 'Fixture' && one.contactLabelIds[0] !== event.contactLabelIds[0],
   )!;
   const coming = async (before: typeof teamsheet, match?: typeof next) => {
     const asked = posts.comingWith(match, before);
     await vi.advanceTimersByTimeAsync(4000);
-    return (await asked).Players?.teamsheet?.map(({ userAccountId }) => userAccountId);
+    return (await asked).Players?.teamsheet;
   };
-  const others = await coming(teamsheet, next);
-  expect(others?.length).toBeGreaterThan(0);
-  expect(others).not.toContain(targetId);
-  const changed = withSection(teamsheet, 'Players', { teamsheet: players.slice(1) });
-  expect(await coming(changed, next)).toBeUndefined();
+  const idsOf = (people: typeof players = []) => people.map(({ userAccountId }) => userAccountId);
+  const others = (await coming(teamsheet, next)) ?? [];
+  expect(others.length).toBeGreaterThan(1);
+  expect(idsOf(others)).not.toContain(targetId);
+  const byHand = { firstName: 'Ada', lastName: 'Abara' };
+  const again = { ...others[1]!, shirtNumber: '99' };
+  const changed = withSection(teamsheet, 'Players', {
+    teamsheet: [byHand, again, ...players.slice(1)],
+    pickedIds: idsOf([...players, again]) as number[],
+  });
+  const [first, second, ...more] = (await coming(changed, next)) ?? [];
+  expect([first, second]).toEqual([byHand, again]);
+  expect(idsOf(more)).toEqual(idsOf(others).filter((id) => id !== again.userAccountId));
+  const ownChoice = withSection(teamsheet, 'Players', { teamsheet: [byHand, players[0]!], pickedIds: [] });
+  expect(await coming(ownChoice, next)).toBeUndefined();
   // Without a match nobody is picked.
   expect(await coming(teamsheet)).toEqual([]);
 

@@ -86,6 +86,8 @@ export class PostListService {
       dravoVoucherId,
       directory: null,
       thumbnailFileName: null,
+      // Nobody has said yet that other clubs may see what it will show.
+      joinGallery: false,
       modified: -1,
       created: Date.now(),
     };

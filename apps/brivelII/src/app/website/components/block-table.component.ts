@@ -1,4 +1,13 @@
-import { afterNextRender, Component, ElementRef, inject, input, linkedSignal, output } from '@angular/core';
+import {
+  afterNextRender,
+  ApplicationRef,
+  Component,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+} from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
@@ -84,6 +93,7 @@ import { RichWrittenDirective } from './rich-written.directive';
   `,
 })
 export class BlockTableComponent {
+  private readonly app = inject(ApplicationRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly place = inject(TablePlace);
 
@@ -101,7 +111,7 @@ export class BlockTableComponent {
 
   constructor() {
     // A new one waits for its first word, as a text does.
-    afterNextRender(() => this.isWriting() && this.focus(0, 0));
+    afterNextRender(() => this.isWriting() && setTimeout(() => this.focus(0, 0)));
   }
 
   protected write(row: number, column: number, text: string): void {
@@ -128,13 +138,13 @@ export class BlockTableComponent {
   protected addRow(): void {
     const rows = this.latest().data.length;
     this.change(withRow(this.latest(), rows));
-    this.focus(rows, 0);
+    this.goTo(rows, 0);
   }
 
   protected addColumn(): void {
     const columns = this.latest().cols.length;
     this.change(withColumn(this.latest(), columns));
-    this.focus(0, columns);
+    this.goTo(0, columns);
   }
 
   private change(table: TableBlockData): void {
@@ -142,8 +152,13 @@ export class BlockTableComponent {
     this.changed.emit(table);
   }
 
-  /** Once it is drawn. */
+  /** To a cell that is new. It is drawn at once: what is typed next belongs there. */
+  private goTo(row: number, column: number): void {
+    this.app.tick();
+    this.focus(row, column);
+  }
+
   private focus(row: number, column: number): void {
-    setTimeout(() => this.element.querySelectorAll('tr')[row]?.cells[column]?.focus());
+    this.element.querySelectorAll('tr')[row]?.cells[column]?.focus();
   }
 }

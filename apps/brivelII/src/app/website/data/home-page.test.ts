@@ -18,13 +18,10 @@ const venues = [
   { addressId: 2, homeFixture: 'Home', venueName: 'The Park', address1: '', city: 'Oxley', postCode: 'OX1' },
 ] as EventVenue[];
 
-test('a first page that nobody arranged begins with the teams and the ground that the club has', () => {
-  const begun = beginning(saved({ infoText: 'Hello' }), labels, venues, false);
-  expect(begun.fixturesResults).toEqual({
-    show: true,
-    calendarUrl: '',
-    sections: [{ sectionContactLabelId: 10, teamContactLabelIds: [11] }],
-  });
+test('a first page that nobody arranged begins with the ground that the club has, and no list of teams that would grow old', () => {
+  const begun = beginning(saved({ infoText: 'Hello' }), venues, false);
+  expect(begun.fixturesResults).toEqual({ show: true, calendarUrl: '' });
+  expect(everySection(labels)).toEqual([{ sectionContactLabelId: 10, teamContactLabelIds: [11] }]);
   expect(begun).toMatchObject({ locations: [2], infoText: 'Hello', showNews: true, showContactUs: false });
 });
 
@@ -38,17 +35,17 @@ test('teams that stand in no section yet are there by themselves', () => {
 
 test('what was arranged stays, and news are shown unless they were switched off', () => {
   const fixturesResults = { show: false, sections: [] };
-  expect(beginning(saved({ fixturesResults }), labels, venues, true)).toEqual({
+  expect(beginning(saved({ fixturesResults }), venues, true)).toEqual({
     fixturesResults,
     showNews: true,
   });
-  expect(beginning(saved({ fixturesResults, showNews: false }), labels, venues, true).showNews).toBe(false);
+  expect(beginning(saved({ fixturesResults, showNews: false }), venues, true).showNews).toBe(false);
 });
 
 test('what a page was given before it was ever saved is nobody’s decision', () => {
   const data = { fixturesResults: { show: false, sections: [] } };
-  const { fixturesResults } = beginning({ ...saved(data), sitesPageId: -1 }, labels, venues, true);
-  expect(fixturesResults).toMatchObject({ show: true, sections: [{ sectionContactLabelId: 10 }] });
+  const { fixturesResults } = beginning({ ...saved(data), sitesPageId: -1 }, venues, true);
+  expect(fixturesResults).toEqual({ show: true, calendarUrl: '' });
 });
 
 test('the name of a venue leaves out what is missing', () => {

@@ -4,7 +4,7 @@ import type { EventVenue } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
 import { followed } from './site-links';
 
-export type HomeSections = NonNullable<SitePageData['fixturesResults']>['sections'];
+export type HomeSections = NonNullable<NonNullable<SitePageData['fixturesResults']>['sections']>;
 
 /** What the webmaster switched on for the first page. */
 export interface HomePageData extends SitePageData {
@@ -70,7 +70,7 @@ export const liveTeams = (labels: readonly ContactLabel[], sectionId: number) =>
       [label.parentSectionContactLabelId, label.contactLabelId].includes(sectionId),
   );
 
-/** All of the club's matches: what the page shows until somebody chooses. */
+/** All of the club's matches: what the page shows until somebody chooses, also those of teams that are new by then. */
 export const everySection = (labels: readonly ContactLabel[]): HomeSections =>
   liveSections(labels).map(({ contactLabelId }) => ({
     sectionContactLabelId: contactLabelId,
@@ -90,7 +90,6 @@ export const venueLabel = ({ venueName, address1, city, postCode }: EventVenue) 
 /** The settings that the editor begins with; those of a page that was arranged before stay as they are. */
 export function beginning(
   page: SitePage,
-  labels: readonly ContactLabel[],
   venues: readonly EventVenue[],
   hasContacts: boolean,
 ): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
@@ -113,6 +112,6 @@ export function beginning(
     locations: home ? [home.addressId] : [],
     ...data,
     showNews,
-    fixturesResults: { show: true, sections: everySection(labels), calendarUrl: '' },
+    fixturesResults: { show: true, calendarUrl: '' },
   };
 }

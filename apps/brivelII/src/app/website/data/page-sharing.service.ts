@@ -10,12 +10,14 @@ import { pageRoute } from './publish-routes';
 import { RoPublishService } from './ro-publish.service';
 import { liveAddress } from './site-links';
 import { SiteWriter } from './site-writer';
+import { WebPagesService } from './web-pages.service';
 
 /** Hands on a page of the website. Who follows the link finds it: one that was never published is published first. */
 @Injectable({ providedIn: 'root' })
 export class PageSharingService {
   private readonly clipboard = inject(ClipboardService);
   private readonly loader = inject(LoaderService);
+  private readonly pages = inject(WebPagesService);
   private readonly readers = inject(RoPublishService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
@@ -42,7 +44,12 @@ export class PageSharingService {
     if (page.lastPublishedTimestamp || !isPublicPage(page)) return true;
     // Others only publish what they wrote about an event.
     if (!this.writer.mayEdit(club) && !page.data.eventFixtureId) return false;
-    return this.loader.withLoader(() => this.readers.publishRoutes([pageRoute(page.url)], false, club));
+    const publishing = () => this.readers.publishRoutes([pageRoute(page.url)], false, club);
+    const isOnline = await this.loader.withLoader(publishing);
+    // Not everybody who may have a page drawn decides whether it counts as published.
+    const isHere = club.club === this.pages.currentClub.club;
+    if (isOnline && isHere) void this.pages.setPagesPublished([page.sitesPageId], true);
+    return isOnline;
   }
 
   private notOnline(): Promise<void> {

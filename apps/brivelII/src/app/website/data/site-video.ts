@@ -28,9 +28,9 @@ export function filmOf(address: string): SiteFilm | undefined {
   const parts = url.pathname.split('/').filter(Boolean);
   const still = { duration: 0, created: Date.now() };
   if (host === 'vimeo.com') {
-    // A showcase or a channel has a number, too, and the film's stands behind it.
-    const own = parts.slice(parts.findIndex((part) => /^videos?$/.test(part)) + 1);
-    const videoId = own.find((part) => /^\d+$/.test(part));
+    // What a film is shown in may have a number, too, and the film's stands behind it.
+    const isWithin = /^(?:album|channels|groups|showcase)$/.test(parts[0] ?? '');
+    const videoId = parts.slice(isWithin ? 2 : 0).find((part) => /^\d+$/.test(part));
     const image = '/assets/gfx/websites/film.svg';
     return videoId ? { type: 'vimeo', videoId, image, thumbnail: image, ...still } : undefined;
   }

@@ -79,9 +79,10 @@ export class SitesPagesService {
     return answer && answer.sitesPage;
   }
 
-  /** Answers with the ids of those that are marked now. */
-  async setPagesPublished(sitesPageIds: number[]): Promise<number[] | false> {
-    const answer = await told(this.toasts, this.wss.request('setPagesPublished', { sitesPageIds }));
+  /** Answers with the ids of those that are marked now. With `isQuiet` a refusal is told nobody. */
+  async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<number[] | false> {
+    const marking = this.wss.request('setPagesPublished', { sitesPageIds });
+    const answer = await (isQuiet ? marking.catch(() => false as const) : told(this.toasts, marking));
     return answer && answer.sitesPages;
   }
 }

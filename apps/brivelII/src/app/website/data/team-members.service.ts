@@ -26,6 +26,9 @@ export class TeamMembersService {
     const team = (await firstKnown(this.book.viewAddressBook))
       .filter(isOnTeam(contactLabelId))
       .filter((one) => !isDeletedMember(one) && !isWaiting(one));
-    return this.members.of([...team, ...squad].map(({ userAccountId }) => userAccountId));
+    return this.members.onTeam(
+      contactLabelId,
+      [...team, ...squad].map(({ userAccountId }) => userAccountId),
+    );
   }
 }

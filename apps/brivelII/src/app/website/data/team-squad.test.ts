@@ -3,9 +3,18 @@ import { expect, it } from 'vitest';
 import { completeSite, siteOf } from './team-site';
 import { squadInfo, squadOf, storedSquad } from './team-squad';
 
-const member = (userAccountId: number, name: string, address: object = {}, deletedTimestamp = -1) => {
+const member = (
+  userAccountId: number,
+  name: string,
+  address: object = {},
+  { deletedTimestamp = -1, roles = ['Player'] } = {},
+) => {
   const [firstName, lastName] = name.split(' ');
-  const addressLabels = [{ contactLabelId: 5, deletedTimestamp }];
+  const addressLabels = roles.map((role) => ({
+    contactLabelId: 5,
+    deletedTimestamp,
+    clubRole: { name: role },
+  }));
   return { userAccountId, firstName, lastName, address, addressLabels } as unknown as Contact;
 };
 const ids = (squad: { userAccountId?: number }[]) => squad.map(({ userAccountId }) => userAccountId);
@@ -16,10 +25,12 @@ it('begins a squad with everybody on the team by last name, without who refused 
     member(2, 'Ana Zimmer'),
     member(3, 'Ana Abara', { publicationConsent: true }),
     member(4, 'Wren Ito', { publicationConsent: false }),
-    member(5, 'Jo Left', {}, 1700000000000),
+    member(5, 'Jo Left', {}, { deletedTimestamp: 1700000000000 }),
+    member(6, 'Paz Parent', {}, { roles: ['Guardian'] }),
+    member(7, 'Una Zz', {}, { roles: ['Guardian', 'Coach'] }),
   ];
   const { squad, excluded } = squadOf(members, 5);
-  expect(ids(squad)).toEqual([3, 1, 2]);
+  expect(ids(squad)).toEqual([3, 1, 2, 7]);
   expect(squad[1]).toMatchObject({ clubRole: 'GK', shirtNo: '7', useProfileImage: true, canMessage: false });
   expect(ids(excluded)).toEqual([4]);
   expect(squadOf(members, 6)).toEqual({ squad: [], excluded: [] });

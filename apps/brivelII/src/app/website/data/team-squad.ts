@@ -5,10 +5,14 @@ import { type SquadRow, squadRows } from '../render/squad-html.service';
 /** As it is put in order: the shirt number helps to find people, and isn't published. */
 export type SquadPerson = SquadRow & { shirtNo?: string; position?: string };
 
+/** Parents are on the team as well, to hear what it is told: visitors have nothing to do with them. */
 export const isOnTeam =
   (contactLabelId: number) =>
   ({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean =>
-    addressLabels.some((place) => place.contactLabelId === contactLabelId && isLive(place));
+    addressLabels.some(
+      (place) =>
+        place.contactLabelId === contactLabelId && isLive(place) && place.clubRole.name !== 'Guardian',
+    );
 
 const sortName = ({ lastName, firstName }: Contact) => `${lastName} ${firstName}`;
 

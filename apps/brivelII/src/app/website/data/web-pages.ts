@@ -154,8 +154,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     await this.sponsors.follow(from, to);
   }
 
-  async setPagesPublished(sitesPageIds: number[]): Promise<boolean> {
-    const marked = await this.records.setPagesPublished(sitesPageIds);
+  async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<boolean> {
+    const marked = await this.records.setPagesPublished(sitesPageIds, isQuiet);
     if (!marked) return false;
     const isMarked = new Set(marked);
     this.held.next(

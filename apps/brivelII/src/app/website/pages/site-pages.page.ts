@@ -185,7 +185,8 @@ export class SitePagesPage {
   /** Visitors find a new page by the menu, which has room for a few. */
   private async offerEntry({ pageName, url, template }: SitePage): Promise<void> {
     const { length } = this.mainMenu() ?? [];
-    if (template === 'News article' || this.isFull()) return;
+    if (template === 'News article') return;
+    if (this.isFull()) return this.toasts.presentToast('website.builder.notInMenu');
     const entry = { ...newItem(length), anchorText: pageName, page: url, lastEditedTimestamp: Date.now() };
     const go = () => this.change([], (items) => [...items, entry]);
     await this.toasts.presentToast('website.builder.notInMenu', undefined, {

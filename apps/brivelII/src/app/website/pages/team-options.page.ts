@@ -273,6 +273,13 @@ export class TeamOptionsPage {
     const subtitle = this.language.text('website.squad.excluded');
     return excluded.length ? [{ subtitle }, ...excluded] : [];
   });
+  /** Who came onto the team since the squad was put in order, and who was taken out of it then. */
+  protected readonly besideSquad = computed((): SquadPerson[] => {
+    const shown = this.teamData();
+    const ids = new Set(shown?.map(({ userAccountId }) => userAccountId));
+    const all = shown ? this.everybody()?.squad : [];
+    return all?.filter(({ userAccountId }) => !ids.has(userAccountId)) ?? [];
+  });
   protected readonly noMembersFound = computed(
     () => !!this.teamData() && !this.teamData()?.length && !this.excludedTeamData().length,
   );
@@ -498,6 +505,10 @@ export class TeamOptionsPage {
     const before = this.squadNow();
     const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
     if (organised) this.arrange(organised, before);
+  }
+
+  protected addToSquad(person: SquadPerson): void {
+    this.arrange([...(this.teamData() ?? []), person], this.squadNow());
   }
 
   /** As it is stored, or the one with which a team begins. */

@@ -43,6 +43,7 @@ import { siteContacts } from '../data/email-lists';
 import {
   arranged,
   beginning,
+  everySection,
   type HomePageData,
   liveSections,
   liveTeams,
@@ -172,11 +173,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly hasLiveGames = computed(() => !!this.club().sitesData?.setup?.liveGamesLayout);
   protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
 
-  /** The chosen sections in their order. One that the club no longer has keeps its place, without a name. */
+  private readonly shown = computed(
+    () => this.data().fixturesResults?.sections ?? everySection(this.labels() ?? []),
+  );
+  /** The sections that are shown, in their order. One that the club no longer has keeps its place, without a name. */
   protected readonly allSections = computed(() => {
     const labels = this.labels() ?? [];
     const sections = liveSections(labels);
-    return (this.data().fixturesResults?.sections ?? []).map((section) => ({
+    return this.shown().map((section) => ({
       section,
       label: sections.find(({ contactLabelId }) => contactLabelId === section.sectionContactLabelId),
       teams: liveTeams(labels, section.sectionContactLabelId)
@@ -249,15 +253,15 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   async ngOnInit(): Promise<void> {
     const page = this.page();
-    const [labels, venues] = await Promise.all([
-      firstKnown(this.labelService.currentContactLabels),
+    const [venues] = await Promise.all([
       this.events.getEventFixtureAddresses(),
+      firstKnown(this.labelService.currentContactLabels),
     ]);
     const isNew = !arranged(page).fixturesResults;
     // What the page would begin with isn't known now.
     if (isNew && !venues) return this.close(false);
     this.venues.set(venues);
-    const data = beginning(page, labels, venues || [], this.hasContacts());
+    const data = beginning(page, venues || [], this.hasContacts());
     this.before = page;
     this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
     this.newsData.set(targetOf(data.newsUrl));
@@ -320,7 +324,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected changeMatches(changes: Partial<NonNullable<HomePageData['fixturesResults']>>): void {
-    const { fixturesResults = { show: true, sections: [] } } = this.data();
+    const { fixturesResults = { show: true } } = this.data();
     this.markChanges({ fixturesResults: { ...fixturesResults, ...changes } });
   }
 
@@ -342,14 +346,12 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     if (previousIndex === currentIndex) return;
-    const { sections = [] } = this.data().fixturesResults ?? {};
-    this.changeMatches({ sections: moved(sections, previousIndex, currentIndex) });
+    this.changeMatches({ sections: moved(this.shown(), previousIndex, currentIndex) });
   }
 
   protected async editSessions(): Promise<void> {
-    const { sections = [] } = this.data().fixturesResults ?? {};
     const look = { cssClass: 'edit-contacts', backdropDismiss: false };
-    const chosen = await this.modals.open(homeSections, { sections }, look);
+    const chosen = await this.modals.open(homeSections, { sections: this.shown() }, look);
     if (chosen) this.changeMatches({ sections: chosen });
   }
 

@@ -3,6 +3,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
+import { isOnTeam } from '../data/team-squad';
 
 /** The server answers for so many at once. */
 const BATCH = 50;
@@ -29,6 +30,15 @@ export class DrawnMembersService {
       for (const contact of contacts.filter(isHere)) found.set(contact.userAccountId, contact);
     }
     return found;
+  }
+
+  /** The same, but only who is on the team by now. */
+  async onTeam(
+    contactLabelId: number,
+    ids: readonly (number | undefined)[],
+  ): Promise<ReadonlyMap<number, Contact>> {
+    const members = await this.of(ids);
+    return new Map([...members].filter(([, member]) => isOnTeam(contactLabelId)(member)));
   }
 }
 

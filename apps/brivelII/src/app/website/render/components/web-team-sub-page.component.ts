@@ -118,7 +118,10 @@ export class WebTeamSubPageComponent extends SitePageComponent {
     if (this.subPage() === 'news') this.newsPages.set(await this.webDataService.renderTeamNews(team));
     if (this.subPage() !== 'squad') return;
     const squad = team.sitesData.squadData?.squadInfo ?? [];
-    const members = await this.members.of(squad.map(({ userAccountId }) => userAccountId));
+    const members = await this.members.onTeam(
+      team.contactLabelId,
+      squad.map(({ userAccountId }) => userAccountId),
+    );
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
     this.teamDataHTML.set(await this.sps.buildTeamDataHtml(squadRows(squad, members)));
   }

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { Session } from '../handlers';
+import { World } from '../world';
+import { dayCalendar } from './widgets';
+
+it('goes on showing the club’s calendar on its own site once whoever fetched its code has left', () => {
+  const world = new World();
+  const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+  world.join('saltmarsh', userAccountId, { administrator: true });
+  const { snippet } = dayCalendar(new Session(world, userAccountId, 'saltmarsh'), 'saltmarsh.example');
+  const [, key = ''] = /([\w-]+)" style/.exec(snippet) ?? [];
+  expect(world.passFor(key)).toMatchObject({ userAccountId, club: 'saltmarsh' });
+  world.leave('saltmarsh', userAccountId);
+  const heir = world.membership('saltmarsh', world.passFor(key)?.userAccountId ?? 0);
+  expect(heir).toMatchObject({ administrator: true });
+});
