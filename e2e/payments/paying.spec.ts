@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { Session } from '../../apps/server/src/handlers';
-import { agreedWith } from '../../apps/server/src/payments/accounts/monthly-payment';
+import { monthlyPayment } from '../../apps/server/src/payments/accounts/monthly-payment';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
 import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
@@ -298,7 +298,7 @@ test.describe('in a club that collects every month', () => {
     await page.getByRole('button', { name: 'Add payment method' }).click();
     await page.locator('ion-alert').getByRole('button', { name: 'Use it' }).click();
     await expect(page.getByText('AutoPay is set up')).toBeVisible();
-    expect(agreedWith(world, 'tern', userAccountId).limit).toBe(60);
+    expect(monthlyPayment(world, 'tern')?.agreed(userAccountId).limit).toBe(60);
   });
 
   test('nobody pays more a month than they agreed to, and who agrees to more says so', async ({
@@ -306,7 +306,7 @@ test.describe('in a club that collects every month', () => {
     server: { world },
   }) => {
     const noor = world.personNamed('Noor Haddad').userAccountId;
-    const limit = () => agreedWith(world, 'tern', noor).limit;
+    const limit = () => monthlyPayment(world, 'tern')?.agreed(noor).limit;
     world.clubs.get('tern')!.autoPayLimit = 90;
     expect(limit()).toBe(60);
     await page.goto('/app/home');

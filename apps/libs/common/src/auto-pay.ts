@@ -16,32 +16,54 @@ export function autoPayAccount(mark: string | undefined): AutoPayAccount | undef
   return handler && id ? { handler, accountId: Number(id) } : undefined;
 }
 
-type Payer = Pick<Contact, 'userAccountId'> & { address?: Contact['address'] | null };
-type Club = Pick<ClubRecord, 'autoPayLimit'>;
+type Member = { address?: Partial<Contact['address']> | null };
+type Club = Pick<ClubRecord, 'autoPayLimit' | 'currency'>;
 
 /** What the club would take for a member each month: their own limit, else that of all. */
-export const wantedLimit = ({ autoPayLimit: usual = 0 }: Club, { address }: Pick<Payer, 'address'>): number =>
-  address?.autoPayLimit || usual;
+export const wantedLimit = (
+  { autoPayLimit: usual = 0 }: Pick<Club, 'autoPayLimit'>,
+  { address }: Member,
+): number => address?.autoPayLimit || usual;
 
-/** How much may be taken for a member each month: what the club wants, and no more than who pays has agreed to. */
-export function autoPayLimit(club: Club, member: Payer | undefined, payer: Payer | undefined): number {
-  const { paymentMethod, upTo = {} } = payer?.address?.clubData?.autoPay ?? {};
-  if (!member || !paymentMethod) return 0;
-  return Math.max(0, Math.min(wantedLimit(club, member), upTo[member.userAccountId] ?? 0));
+/** How much who pays for a member has agreed to each month. In another currency that says nothing. */
+export const agreedLimit = ({ currency }: Pick<Club, 'currency'>, { address }: Member): number =>
+  isSameCurrency(address?.autoPayAgreed?.currency, currency) ? (address?.autoPayAgreed?.upTo ?? 0) : 0;
+
+/**
+ * How much may be taken for a member each month: what the club wants, and no more than who pays has agreed to. Who agreed to
+ * pay in another way than the club takes hasn't agreed to this.
+ */
+export function autoPayLimit(
+  club: Club,
+  account: AutoPayAccount | undefined,
+  member: Member | undefined,
+  payer: Member | undefined,
+): number {
+  const isSameWay = !!account && payer?.address?.clubData?.autoPay?.paymentMethod === account.handler;
+  return member && isSameWay
+    ? Math.max(0, Math.min(wantedLimit(club, member), agreedLimit(club, member)))
+    : 0;
 }
+
+/** Whether there is room for it in a month that takes nothing else. A credit always has some. */
+export const fitsMonth = (
+  { invoiceProducts, amount, currency }: Pick<Invoice, 'invoiceProducts' | 'amount' | 'currency'>,
+  club: Pick<Club, 'currency'>,
+  limit: number,
+): boolean =>
+  isSameCurrency(currency, club.currency) &&
+  (invoiceProducts.some(isCreditLine) || (limit > 0 && amount <= limit));
 
 /** Whether the monthly payment takes an invoice, so that nobody has to. */
 export function isAutoPayable(
   invoice: Omit<Invoice, 'unseen'>,
+  club: Pick<Club, 'currency'>,
   account: AutoPayAccount | undefined,
   limit: number,
 ): boolean {
-  if (!account) return false;
-  const { invoiceProducts, amount, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
-  const isCredit = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
-    stripeProductTypeId === ProductType.Credit;
-  if (!invoiceProducts.some(isCredit)) {
-    if (!limit || amount > limit) return false;
+  if (!account || !fitsMonth(invoice, club, limit)) return false;
+  const { invoiceProducts, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
+  if (!invoiceProducts.some(isCreditLine)) {
     // A place that others could still take is only kept once it is paid.
     if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
     if (invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? ''))
@@ -52,12 +74,17 @@ export function isAutoPayable(
   }
   const { handler, accountId } = account;
   return invoiceProducts
-    .filter((line) => !isCredit(line))
+    .filter((line) => !isCreditLine(line))
     .every((line) => {
       const named = handler === 'STRIPE' ? line.stripeConnectedAccountId : line.goCardlessAccountId;
       return line.autoPay && (!named || named === accountId);
     });
 }
+
+const isSameCurrency = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
+
+const isCreditLine = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
+  stripeProductTypeId === ProductType.Credit;
 
 /** Whether members may pay a product monthly: it fits into a month, and its money goes to no other account. */
 export function canBeTakenMonthly(

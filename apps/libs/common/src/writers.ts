@@ -84,6 +84,8 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   invitationDateTimestamp: 'nobody',
   contactAccount: 'nobody',
   deleted: 'nobody',
+  // Nobody but who pays says how much.
+  autoPayAgreed: 'nobody',
 
   clubAccesses: 'setsUpClub',
   isWebmaster: 'setsUpClub',

@@ -534,14 +534,16 @@ it('keeps for good that a parent told something medical, and from where somebody
   await write('Noor Haddad', noor, by('STRIPE'));
   expect((await of(noor)).clubData).toEqual({ autoPay: { paymentMethod: 'STRIPE' } });
   // What somebody agrees to pay, nobody else says; who keeps the books may end it.
-  const agreed = (limit: number) => ({ clubData: { autoPay: { upTo: { [noor]: limit } } } });
+  const agreed = (upTo: number) => ({ autoPayerId: noor, autoPayAgreed: { upTo, currency: 'gbp' } });
   await write('Noor Haddad', noor, agreed(20));
-  const raised = { clubData: { ...agreed(900).clubData, clubMembership: { number: '8' } } };
-  await write(administrator, noor, raised);
-  const autoPay = { paymentMethod: 'STRIPE', upTo: { [noor]: 20 } };
-  expect((await of(noor)).clubData).toEqual({ autoPay, clubMembership: { number: '8' } });
+  await write(administrator, noor, { ...agreed(900), clubData: { clubMembership: { number: '8' } } });
+  const clubData = { autoPay: { paymentMethod: 'STRIPE' }, clubMembership: { number: '8' } };
+  expect(await of(noor)).toMatchObject({ ...agreed(20), clubData });
   await write(administrator, noor, by(null));
-  expect((await of(noor)).clubData?.autoPay).toEqual({ ...autoPay, paymentMethod: null });
+  expect((await of(noor)).clubData?.autoPay).toEqual({ paymentMethod: null });
+  // Whoever is named anew hasn't agreed to anything.
+  for (const autoPayerId of [id('Wren Ito'), noor]) await write(administrator, noor, { autoPayerId });
+  expect((await of(noor)).autoPayAgreed).toBeNull();
   await expect(write('Noor Haddad', sami, by('STRIPE'))).rejects.toThrow('role');
   expect((await of(sami)).clubData).toEqual({ clubMembership: { number: '7' } });
 });

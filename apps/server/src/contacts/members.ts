@@ -14,8 +14,8 @@ import { isPrice } from '@common/money';
 import { type Rights, setsUpClub } from '@common/rights';
 import { shownWith, type Unseen } from '@common/sight';
 import type {
-  AutoPayAgreement,
   BrivelSettings,
+  ClubData,
   Contact,
   ContactAddress,
   ContactsMethods,
@@ -35,7 +35,7 @@ import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session
 import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
-import { agreedWith } from '../payments/accounts/monthly-payment';
+import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/ledger';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -370,8 +370,9 @@ export function removeMember(
   world.leave(club, contact.userAccountId);
   world.push('deleteContact', club, {}, [contact.userAccountId]);
   // Other devices learn who answers for them now.
-  for (const child of world.members(club)) {
-    if (child.guardianIds.includes(contact.userAccountId)) child.edited = now;
+  for (const other of world.members(club)) {
+    endPayer(world, other, contact.userAccountId);
+    if (other.guardianIds.includes(contact.userAccountId)) other.edited = now;
   }
   return deletedContact;
 }
@@ -515,7 +516,10 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   });
   const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
   account.edited = edited;
-  if (update.address) changeAddress(session, member, view, contact, update.address);
+  // Who pays may have changed since the app had it.
+  const { autoPayerId, autoPayAgreed, ...address } = update.address ?? {};
+  void [autoPayerId, autoPayAgreed];
+  if (update.address) changeAddress(session, member, view, contact, address);
   // Who fills in their own profile isn't just a name in the club's list any more.
   if (own) change(session, member, { contactAccount: false });
   return {
@@ -566,9 +570,10 @@ function handOver(
   insist(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
   const { addresses, relatives } = directoryOf(world);
   keepRelations(session, member, userAccountId);
-  const { clubAccesses, isWebmaster, ...address } = addresses.get(member.addressId) ?? {};
+  const { clubAccesses, isWebmaster, clubData, ...address } = addresses.get(member.addressId) ?? {};
   void [clubAccesses, isWebmaster];
-  addresses.set(member.addressId, address);
+  // Nor has the other account said that the club may take money from its card.
+  addresses.set(member.addressId, { ...address, clubData: { ...clubData, autoPay: undefined } });
   calendarOf(world, club).handOn(member.userAccountId, userAccountId);
   world.leave(club, member.userAccountId);
   const roles = member.roles.filter(({ isManager }) => !isManager);
@@ -580,8 +585,9 @@ function handOver(
     const related = relatives.get(other.addressId);
     if (related) relatives.set(other.addressId, new Set([...related].map(newer)));
     const known = addresses.get(other.addressId);
-    if (known?.autoPayerId) {
-      addresses.set(other.addressId, { ...known, autoPayerId: newer(known.autoPayerId) });
+    // What one account has agreed to pay, the other hasn't.
+    if (known?.autoPayerId === member.userAccountId) {
+      addresses.set(other.addressId, { ...known, autoPayerId: userAccountId, autoPayAgreed: null });
     }
   }
   handOnFamily(session, member.userAccountId, other);
@@ -671,7 +677,7 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
     const known = position === undefined ? {} : { position: readPosition(position) ?? null };
     const wanted = { ...others, ...known };
     const isKept = changeAddress(session, member, view, contact, wanted, update.sendConfirmationEmail);
-    const isPayment = payFrom(session, member, address.clubData?.autoPay);
+    const isPayment = payFrom(session, member, address.clubData);
     insist(isKept || isPayment, 'Your role doesn’t cover this');
     // Their menu follows.
     if (address.clubAccesses) tellOf(session, 'activateUser', member, [targetUserAccountId]);
@@ -680,23 +686,14 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 
-/** People say themselves where their money is taken from, for whom, and how much. Who keeps the books may only end it. */
-function payFrom(session: Session, payer: Member, sent: Fields<AutoPayAgreement> = {}): boolean {
+/** People say themselves from where their monthly payments are taken. Who keeps the books may only end it. */
+function payFrom(session: Session, payer: Member, { autoPay }: Pick<ClubData, 'autoPay'> = {}): boolean {
   const { rights, pass, userId, world } = session;
-  const { paymentMethod, upTo } = sent;
+  const { paymentMethod } = autoPay ?? {};
   const isOwn = payer.userAccountId === userId && !pass;
-  const ends = paymentMethod !== undefined && !paymentMethod;
-  if (!(isOwn || (ends && rights.keepsMoney)) || (paymentMethod === undefined && !upTo)) return false;
+  if (paymentMethod === undefined || !(isOwn || (!paymentMethod && rights.keepsMoney))) return false;
   const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
-  const limits = Object.entries(isOwn && upTo ? upTo : {}).filter(
-    ([id, limit]) => isPrice(limit) && session.speaksFor(Number(id)),
-  );
-  const autoPay = {
-    ...clubData?.autoPay,
-    ...(paymentMethod !== undefined && { paymentMethod }),
-    ...(limits.length && { upTo: { ...clubData?.autoPay?.upTo, ...Object.fromEntries(limits) } }),
-  };
-  change(session, payer, { clubData: { ...clubData, autoPay } });
+  change(session, payer, { clubData: { ...clubData, autoPay: { paymentMethod } } });
   return true;
 }
 
@@ -724,7 +721,7 @@ function changeAddress(
   address: Fields<Partial<ContactAddress>>,
   confirms = false,
 ): boolean {
-  const { rights, userId } = session;
+  const { rights, userId, pass } = session;
   const decides = !session.member.waiting && view.decides(before);
   const speaks = session.speaksFor(before.userAccountId);
   const allowed = writable(address, addressWriters, (who) => {
@@ -737,20 +734,26 @@ function changeAddress(
   const last = isLimited && isLastAdministrator(session, before.userAccountId);
   insist(!last, 'A club needs an administrator. Make somebody else one first.');
   // Anybody may pay for themselves and their children, and stop it.
-  const { autoPayerId: payer } = address;
+  const { autoPayerId: payer, autoPayAgreed: agreed } = address;
   const isOwn = isIt(payer, userId);
   const stops = payer !== undefined && isNone(payer) && before.address.autoPayerId === userId;
   // Of two parents, the second doesn't take over from the card that pays.
   if (isOwn && changed.userAccountId !== userId && !allowed.autoPayerId) {
-    const agreed = agreedWith(session.world, session.club, changed.userAccountId);
-    insist(agreed.payerId === userId || !agreed.limit, 'Somebody else pays for this member already');
+    const { payerId = 0, limit = 0 } =
+      monthlyPayment(session.world, session.club)?.agreed(changed.userAccountId) ?? {};
+    insist(payerId === userId || !limit, 'Somebody else pays for this member already');
   }
   if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
   else if (allowed.autoPayerId && !isNone(payer))
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;
+  // Whoever names a payer says nothing of how much. Only the payer does.
+  const isOthers = (allowed.autoPayerId ?? before.address.autoPayerId) !== before.address.autoPayerId;
+  if (isOthers) allowed.autoPayAgreed = null;
+  if (speaks && isOwn && !pass && agreed && isPrice(agreed.upTo)) allowed.autoPayAgreed = agreed;
   if (allowed.clubData) {
-    const { autoPay } = before.address.clubData ?? {};
-    allowed.clubData = { ...allowed.clubData, autoPay };
+    const { clubData } = before.address;
+    // From where somebody pays is their own.
+    allowed.clubData = { ...clubData, ...allowed.clubData, autoPay: clubData?.autoPay };
   }
   // Whoever is there when somebody is hurt has to know: the mark stays.
   if (!allowed.hasMedicalData) delete allowed.hasMedicalData;

@@ -90,17 +90,13 @@ function addNewcomers(
 
 /** Where a club takes its members' payments monthly, parents pay for their children, and most have said from where. */
 function monthlyPayers(world: World, { addresses }: Directory): void {
-  for (const { club, autoPayLimit = 0 } of world.demoClubs()) {
-    for (const { addressId, userAccountId, guardianIds } of autoPayLimit ? world.members(club) : []) {
-      const family = world.members(club).filter((one) => one.guardianIds[0] === userAccountId);
-      const upTo = Object.fromEntries(
-        [userAccountId, ...family.map((child) => child.userAccountId)].map((id) => [id, autoPayLimit]),
-      );
-      const clubData = { autoPay: { ...(userAccountId % 5 && { paymentMethod: 'STRIPE' }), upTo } };
+  for (const { club, currency, autoPayLimit: upTo = 0 } of world.demoClubs()) {
+    for (const { addressId, userAccountId, guardianIds } of upTo ? world.members(club) : []) {
       addresses.set(addressId, {
         ...addresses.get(addressId),
         autoPayerId: guardianIds[0] ?? userAccountId,
-        clubData,
+        autoPayAgreed: { upTo, currency },
+        ...(userAccountId % 5 && { clubData: { autoPay: { paymentMethod: 'STRIPE' } } }),
       });
     }
   }

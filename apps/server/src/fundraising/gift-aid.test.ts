@@ -1,3 +1,4 @@
+import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { clockOf } from '../clock';
 import { day } from '../demo/tools';
@@ -34,9 +35,32 @@ it('claims the tax once on what somebody gave, when the money is there', async (
   await expect((await pay('Water bottle', 0))()).rejects.toThrow('no gift');
   const declare = await pay('New floodlights', 40);
   await declare();
+  // Beside something else it counts for what came of both, which the club has made less.
+  const [gift, bottle] = await Promise.all(['New floodlights', 'Water bottle'].map(named));
+  const invoiceItems = [gift!, bottle!].map(({ currentStripeInvoiceProductId }, place) => ({
+    stripeInvoiceProductId: currentStripeInvoiceProductId,
+    userAccountId: id(wren),
+    notes: '',
+    ...(!place && { amount: 1_000_000 }),
+  }));
+  const both = whole<Request<'createInvoices'>>('createInvoices', {
+    targetUserAccountId: id(wren),
+    eventFixtureId: -1,
+    paymentDueDate: -1,
+    invoiceItems,
+  });
+  const [{ stripeInvoiceId } = { stripeInvoiceId: 0 }] = (await ask(treasurer, 'createInvoices', both))
+    .stripeInvoices;
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 1, amountCash: 1, notes: '' });
+  await ask(wren, 'makePayments', {
+    stripeInvoiceIds: [stripeInvoiceId],
+    goCardlessMandateId,
+    livemode: true,
+  });
+  await ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
   expect(claims().size).toBe(0);
   clockOf(world).goOn(5 * day);
-  expect([...claims()]).toEqual(['Gift Aid: £10.00']);
+  expect([...claims()]).toEqual(['Gift Aid: £10.00', 'Gift Aid: £0.25']);
   const letters = world.outbox.letters.length;
   await declare();
   clockOf(world).goOn(day);
@@ -48,5 +72,5 @@ it('claims the tax once on what somebody gave, when the money is there', async (
   )();
   await ask(wren, 'deleteGoCardlessMandate', { goCardlessMandateId });
   clockOf(world).goOn(6 * day);
-  expect(claims().size).toBe(1);
+  expect(claims().size).toBe(2);
 });

@@ -3,6 +3,7 @@ import { isMailAddress } from '@common/mail-address';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
+import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import { isIt } from '../doors';
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { type Letter, Wording, writeTo } from '../letters';
@@ -66,11 +67,12 @@ export function claimGifts(world: World): void {
   }
 }
 
-/** A price says less than what was given: the club may have changed that. Beside other things it is all there is. */
+/** No more than what came of it: the club may have asked for less since, and nobody gave what a credit paid. */
 function givenIn(invoice: KeptInvoice): number {
   const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
-  const given = lines.filter((line) => line.stripeProductTypeId === ProductType.Donation);
-  return given.length === lines.length ? amountAsked(invoice) : sumOf(given.map(({ cost }) => cost));
+  const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
+  const came = Math.max(0, sumOf([amountAsked(invoice), -(invoice.credited?.sum ?? 0)]));
+  return lines.every(isGift) ? came : Math.min(came, sumOf(lines.filter(isGift).map(({ cost }) => cost)));
 }
 
 /** "AB12345" or "12345AB": letters and digits, as the tax office writes them. */

@@ -7,6 +7,7 @@ import { tellOf, View } from '../contacts/records';
 import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { endPayer } from '../payments/accounts/monthly-payment';
 
 export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
@@ -72,5 +73,6 @@ function unlink(session: Session, guardianUserId: number, child: ReturnType<type
   const others = child.guardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = others.length < child.guardianIds.length;
   child.guardianIds = others;
+  if (wasGuardian) endPayer(session.world, child, guardianUserId);
   return relativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
 }

@@ -23,6 +23,7 @@ import { questionsOf } from '../registration/questions';
 import { attachmentHandlers } from '../shared/attachments';
 import { newMedia } from '../shared/media';
 import { storageOf } from '../shared/storage';
+import { marksOf } from '../sign-up/marks';
 import { postsOf } from '../vimbly/posts';
 import { siteFor } from '../website/demo';
 import { documentHandlers } from '../website/documents';
@@ -54,7 +55,8 @@ export function familyIn(world: World) {
       notes: 'secret-note',
       autoPayerId: userAccountId,
       autoPayLimit: 1000,
-      clubData: { autoPay: { paymentMethod: 'STRIPE', upTo: { [userAccountId]: 1000 } } },
+      autoPayAgreed: { upTo: 1000, currency: 'gbp' },
+      clubData: { autoPay: { paymentMethod: 'STRIPE' } },
       address1: 'secret-street',
       postCode: 'secret-code',
     };
@@ -112,6 +114,16 @@ export function familyIn(world: World) {
     .find(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.MatchFee)!;
   const { cards, debits } = clubAccountsOf(world).of(club);
   const [{ stripeConnectedAccountId }, { goCardlessAccountId }] = [cards[0]!, debits[0]!];
+  const monthly = {
+    attributeId: world.nextId('attribute'),
+    userAccountId: 0,
+    dravoVoucherId: 1,
+    created: 1,
+    edited: 1,
+    name: 'AUTO_PAY',
+    value: `STRIPE:${stripeConnectedAccountId}`,
+  };
+  marksOf(world).attributes.set(monthly.attributeId, monthly);
   const wallet = walletIn(own, userAccountId);
   const { stripeCardId } = wallet.paying!;
   const mandates = mandatesOf(world);

@@ -7,12 +7,12 @@ import { day } from '../../demo/tools';
 import { Session } from '../../handlers';
 import { marksOf } from '../../sign-up/marks';
 import { asking } from '../../testing/asking';
+import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { charge } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
-import { clubAccountsOf } from './club-accounts';
 import { takeStatement } from './collecting';
 import { mandatesOf } from './mandates';
 import { monthlyPayment } from './monthly-payment';
@@ -33,9 +33,9 @@ function month() {
   const { addresses } = directoryOf(world);
   const agree = (autoPayerId: number, upTo = 60, paymentMethod = 'STRIPE') => {
     const { addressId } = world.membership(club, second)!;
-    const autoPay = { paymentMethod, upTo: { [child.userAccountId]: upTo } };
-    addresses.set(addressId, { ...addresses.get(addressId), clubData: { autoPay } });
-    addresses.set(child.addressId, { ...addresses.get(child.addressId), autoPayerId });
+    addresses.set(addressId, { ...addresses.get(addressId), clubData: { autoPay: { paymentMethod } } });
+    const agreed = { autoPayerId, autoPayAgreed: { upTo, currency: 'gbp' } };
+    addresses.set(child.addressId, { ...addresses.get(child.addressId), ...agreed });
   };
   agree(second);
   const { userAccountId: treasurer } = world.members(club).find(({ administrator }) => administrator)!;
@@ -104,6 +104,30 @@ it('leaves a child to the parent whose card pays, until that one ends it', async
   expect(payer()).toBe(first);
 });
 
+it('asks a payer anew who stopped for a child, or answers for it again, whomever the club names', async () => {
+  const { agree, child, first, second, world } = month();
+  const { userAccountId: dependantUserId } = child;
+  const ask = asking(world);
+  const name = (autoPayerId: number, by = 'Wren Ito') => {
+    const wish = { targetUserAccountId: dependantUserId, updateFields: { address: { autoPayerId } } };
+    return ask(by, 'updateProfile', whole('updateProfile', wish), { club: 'tern' });
+  };
+  const limit = () => monthlyPayment(world, 'tern')!.agreed(dependantUserId).limit;
+  expect(limit()).toBe(60);
+  await name(0, fullName(world.accounts.get(second)!));
+  await name(second);
+  expect(limit()).toBe(0);
+  agree(second);
+  const link = { guardianUserId: second, dependantUserId };
+  await ask('Wren Ito', 'deleteUserRelation', link, { club: 'tern' });
+  expect(limit()).toBe(0);
+  const relation = { ...link, guardian: true, relationshipType: 'Father' };
+  if (!world.membership('tern', second)) world.join('tern', second);
+  await ask('Wren Ito', 'addUserRelation', relation, { club: 'tern' });
+  await name(second);
+  expect([limit(), child.guardianIds]).toEqual([0, [first, second]]);
+});
+
 it('promises no monthly payment for what it failed to take, whoever tried again in vain', () => {
   const { kept, second, take, world } = month();
   const isTaken = () => monthlyPayment(world, 'tern')!.takes(kept());
@@ -117,11 +141,18 @@ it('promises no monthly payment for what it failed to take, whoever tried again 
   expect(isTaken()).toBe(false);
 });
 
-it('takes a month’s payment from a bank account where the club collects so', async () => {
-  const { ask, give, kept, second, take, world } = month();
-  const mandates = mandatesOf(world);
+/** From then on the club takes direct debits. */
+function byDebit({ agree, second, world }: ReturnType<typeof month>): void {
   const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
   for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  agree(second, 60, 'GOCARDLESS');
+}
+
+it('takes a month’s payment from a bank account where the club collects so', async () => {
+  const given = month();
+  const { ask, give, kept, second, take, world } = given;
+  const mandates = mandatesOf(world);
+  byDebit(given);
   ask(60);
   give(20);
   expect(take).toThrow('no bank account');
@@ -132,23 +163,20 @@ it('takes a month’s payment from a bank account where the club collects so', a
   expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
 });
 
-it('charges no card for who has agreed to direct debits, which the club takes no longer', () => {
+it('charges no card for who has agreed to direct debits, and nobody once the club has ended it', () => {
   const { agree, second, take, world } = month();
   agree(second, 60, 'GOCARDLESS');
-  expect(take).toThrow('by card');
+  expect(take).toThrow('Nobody has agreed');
+  agree(second);
   const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
   for (const mark of marks) mark.value = '';
-  clubAccountsOf(world).of('tern').debits.length = 0;
-  world.clubs.get('tern')!.goCardlessAccountId = 0;
-  expect(take).toThrow('no direct debits');
-  agree(second);
-  expect(take().paid).toBeGreaterThan(0);
+  expect(take).toThrow('by hand');
 });
 
 it('gives a credit back when the bank account is withdrawn before the payment is there', () => {
-  const { ask, give, kept, ledger, second, take, world } = month();
-  const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
-  for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  const given = month();
+  const { ask, give, kept, ledger, second, take, world } = given;
+  byDebit(given);
   ask(60);
   give(20);
   mandatesOf(world).complete(mandatesOf(world).begin(second, 'Joint account'));

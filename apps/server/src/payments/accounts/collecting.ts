@@ -5,34 +5,34 @@ import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
 import { mandatesOf } from './mandates';
-import { agreedWith, monthlyPayment } from './monthly-payment';
-import { isLeft, statementsOf, upToDate, type KeptStatement } from './statements';
+import { monthlyPayment } from './monthly-payment';
+import { keepOnly, partsOf, statementsOf, type KeptStatement } from './statements';
 
 /** Tries to take a month's payment, and keeps what came of it. */
 export function collectStatement(statement: KeptStatement, session: Session): KeptStatement {
-  const tried = takeStatement(upToDate(statement, session), session);
-  const { stripeInvoices } = tried.paid > statement.paid ? tried : statement;
-  statementsOf(session.world).set(statement.autoPayStatementId, { ...tried, stripeInvoices });
+  const tried = takeStatement(statement, session);
+  if (tried.paid > statement.paid)
+    return keepOnly(tried.stripeInvoices, { ...tried, stripeInvoices: statement.stripeInvoices }, session);
+  statementsOf(session.world).set(statement.autoPayStatementId, tried);
   return tried;
 }
 
 /** Takes a month's payment from the card or bank account of who has agreed to pay for the member, and says how that went. */
 export function takeStatement(statement: KeptStatement, session: Session): KeptStatement {
-  const { world, club, clubRecord } = session;
+  const { world, club } = session;
   const ledger = ledgerOf(world)(club);
-  const open = statement.stripeInvoices.flatMap(({ stripeInvoiceId }): KeptInvoice[] => {
-    const invoice = ledger.latest(stripeInvoiceId);
-    return invoice && isLeft(invoice) ? [invoice] : [];
-  });
-  const bills = open.filter((invoice) => !isCredit(invoice));
-  const credits = open.filter(isCredit);
-  insist(bills.length, 'There is nothing left to charge');
-  const { payerId, limit, handler } = agreedWith(world, club, statement.userAccountId);
+  const { taken, total: amount, tooMuch } = partsOf(statement, session);
+  const bills = taken.filter((invoice) => !isCredit(invoice));
+  const credits = taken.filter(isCredit);
+  insist(bills.length || tooMuch.length, 'There is nothing left to charge');
+  const monthly = monthlyPayment(world, club);
+  insist(monthly, 'The club takes no monthly payments any more. Please pay this by hand.');
+  const { payerId, limit } = monthly.agreed(statement.userAccountId);
   insist(limit > 0, 'Nobody has agreed to pay this every month');
-  const { amount } = totalOf(open);
-  insist(amount <= limit, 'This is more than may be taken in a month');
+  insist(bills.length, 'This is more than may be taken in a month');
   const paid = (stripeInvoices: KeptInvoice[]) => ({
     ...statement,
+    invoiceTotal: Math.max(0, inMinor(amount)),
     paid: Date.now(),
     info: '',
     stripeInvoices,
@@ -57,23 +57,13 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
   }
 
-  const monthly = monthlyPayment(world, club);
-  // Somebody may try again after the club has ended its monthly payments: then in the way to which the payer agreed.
-  if ((monthly?.handler ?? handler) === 'GOCARDLESS') {
-    const debits = monthly?.accountId ?? clubRecord.goCardlessAccountId ?? 0;
-    insist(debits > 0, 'The club takes no direct debits for this');
-    return paid(debited(bills, credits, payerId, session));
-  }
-  // A card that is there for something else is nobody's word for this.
-  insist(handler !== 'GOCARDLESS', 'Nobody has agreed to pay this by card');
-  const account = monthly?.accountId ?? clubRecord.stripeConnectedAccountId ?? 0;
-  insist(account > 0, 'The club takes no cards for this');
+  if (monthly.handler === 'GOCARDLESS') return paid(debited(bills, credits, payerId, session));
   const card = walletIn(session, payerId).paying;
   insist(card, 'There is no card to take it from');
   for (const invoice of bills) ledger.endPayment(invoice);
   const payment = providerOf(world).charge(payerId, card.stripeId, {
-    ...totalOf(open),
-    account: String(account),
+    ...totalOf(taken),
+    account: String(monthly.accountId),
   });
   if (payment.status !== 'succeeded') {
     const info = payment.error ?? 'The bank wants to ask the owner of the card.';
@@ -81,7 +71,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     for (const { stripeInvoiceId } of bills) ledger.note(stripeInvoiceId, { goCardlessStatus: 'FAILED' });
     return { ...statement, failed: Date.now(), info };
   }
-  for (const { stripeInvoiceId } of open) {
+  for (const { stripeInvoiceId } of taken) {
     ledger.note(stripeInvoiceId, { stripeTransactionId: payment.id });
   }
   return paid(ledger.settle(payment));

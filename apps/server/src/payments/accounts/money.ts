@@ -15,7 +15,7 @@ import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
-import { monthlyMark } from './monthly-payment';
+import { endPaymentMethod, monthlyMark } from './monthly-payment';
 
 const accountLetter: Letter<{ club: string; link: string }> = {
   en: ({ club, link }) => ({
@@ -117,6 +117,10 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     for (const ledger of knownLedgers(world).values()) {
       ledger.endDebits(goCardlessMandate.goCardlessMandateId);
     }
+    const isLast = !mandatesOf(world)
+      .of(userId)
+      .some(({ status }) => status === 'ACTIVE');
+    if (isLast) endPaymentMethod(world, userId, 'GOCARDLESS');
     return { goCardlessMandate };
   }),
 };

@@ -1,18 +1,31 @@
-import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
+import {
+  type AutoPayAccount,
+  autoPayAccount,
+  autoPayLimit,
+  fitsMonth,
+  isAutoPayable,
+} from '@common/auto-pay';
+import { outstandingOf } from '@common/auto-pay-outstanding';
 import type { ContactAddress } from '@common/wire/contacts';
 import { directoryOf } from '../../contacts/state';
 import { marksOf } from '../../sign-up/marks';
-import type { KeptClub, World } from '../../world';
+import type { KeptClub, Member, World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
 import { isClubs } from './club-accounts';
 
-export interface MonthlyPayment {
-  handler: string;
-  /** To which the money goes. */
-  accountId: number;
-  /** What may be taken of a member in a month. */
-  limitOf: (userAccountId: number) => number;
+/** What fits into a month, and what it comes to. */
+export interface MonthsPart {
+  taken: KeptInvoice[];
+  total: number;
+  tooMuch: KeptInvoice[];
+}
+
+export interface MonthlyPayment extends AutoPayAccount {
+  /** Who pays for a member, and how much at most in a month: 0 without their word. */
+  agreed: (userAccountId: number) => { payerId: number; limit: number };
+  /** Whether a month will take it, so that nobody has to pay it by hand. */
   takes: (invoice: KeptInvoice) => boolean;
+  partOf: (userAccountId: number, invoices: readonly KeptInvoice[]) => MonthsPart;
 }
 
 /** Where the club says to which account its monthly payments go. */
@@ -26,24 +39,47 @@ export function monthlyPayment(world: World, club: string): MonthlyPayment | und
   const record = world.clubs.get(club);
   const account = record && autoPayAccount(monthlyMark(world, record)?.value);
   if (!account || !isClubs(world, club, account)) return undefined;
-  const limitOf = (userAccountId: number) => agreedWith(world, club, userAccountId).limit;
-  const takes = (invoice: KeptInvoice) => isAutoPayable(invoice, account, limitOf(invoice.userAccountId));
-  return { ...account, limitOf, takes };
+  const agreed = (userAccountId: number) => {
+    const member = { address: addressOf(world, world.membership(club, userAccountId)) };
+    const { autoPayerId: payerId = 0 } = member.address;
+    const payer = { address: addressOf(world, world.membership(club, payerId)) };
+    return { payerId, limit: autoPayLimit(record, account, member, payer) };
+  };
+  return {
+    ...account,
+    agreed,
+    takes: (invoice) => isAutoPayable(invoice, record, account, agreed(invoice.userAccountId).limit),
+    partOf: (userAccountId, invoices) => {
+      const { limit } = agreed(userAccountId);
+      const fits = (one: KeptInvoice) => fitsMonth(one, record, limit);
+      const parts = outstandingOf(invoices.filter(fits), limit);
+      const { stripeInvoices: taken, total } = parts.currentOutstanding;
+      const { stripeInvoices: rest } = parts.overflowOutstanding;
+      return { taken, total, tooMuch: [...rest, ...invoices.filter((one) => !fits(one))] };
+    },
+  };
 }
 
-/** Who pays for a member every month, how much at most, and from where. */
-export function agreedWith(world: World, club: string, userAccountId: number) {
-  const { addresses } = directoryOf(world);
-  const memberOf = (id: number) => {
-    const { addressId = 0 } = world.membership(club, id) ?? {};
-    return { userAccountId: id, address: (addresses.get(addressId) ?? {}) as ContactAddress };
-  };
-  const member = memberOf(userAccountId);
-  const payerId = member.address.autoPayerId ?? 0;
-  const payer = memberOf(payerId);
-  return {
-    payerId,
-    limit: autoPayLimit(world.clubs.get(club) ?? {}, member, payer),
-    handler: payer.address.clubData?.autoPay?.paymentMethod,
-  };
+/** Nobody pays for a member any more, if this one did. Who does so again later has to agree anew. */
+export function endPayer(world: World, member: Member, payerId: number): void {
+  const address = addressOf(world, member);
+  if (address.autoPayerId !== payerId) return;
+  directoryOf(world).addresses.set(member.addressId, { ...address, autoPayerId: 0, autoPayAgreed: null });
+  member.edited = Date.now();
 }
+
+/** With the last card, or bank account, a person's word ends that their clubs may take money from there. */
+export function endPaymentMethod(world: World, userAccountId: number, method: 'STRIPE' | 'GOCARDLESS'): void {
+  const { addresses } = directoryOf(world);
+  for (const { club } of world.clubsOf(userAccountId)) {
+    const member = world.membership(club, userAccountId);
+    const { clubData, ...address } = addressOf(world, member);
+    if (!member || clubData?.autoPay?.paymentMethod !== method) continue;
+    const autoPay = { paymentMethod: null };
+    addresses.set(member.addressId, { ...address, clubData: { ...clubData, autoPay } });
+    member.edited = Date.now();
+  }
+}
+
+const addressOf = (world: World, member: Member | undefined): Partial<ContactAddress> =>
+  (member && directoryOf(world).addresses.get(member.addressId)) ?? {};

@@ -1,6 +1,7 @@
 import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
-import type { Request } from '@common/wire/wire';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Method, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
@@ -10,10 +11,13 @@ import { notificationsOf } from '../../newsfeed/notifications';
 import { asking } from '../../testing/asking';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
+import { providerOf } from '../checkout/provider';
+import { ownWallet } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
 import { sendTemplate } from '../invoices/mails';
 import { createInvoices } from '../invoices/making';
 import { shopOf } from '../products/shop';
+import { monthlyPayment } from './monthly-payment';
 import { statementsOf } from './statements';
 
 it('takes what members owe on the fifth, and tells them before and after', () => {
@@ -152,4 +156,112 @@ it('takes nothing for a match that was cancelled since the month was drawn up, u
   events.set(match.eventFixtureId, match);
   clockOf(world).goTo(month.plus({ months: 1, days: 6 }).toMillis());
   expect(ledger.find(stripeInvoiceId)).toMatchObject({ paymentType: 'STRIPE' });
+});
+
+/** What Noor owes in a club that takes up to 60 a month, and the days of the month that comes. */
+function owing(...titles: string[]) {
+  const world = new World();
+  const club = 'tern';
+  statementsOf(world);
+  const ledger = ledgerOf(world)(club);
+  const { userAccountId: noor } = world.personNamed('Noor Haddad');
+  const session = new Session(world, world.personNamed('Wren Ito').userAccountId, club);
+  for (const { stripeInvoiceId } of ledger.live((one) => one.userAccountId === noor))
+    if (ledger.find(stripeInvoiceId).paidTimestamp === -1) ledger.delete(stripeInvoiceId, session);
+  const ids = titles.map((title) => {
+    const product = [...shopOf(world)(club).products.values()].find((one) => one.title === title)!;
+    const item = { stripeInvoiceProductId: product.currentStripeInvoiceProductId, userAccountId: noor };
+    const wish = { targetUserAccountId: noor, eventFixtureId: -1, description: '', paymentDueDate: -1 };
+    return createInvoices({ ...wish, invoiceItems: [{ ...item, notes: '' }] }, session)[0]!.stripeInvoiceId;
+  });
+  const month = DateTime.utc().startOf('month').plus({ months: 1 });
+  const goTo = (days: number, months = 0) =>
+    clockOf(world).goTo(month.plus({ months, days: days - 1, hours: 12 }).toMillis());
+  const ask = (name: string, ...[method, fields]: [Method, object]) =>
+    asking(world)(name, method, whole(method, fields) as never, { club });
+  const states = () =>
+    ids.map((id) => {
+      const one = ledger.find(id);
+      return one.paidTimestamp > 0 ? 'paid' : monthlyPayment(world, club)?.takes(one) ? 'monthly' : 'due';
+    });
+  return { ask, club, goTo, ids, ledger, month, noor, states, world };
+}
+
+it.each([
+  ['a bill was made dearer than a month may be', ['due', 'paid']],
+  ['the club takes less by now', ['due', 'paid']],
+  ['she has stopped it', ['due', 'due']],
+] as const)('takes on the fifth what it still may, and fails for nothing else: %s', async (what, after) => {
+  const { ask, club, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
+  goTo(2);
+  const [hoodie = 0] = ids;
+  if (what.startsWith('a bill')) ledger.change(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
+  if (what.startsWith('the club')) world.clubs.get(club)!.autoPayLimit = 30;
+  const clubData = { autoPay: { paymentMethod: null } };
+  const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
+  if (what.startsWith('she')) await ask('Noor Haddad', 'updateProfile', stop);
+  const asked = { targetUserAccountId: noor, onlyPending: true };
+  const { autoPayStatements } = (await ask('Noor Haddad', 'autoPayStatements', asked)) as {
+    autoPayStatements: AutoPayStatement[];
+  };
+  expect(autoPayStatements.map(({ invoiceTotal }) => invoiceTotal)).toEqual([after[1] === 'paid' ? 650 : 0]);
+  goTo(6);
+  expect(states()).toEqual(after);
+  expect(ledger.find(hoodie)).toMatchObject({ autoPayStatementId: 0, goCardlessStatus: null });
+  const told = notificationsOf(world)
+    .of(noor)
+    .find((one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie);
+  expect(told).toBeDefined();
+});
+
+it('begins a month once, however a club moves around the first', () => {
+  const { club, month, states, world } = owing(...Array<string>(4).fill('Club hoodie'));
+  for (const timezone of ['Pacific/Kiritimati', 'Asia/Tokyo', 'Europe/London', 'Pacific/Honolulu']) {
+    const begins = month.setZone(timezone, { keepLocalTime: true }).toMillis();
+    clockOf(world).goTo(begins - 1000);
+    world.clubs.get(club)!.timezone = timezone;
+    clockOf(world).goTo(begins + 60_000);
+  }
+  clockOf(world).goTo(month.plus({ days: 6 }).toMillis());
+  expect(states().filter((state) => state === 'paid')).toHaveLength(1);
+});
+
+it('takes nothing before the fifth, whatever day a treasurer chooses', async () => {
+  const { ask, goTo, ids, ledger, states } = owing('Water bottle');
+  goTo(2);
+  const { autoPayStatementId } = ledger.find(ids[0]!);
+  await ask('Wren Ito', 'resolveAutoPayStatement', { autoPayStatementId, paymentDue: Date.now() });
+  goTo(4);
+  expect(states()).toEqual(['monthly']);
+  goTo(6);
+  expect(states()).toEqual(['paid']);
+});
+
+it('has the next month take what was noted as paid in cash by mistake, and none what a month failed to take', async () => {
+  const { ask, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
+  goTo(2);
+  const [stripeInvoiceId = 0] = ids;
+  await ask('Wren Ito', 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
+  goTo(6);
+  await ask('Wren Ito', 'clearPaymentData', { stripeInvoiceId });
+  expect(states()).toEqual(['monthly', 'paid']);
+  const wallet = ownWallet(new Session(world, noor, 'tern'));
+  const card = (number: string) =>
+    wallet.add(providerOf(world).save({ number, expMonth: 3, expYear: 2040, cvc: '' }));
+  card('4000000000009995');
+  goTo(6, 1);
+  expect(states()).toEqual(['due', 'paid']);
+  // Her bank asks about it, and then she thinks better of paying it by hand.
+  card('4000002760003220');
+  await ask('Noor Haddad', 'makePayments', { stripeInvoiceIds: [stripeInvoiceId], livemode: true });
+  ledger.endPayment(ledger.find(stripeInvoiceId));
+  expect(states()).toEqual(['due', 'paid']);
+});
+
+it('takes nothing from where somebody has no card any more, until they say so again', async () => {
+  const { ask, noor, states, world } = owing('Water bottle');
+  expect(states()).toEqual(['monthly']);
+  for (const { stripeCardId } of ownWallet(new Session(world, noor, 'tern')).cards)
+    await ask('Noor Haddad', 'deleteUsersCard', { stripeCardId });
+  expect(states()).toEqual(['due']);
 });

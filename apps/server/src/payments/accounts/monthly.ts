@@ -1,30 +1,41 @@
-import { outstandingOf } from '@common/auto-pay-outstanding';
 import { isCredit } from '@common/invoices';
-import { fromMinor, inMinor } from '@common/money';
+import { inMinor } from '@common/money';
 import { DateTime } from 'luxon';
 import { aside } from '../../aside';
 import { Refusal, Session } from '../../handlers';
 import { readersOf } from '../../letters';
-import type { World } from '../../world';
+import type { KeptClub, World } from '../../world';
 import { isOpen, type KeptInvoice, knownLedgers, type Ledger, ledgerOf } from '../invoices/ledger';
+import { remindOf } from '../invoices/overdue';
 import { tellTaken } from '../invoices/telling';
 import { collectStatement } from './collecting';
 import { type MonthlyPayment, monthlyPayment } from './monthly-payment';
-import { isLeft, type KeptStatement, statementsOf, upToDate } from './statements';
+import { keepOnly, type KeptStatement, partsOf, statementsOf } from './statements';
+
+/** The same moment for all, at which it is the first nearly everywhere: no club begins a month twice by moving to another zone. */
+const BEGINS = { hours: 10 };
 
 /** Members have until the fifth to look at what is taken of them. */
 const REVIEWED = { days: 4, hours: 9 };
 
+/** By the clock of the club. */
+export const takenFrom = (
+  { linked }: Pick<KeptStatement, 'linked'>,
+  { timezone }: Pick<KeptClub, 'timezone'>,
+) => DateTime.fromMillis(linked, { zone: timezone }).plus(REVIEWED).toMillis();
+
 /** Draws up what members owe on the first of the month, and takes it once they had time to object. */
 export function collectMonthly(world: World, since: number, now: number): void {
+  const month = DateTime.fromMillis(now, { zone: 'utc' }).startOf('month');
+  const begins = month.plus(BEGINS).toMillis();
   for (const [club, ledger] of knownLedgers(world))
     aside(() => {
       const payment = monthlyPayment(world, club);
-      if (!payment) return;
-      const month = DateTime.fromMillis(now, { zone: world.clubs.get(club)?.timezone }).startOf('month');
-      if (month.toMillis() > since) drawUp(world, club, ledger, month, payment);
+      const record = world.clubs.get(club);
+      if (!payment || !record) return;
+      if (begins > since && begins <= now) drawUp(world, record, ledger, month, payment);
       for (const statement of statementsOf(world).values()) {
-        if (statement.dravoVoucherId !== world.clubs.get(club)?.dravoVoucherId) continue;
+        if (statement.dravoVoucherId !== record.dravoVoucherId) continue;
         if (isReady(statement, now)) take(statement, new Session(world, statement.userAccountId, club));
       }
     });
@@ -32,23 +43,23 @@ export function collectMonthly(world: World, since: number, now: number): void {
 
 function drawUp(
   world: World,
-  club: string,
+  record: KeptClub,
   ledger: Ledger,
   month: DateTime,
-  { limitOf, takes }: MonthlyPayment,
+  { partOf, takes }: MonthlyPayment,
 ): void {
-  const { dravoVoucherId = 0 } = world.clubs.get(club) ?? {};
-  const linked = month.toMillis();
+  const { club, dravoVoucherId } = record;
+  const linked = month.setZone(record.timezone, { keepLocalTime: true }).toMillis();
   const isOwed = (one: KeptInvoice) =>
     isOpen(one) && isFree(world, club, one) && one.paymentDueTimestamp < linked && takes(one);
   const owed = ledger.live(isOwed);
   for (const userAccountId of new Set(owed.map((one) => one.userAccountId))) {
     const own = owed.filter((one) => one.userAccountId === userAccountId);
-    const { stripeInvoices: lines, total } = outstandingOf(own, limitOf(userAccountId)).currentOutstanding;
+    const { taken, total } = partOf(userAccountId, own);
     // Less than one unit isn't worth its fee, and waits for the next month.
-    if (lines.every(isCredit) || (total > 0 && total < 1)) continue;
+    if (taken.every(isCredit) || (total > 0 && total < 1)) continue;
     const autoPayStatementId = world.nextId('autoPayStatement');
-    const stripeInvoices = lines.map((one) => ledger.note(one.stripeInvoiceId, { autoPayStatementId }));
+    const stripeInvoices = taken.map((one) => ledger.note(one.stripeInvoiceId, { autoPayStatementId }));
     statementsOf(world).set(autoPayStatementId, {
       autoPayStatementId,
       linked,
@@ -56,7 +67,7 @@ function drawUp(
       userAccountId,
       stripeInvoices,
       invoiceTotal: inMinor(total),
-      paymentDue: month.plus(REVIEWED).toMillis(),
+      paymentDue: takenFrom({ linked }, record),
       paid: -1,
       failed: -1,
       disputed: -1,
@@ -68,15 +79,12 @@ function drawUp(
   }
 }
 
-/**
- * Whether no earlier month takes it any more: that one is paid, and this was taken back since; or it is a credit, and all
- * that it was to make less was paid in another way.
- */
+/** Whether no earlier month takes it. None takes a credit once all that it was to make less was paid in another way. */
 function isFree(world: World, club: string, invoice: KeptInvoice): boolean {
   const statement = statementsOf(world).get(invoice.autoPayStatementId ?? 0);
-  if (!statement || statement.paid > 0) return true;
-  const { stripeInvoices } = upToDate(statement, { world, club });
-  return isCredit(invoice) && !stripeInvoices.some((line) => isLeft(line) && !isCredit(line));
+  if (!statement) return true;
+  const { taken, tooMuch } = partsOf(statement, { world, club });
+  return isCredit(invoice) && [...taken, ...tooMuch].every(isCredit);
 }
 
 /** It is tried once by itself. What a member objects to waits until that is settled, and is then tried once more. */
@@ -90,24 +98,24 @@ const isReady = (
   (disputed <= 0 || resolved > 0) &&
   stripeInvoices.length > 0;
 
+/** What is too much for it leaves the month first: that is no reason to take nothing. */
 function take(statement: KeptStatement, session: Session): void {
-  const { world, club } = session;
-  const { stripeInvoices, invoiceTotal } = upToDate(statement, session);
-  const left = stripeInvoices.filter(isLeft);
-  if (left.every(isCredit)) {
-    // They are for another month.
-    const own = left.filter((line) => line.autoPayStatementId === statement.autoPayStatementId);
-    for (const { stripeInvoiceId } of own)
-      ledgerOf(world)(club).note(stripeInvoiceId, { autoPayStatementId: 0 });
-    return;
-  }
-  const { paid } = tried(statement, session);
+  const { taken, total, tooMuch } = partsOf(statement, session);
+  const isOver = taken.every(isCredit);
+  const month = keepOnly(isOver ? [] : taken, statement, session);
+  const ledger = ledgerOf(session.world)(session.club);
+  remindOf(
+    tooMuch.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId)),
+    session,
+  );
+  if (isOver) return;
+  const { paid } = tried(month, session);
   if (paid <= 0) {
     const failed = { goCardlessStatus: 'FAILED', overdueScanned: 1 } as const;
-    for (const line of left) ledgerOf(world)(club).note(line.stripeInvoiceId, failed);
+    for (const { stripeInvoiceId } of taken) ledger.note(stripeInvoiceId, failed);
   }
-  const [{ stripeInvoiceId } = {}] = left;
-  const bill = { stripeInvoiceId, amount: fromMinor(invoiceTotal), paidTimestamp: paid };
+  const [{ stripeInvoiceId } = {}] = taken;
+  const bill = { stripeInvoiceId, amount: Math.max(0, total), paidTimestamp: paid };
   tellTaken(statement.userAccountId, bill, session);
 }
 

@@ -1,5 +1,6 @@
+import { amountToTotal } from '@common/auto-pay-outstanding';
 import { isCalledOff, isCollected, isCredit } from '@common/invoices';
-import { inMinor } from '@common/money';
+import { inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { at, day } from '../../demo/tools';
@@ -8,6 +9,9 @@ import { areaState, type KeptClub, type World } from '../../world';
 import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
 import { billsFor } from '../invoices/rights';
 import { seasonId } from '../products/seasons';
+import { monthlyPayment, type MonthsPart } from './monthly-payment';
+
+type Where = Pick<Session, 'world' | 'club'>;
 
 /** With the invoices as the club keeps them. */
 export type KeptStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: KeptInvoice[] };
@@ -31,30 +35,57 @@ export const statementsOf = areaState((world) => {
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
 
+/** What a month takes if it is taken now: somebody may have paid, changed or agreed to something since it was drawn up. */
+export function partsOf(statement: KeptStatement, { world, club }: Where): MonthsPart {
+  const left = linesOf(statement, { world, club }).filter(isLeft);
+  const monthly = monthlyPayment(world, club);
+  return monthly?.partOf(statement.userAccountId, left) ?? { taken: [], total: 0, tooMuch: left };
+}
+
+/** What a month doesn't take leaves it: it was paid in another way, is due by hand, or waits for the next one. */
+export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session: Where): KeptStatement {
+  const { world, club } = session;
+  const lines = linesOf(statement, session);
+  const isStaying = ({ stripeInvoiceId: id }: KeptInvoice) => stays.some((one) => one.stripeInvoiceId === id);
+  const leaving = lines.filter((line) => !isStaying(line) && !isGone(line));
+  for (const { stripeInvoiceId } of leaving) ledgerOf(world)(club).relist(stripeInvoiceId);
+  // What the club took off it is still told beside the rest.
+  const stripeInvoices = stays.length ? [...stays, ...lines.filter(isGone)] : [];
+  const kept = { ...statement, stripeInvoices };
+  statementsOf(world).set(statement.autoPayStatementId, kept);
+  return kept;
+}
+
 /** As it is after what a treasurer changed about its invoices, or took off it. */
-export function upToDate(
-  statement: KeptStatement,
-  { world, club }: Pick<Session, 'world' | 'club'>,
-): KeptStatement {
+export function upToDate(statement: KeptStatement, session: Where): KeptStatement {
   if (statement.paid > 0) return statement;
+  const lines = linesOf(statement, session);
+  const { taken, total, tooMuch } = partsOf(statement, session);
+  const isDebated = statement.disputed > 0 && statement.resolved <= 0;
+  const isOver = statement.failed > 0 || !monthlyPayment(session.world, session.club);
+  // What somebody has to settle by hand is told of whole.
+  const isWhole = isDebated || (isOver && taken.every(isCredit));
+  const isShown = ({ stripeInvoiceId }: KeptInvoice) =>
+    isWhole || !tooMuch.some((one) => one.stripeInvoiceId === stripeInvoiceId);
+  const sum = isWhole ? sumOf(lines.filter(isLeft).map(amountToTotal)) : total;
+  // Where the credits are more, nothing is taken.
+  return { ...statement, stripeInvoices: lines.filter(isShown), invoiceTotal: Math.max(0, inMinor(sum)) };
+}
+
+/** As the club keeps them by now. */
+function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): KeptStatement['stripeInvoices'] {
   const ledger = ledgerOf(world)(club);
-  const stripeInvoices = statement.stripeInvoices.map((known) => {
+  return stripeInvoices.map((known) => {
     const invoice = ledger.latest(known.stripeInvoiceId) ?? known;
     return { ...invoice, deleted: invoice.deletedTimestamp ?? -1 };
   });
-  const left = stripeInvoices
-    .filter(isLeft)
-    .reduce((sum, invoice) => sum + (isCredit(invoice) ? -1 : 1) * inMinor(invoice.amount), 0);
-  // Where the credits are more, nothing is taken.
-  return { ...statement, stripeInvoices, invoiceTotal: Math.max(0, left) };
 }
 
 /** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it, or its event is cancelled. */
 export const isLeft = (invoice: KeptInvoice): boolean =>
-  invoice.paidTimestamp === -1 &&
-  !((invoice.deletedTimestamp ?? -1) > 0) &&
-  !isCollected(invoice) &&
-  !isCalledOff(invoice);
+  invoice.paidTimestamp === -1 && !isGone(invoice) && !isCollected(invoice) && !isCalledOff(invoice);
+
+const isGone = ({ deletedTimestamp = -1 }: KeptInvoice) => deletedTimestamp > 0;
 
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
 function monthlyStatements(

@@ -342,6 +342,23 @@ it('leaves what was put off as it is when a card is refused, and puts off nothin
   expect(deferredInvoices).toBeUndefined();
 });
 
+it('puts off no more than the club allows while a bank asks about the rest', async () => {
+  const { world, save, charge, card, pay, kept } = await shoppers();
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true };
+  const ball = await save({ ...kind, title: 'Ball', cost: 40 });
+  const wren = 'Wren Ito';
+  card(wren, bankAsks);
+  const [first] = await charge(ball, wren);
+  await pay(wren, [first!]);
+  const [second] = await charge(ball, wren);
+  const { deferredInvoices } = await pay(wren, [first!, second!]);
+  expect(deferredInvoices).toBeUndefined();
+  ledgerOf(world)('saltmarsh').endPayment(kept(first!));
+  const states = [first!, second!].map((one) => kept(one).goCardlessStatus ?? null);
+  expect(states).toEqual(['DEFERRED', null]);
+});
+
 it('takes no more later than its payer has agreed to, and nothing for who only sees the app as them', async () => {
   const { world, id, ask, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 7 });

@@ -166,10 +166,19 @@ function divided(invoices: KeptInvoice[], session: Session): { later: KeptInvoic
   return { later: waiting, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
 }
 
+/** While a bank asks about what was to be paid now, that is still owed: what is over the limit with it stays due. */
 function putOff(
-  invoices: KeptInvoice[],
+  wanted: KeptInvoice[],
   session: Session,
 ): Pick<Reply<'makePayments'>, 'deferredInvoices' | 'deferredBalances'> {
+  const { deferredPaymentLimit = 0 } = session.clubRecord;
+  let owed = sum(putOffOf(session));
+  const invoices = wanted.filter(({ amount }) => {
+    const total = sumOf([owed, amount]);
+    if (total >= deferredPaymentLimit) return false;
+    owed = total;
+    return true;
+  });
   if (!invoices.length) return {};
   const marks = {
     goCardlessStatus: 'DEFERRED',

@@ -5,6 +5,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf, told } from '../../events/state';
 import { insist, Refusal, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
+import { statementsOf } from '../accounts/statements';
 import { joinTeams } from '../checkout/joining';
 import { type Intent, providerOf } from '../checkout/provider';
 import { demoInvoices } from './demo';
@@ -148,6 +149,7 @@ export class Ledger {
     // Who pays something later has agreed to that sum, and to no higher one.
     const isDearer = putOffBy(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
     Object.assign(invoice, isDearer && { goCardlessStatus: null, deferred: 0, deferredById: 0 }, fields);
+    if (wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1) this.oweAgain(invoice);
     Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
     Object.assign(invoice, taxOf(invoice));
     if (!wasPaid && isPaid(invoice)) joinTeams(this.world, this.club, invoice);
@@ -172,15 +174,14 @@ export class Ledger {
     return this.show(invoice);
   }
 
-  /** No monthly payment takes it any more: who owes it pays by hand, unless that is done or under way. */
+  /** It leaves its month: the next one takes it, or who owes it pays by hand, unless that is done or under way. */
   relist(stripeInvoiceId: number): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     const at = this.monthly.indexOf(invoice);
     if (at >= 0) this.standing.push(...this.monthly.splice(at, 1));
-    return this.note(stripeInvoiceId, {
-      autoPayStatementId: 0,
-      ...(isOpen(invoice) && { goCardlessStatus: null }),
-    });
+    invoice.autoPayStatementId = 0;
+    if (isOpen(invoice)) this.oweAgain(invoice);
+    return this.note(stripeInvoiceId, {});
   }
 
   /** From now on a bank collects it from somebody's account, which takes some days. */
@@ -280,11 +281,20 @@ export class Ledger {
     }
     for (const invoice of this.all()) {
       if (invoice.stripeTransactionId !== stripeTransactionId) continue;
-      const goCardlessStatus = putOffBy(invoice) ? 'DEFERRED' : null;
-      const before = { goCardlessStatus, stripeTransactionId: undefined, stripeChargeError: undefined };
+      this.oweAgain(invoice);
+      const before = { stripeTransactionId: undefined, stripeChargeError: undefined };
       Object.assign(invoice, before, { editedTimestamp: this.now() });
     }
     return false;
+  }
+
+  /** Nobody has paid it after all: it stands as its month has left it, and is free for the next one if that is paid. */
+  private oweAgain(invoice: KeptInvoice): void {
+    const { autoPayStatementId = 0 } = invoice;
+    const month = autoPayStatementId > 0 && statementsOf(this.world).get(autoPayStatementId);
+    if (month && month.paid > 0) invoice.autoPayStatementId = 0;
+    const hasFailed = month && month.failed > month.paid;
+    invoice.goCardlessStatus = hasFailed ? 'FAILED' : putOffBy(invoice) ? 'DEFERRED' : null;
   }
 
   private all(): KeptInvoice[] {

@@ -10,6 +10,7 @@ import type { ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { hasExpired } from '../../checkout/data/card-details';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { AutoPayService } from './auto-pay.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
@@ -20,6 +21,7 @@ export type MissingMethod = 'isAutoPayer' | 'notAutoPayer' | 'hideCard';
 @Injectable({ providedIn: 'root' })
 export class AutoPayPaymentService {
   private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
   private readonly cards = inject(StripeAccountService);
   private readonly clubs = inject(ClubService);
@@ -56,11 +58,7 @@ export class AutoPayPaymentService {
       'autoPay.method.yes',
     );
     if (!isSure || !(isCard ? await this.hasCard() : await this.hasMandate())) return;
-    if (await this.setMethod(handler)) {
-      void this.toasts.presentToast('autoPay.method.saved');
-      await this.check(club, this.autoPayAccount);
-      this.invoices.invoicesChanged();
-    }
+    if (await this.setMethod(club, handler)) void this.toasts.presentToast('autoPay.method.saved');
   }
 
   /** Nothing is taken monthly from then on, until the person adds a way to pay again. */
@@ -70,11 +68,14 @@ export class AutoPayPaymentService {
       'autoPay.method.stopText',
       'autoPay.method.stop',
     );
-    if (isSure && (await this.setMethod(undefined))) {
-      await this.check(this.clubs.getCurrentClub(), this.autoPayAccount);
-      // What would have been taken has to be paid now.
-      this.invoices.invoicesChanged();
-    }
+    if (isSure) await this.setMethod(this.clubs.getCurrentClub(), null);
+  }
+
+  /** What would have been taken may have to be paid now: so it is after the last card or bank account was deleted, too. */
+  async renew(club = this.clubs.getCurrentClub()): Promise<void> {
+    await this.book.getMissingContact(this.account.getCurrentUser().userAccountId, true);
+    await this.check(club, this.autoPay.accountOf(club));
+    this.invoices.invoicesChanged();
   }
 
   private get self() {
@@ -86,11 +87,8 @@ export class AutoPayPaymentService {
     const { self } = this;
     const { userAccountId, address } = self;
     // Who agreed to direct debits is asked again once the club takes cards, and the other way round.
-    const other = autoPayAccount(this.autoPayAccount)?.handler === 'STRIPE' ? 'GOCARDLESS' : 'STRIPE';
-    const hasMethod = (one?: ContactAddress | null) => {
-      const method = one?.clubData?.autoPay?.paymentMethod;
-      return !!method && method !== other;
-    };
+    const handler = autoPayAccount(this.autoPayAccount)?.handler;
+    const hasMethod = (one?: ContactAddress | null) => one?.clubData?.autoPay?.paymentMethod === handler;
     const [children, guardians] = await Promise.all(
       [self.dependants, self.guardians].map(async (relations) =>
         (
@@ -122,18 +120,17 @@ export class AutoPayPaymentService {
     return isActive || this.debits.addMandate();
   }
 
-  private async setMethod(paymentMethod: string | undefined): Promise<boolean> {
+  private async setMethod(club: ClubRecord, paymentMethod: string | null = null): Promise<boolean> {
     const { userAccountId, address } = this.self;
     if (!address) return false;
-    const { addressId, addressBookId, clubData } = address;
-    const autoPay = { paymentMethod: paymentMethod ?? null };
+    const { addressId, addressBookId } = address;
     const saved = await this.book.updateProfileFields({
       addressId,
       addressBookId,
       targetUserAccountId: userAccountId,
-      updateFields: { address: { clubData: { ...clubData, autoPay } } },
+      updateFields: { address: { clubData: { autoPay: { paymentMethod } } } },
     });
-    if (saved) await this.book.getMissingContact(userAccountId, true);
+    if (saved) await this.renew(club);
     return !!saved;
   }
 }

@@ -74,13 +74,7 @@ export class AutoPayUtilsService {
   private async note(member: Contact, method: string): Promise<ContactAddress | undefined> {
     if ((member.address.clubData?.autoPay?.paymentMethod || '') === method) return undefined;
     // A card that somebody saved for something else is no leave to take money from it each month.
-    if (method) return undefined;
-    // Their number in the club is kept there, too, and may have come since the list was loaded.
-    const [latest = member] = await this.book.getMissingContact(member.userAccountId, true);
-    const { clubData } = latest.address;
-    return this.save(member, {
-      clubData: { ...clubData, autoPay: { paymentMethod: null } },
-    });
+    return method ? undefined : this.save(member, { clubData: { autoPay: { paymentMethod: null } } });
   }
 
   private async save(

@@ -8,7 +8,7 @@ import { ClubAttributesService } from '@app/shared/data/club-attributes.service'
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { autoPayAccount, autoPayLimit, isAutoPayable, wantedLimit } from '@common/auto-pay';
+import { agreedLimit, autoPayAccount, autoPayLimit, isAutoPayable, wantedLimit } from '@common/auto-pay';
 import { firstKnown } from '@common/first-known';
 import { guardiansOf, inCareOf, isDeletedMember, isLive } from '@common/members';
 import { wait } from '@common/wait';
@@ -96,18 +96,15 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Whether the monthly payment will take an invoice, so that nobody has to pay it now. */
   isInvoiceAutoPayAble(club: ClubRecord, invoice: Invoice, member?: Contact): boolean {
-    const account = autoPayAccount(this.accounts().get(club.club));
-    return (
-      !!account &&
-      isAutoPayable(invoice, account, this.checkUserAutoPayLimit(club, member, invoice.userAccountId))
-    );
+    const limit = this.checkUserAutoPayLimit(club, member, invoice.userAccountId);
+    return isAutoPayable(invoice, club, autoPayAccount(this.accountOf(club)), limit);
   }
 
   /** What may be taken for a member each month, in whole units of the currency; 0 for nothing. */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.known();
     const target = userAccountId ? this.contacts.get(userAccountId) : member;
-    return autoPayLimit(club, target, this.payerOf(target));
+    return autoPayLimit(club, autoPayAccount(this.accountOf(club)), target, this.payerOf(target));
   }
 
   /** Whether somebody pays for a member every month, also while they have yet to agree to how much. */
@@ -189,15 +186,11 @@ export class AutoPayService extends AutoPayStatements {
     if (guardiansOf(user, club.addressBookId).length) return this.hideCard();
 
     const children = await this.coveredChildren(user, club);
-    const { upTo = {} } = user.address?.clubData?.autoPay ?? {};
     // Somebody has to pay for them, and to agree to what the club would take by now.
-    const isOpen = ({
-      userAccountId,
-      address,
-    }: Pick<Contact, 'userAccountId'> & Pick<CurrentUser, 'address'>) =>
-      !address?.autoPayerId ||
-      (address.autoPayerId === user.userAccountId &&
-        wantedLimit(club, { address }) > (upTo[userAccountId] ?? 0));
+    const isOpen = (member: Pick<CurrentUser, 'address'>) =>
+      !member.address?.autoPayerId ||
+      (member.address.autoPayerId === user.userAccountId &&
+        wantedLimit(club, member) > agreedLimit(club, member));
     const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && isOpen(child));
     const isCovered = await this.contactInAutoPaySection(user, club);
     const isAsked = isCovered && (!hasAgreed || isOpen(user));

@@ -67,27 +67,30 @@ it.each([
   [event, 50, false],
   [{ ...event, deferredById: 4 }, 50, true],
   [{ invoiceProducts: [credit], paidTimestamp: 5 }, 0, true],
+  [{ currency: 'kwd' }, 50, false],
 ])('knows what the monthly payment takes: %j with a limit of %i', (fields, limit, isTaken) => {
   const invoice = {
     amount: 40,
+    currency: 'gbp',
     paidTimestamp: -1,
     invoiceProducts: [product],
     ...fields,
   } as unknown as Invoice;
-  expect(isAutoPayable(invoice, autoPayAccount(' STRIPE : 7 '), limit)).toBe(isTaken);
+  expect(isAutoPayable(invoice, { currency: 'GBP' }, autoPayAccount(' STRIPE : 7 '), limit)).toBe(isTaken);
 });
 
 it('takes nothing for whom nobody pays, and no more than the member’s own limit and what the payer agreed to', () => {
-  const club = { autoPayLimit: 30 };
-  const member = (limit: number, paymentMethod?: string, agreed = 90) => {
-    const clubData = { autoPay: { paymentMethod, upTo: { 7: agreed } } };
-    return { userAccountId: 7, address: { autoPayLimit: limit, clubData } } as never;
+  const payer = (paymentMethod: string) => ({ address: { clubData: { autoPay: { paymentMethod } } } });
+  const limit = (own: number, upTo: number, by?: string, currency = 'gbp') => {
+    const member = { address: { autoPayLimit: own, autoPayAgreed: { upTo, currency } } };
+    const club = { autoPayLimit: 30, currency: 'gbp' };
+    return autoPayLimit(club, autoPayAccount('STRIPE:7'), member, by ? payer(by) : undefined);
   };
-  expect(autoPayLimit(club, member(50), undefined)).toBe(0);
-  expect(autoPayLimit(club, member(50), member(9))).toBe(0);
-  expect(autoPayLimit(club, member(50), member(9, 'card'))).toBe(50);
-  expect(autoPayLimit(club, member(0), member(9, 'card'))).toBe(30);
-  expect(autoPayLimit(club, member(50), member(9, 'card', 20))).toBe(20);
-  expect(autoPayLimit(club, member(50), member(9, 'card', 0))).toBe(0);
+  expect(limit(50, 90)).toBe(0);
+  expect(limit(50, 90, 'GOCARDLESS')).toBe(0);
+  expect(limit(50, 90, 'STRIPE')).toBe(50);
+  expect(limit(0, 90, 'STRIPE')).toBe(30);
+  expect(limit(50, 20, 'STRIPE')).toBe(20);
+  expect(limit(50, 90, 'STRIPE', 'jpy')).toBe(0);
   expect(autoPayAccount('STRIPE')).toBeUndefined();
 });

@@ -10,6 +10,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { wantedLimit } from '@common/auto-pay';
 import { guardiansOf, inCareOf, isDeletedMember } from '@common/members';
+import { sumOf } from '@common/money';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,7 +37,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   private readonly members = toSignal(this.book.viewAddressBook);
   protected readonly least = least;
   protected readonly currency = computed(() => this.currentClub().currency);
-  protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
+  private readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
 
   protected readonly dependants = computed(() =>
     this.relativesOf('dependants').filter(
@@ -81,6 +82,10 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     const contact = this.targetContact();
     return contact ? [contact, ...this.guardians()] : [];
   });
+  /** What may be taken for all who are ticked. */
+  protected readonly agreedTotal = computed(() =>
+    sumOf(this.people().flatMap((one) => (this.checked().has(one.userAccountId) ? this.wanted(one) : []))),
+  );
   protected readonly userTotal = computed(() =>
     [this.targetContact(), ...this.dependants()]
       .filter((member) => member && this.checked().has(member.userAccountId))
@@ -88,9 +93,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   );
 
   protected readonly acknowledging = new Task(async () => {
-    const { userAccountId } = this.targetUser();
-    const changes = this.changedPayers(userAccountId);
-    if (!(await this.save(changes)) || !(await this.agree())) return;
+    if (!(await this.save(this.agreements()))) return;
     if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close(true);
     else this.acknowledging.showError('autoPay.setUp.notSaved');
   });
@@ -137,9 +140,10 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   /** Somebody else pays for the member already. People may always begin to pay for themselves. */
   protected payerOf(member: CurrentUser | Contact): Contact | undefined {
     const { userAccountId, address } = member;
-    const isSelf = !this.targetContact() && userAccountId === this.targetUser().userAccountId;
-    const isOpen = isSelf || this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
     const payerId = address?.autoPayerId ?? 0;
+    const own = this.targetUser().userAccountId;
+    const isSelf = !this.targetContact() && (userAccountId === own || payerId === own);
+    const isOpen = isSelf || this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
     return isOpen || payerId < 1 ? undefined : this.book.getContactSync(payerId);
   }
 
@@ -150,14 +154,14 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return this.limitEdited() ? autoPayLimit : autoPayLimit || this.monthlyLimit();
   }
 
+  /** Whom an officer named as payer has agreed to nothing yet. */
   private startChecked(): ReadonlySet<number> {
     const { userAccountId } = this.targetUser();
-    const paid = [this.targetContact() ?? this.targetUser(), ...this.dependants()];
-    return new Set(
-      paid
-        .filter(({ address }) => address?.autoPayerId === userAccountId)
-        .map((member) => member.userAccountId),
+    const contact = this.targetContact();
+    const paid = [contact ?? this.targetUser(), ...this.dependants()].filter(
+      ({ address }) => address?.autoPayerId === userAccountId && (contact || address.autoPayAgreed),
     );
+    return new Set(paid.map((member) => member.userAccountId));
   }
 
   private relativesOf(kind: 'dependants' | 'guardians'): Contact[] {
@@ -179,15 +183,15 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   /** Nobody pays more for these people than was shown here, whatever the club asks later. */
-  private async agree(): Promise<boolean> {
-    const { userAccountId, address } = this.targetUser();
-    if (!address) return false;
-    const paid = this.people().filter((member) => this.checked().has(member.userAccountId));
-    const upTo = Object.fromEntries(paid.map((member) => [member.userAccountId, this.wanted(member)]));
-    const { addressId, addressBookId, clubData } = address;
-    const request = { addressId, addressBookId, targetUserAccountId: userAccountId };
-    const updateFields = { address: { clubData: { ...clubData, autoPay: { upTo } } } };
-    return !!(await this.book.updateProfileFields({ ...request, updateFields }));
+  private agreements(): Map<number, Partial<ContactAddress>> {
+    const { userAccountId: autoPayerId } = this.targetUser();
+    const changes = this.people().flatMap((member): [number, Partial<ContactAddress>][] => {
+      const { userAccountId, address } = member;
+      const autoPayAgreed = { upTo: this.wanted(member), currency: this.currency() };
+      if (this.checked().has(userAccountId)) return [[userAccountId, { autoPayerId, autoPayAgreed }]];
+      return address?.autoPayerId === autoPayerId ? [[userAccountId, { autoPayerId: 0 }]] : [];
+    });
+    return new Map(changes);
   }
 
   /** False once one of them was refused, which the person was told. */

@@ -13,6 +13,7 @@ import { Task } from '@app/shared/task';
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 
 /** The bank accounts from which the club may take what a member owes. */
@@ -24,6 +25,7 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 })
 export class MandatesComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayPaymentService);
   private readonly goCardlessService = inject(GoCardlessService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
@@ -80,8 +82,8 @@ export class MandatesComponent implements OnInit {
       'payments.details.delete',
     );
     if (!isSure) return;
-    if (await this.goCardlessService.deleteGoCardlessMandate(mandate.goCardlessMandateId))
-      await this.load(false);
+    if (!(await this.goCardlessService.deleteGoCardlessMandate(mandate.goCardlessMandateId))) return;
+    await Promise.all([this.load(false), this.autoPay.renew()]);
   }
 
   protected colourOf({ status }: GoCardlessMandate): 'active' | 'ended' | 'soft' {

@@ -11,6 +11,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { StripeCard } from '@common/wire/payments/checkout';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { cardName, hasExpired } from '../data/card-details';
 
@@ -23,6 +24,7 @@ import { cardName, hasExpired } from '../data/card-details';
 })
 export class SavedCardsComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayPaymentService);
   private readonly language = inject(LanguageService);
   private readonly sheets = inject(SheetsService);
   private readonly stripeAccountService = inject(StripeAccountService);
@@ -70,7 +72,9 @@ export class SavedCardsComponent implements OnInit {
       question,
       'payments.details.delete',
     );
-    if (isSure) await this.change(this.stripeAccountService.deleteStripeCard(card.stripeCardId));
+    if (!isSure) return;
+    await this.change(this.stripeAccountService.deleteStripeCard(card.stripeCardId));
+    await this.autoPay.renew();
   }
 
   protected noPicture(brand: string): void {

@@ -92,7 +92,8 @@ export class ContactInvoiceComponent {
   readonly selected = input(0);
   /** It needs nobody now: paying waits in the menu. */
   readonly showSmallPay = input(false, { transform: booleanAttribute });
-  readonly futureAutoPay = input(false, { transform: booleanAttribute });
+  /** Whether a month will take it. Where the list doesn't say so, its own marks do. */
+  readonly futureAutoPay = input<boolean | undefined, unknown>(undefined, { transform: booleanAttribute });
   readonly inAutoPayHistory = input(false, { transform: booleanAttribute });
   readonly inUpcoming = input(false, { transform: booleanAttribute });
   /** It stands at the head of the checkout. */

@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
-import { autoPayLimit } from '@common/auto-pay';
 import { Environment } from '@common/environment';
 import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import type { MembershipRow } from './membership-rows';
 import { optIn } from './membership-table';
 import { MembershipsTableService } from './memberships-table.service';
@@ -13,6 +13,7 @@ import { MembershipsTableService } from './memberships-table.service';
 /** What the table of memberships says in the columns that have no look of their own. */
 @Injectable()
 export class MembershipCellsService {
+  private readonly autoPays = inject(AutoPayService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly moneys = inject(MoneyService);
@@ -56,7 +57,7 @@ export class MembershipCellsService {
       return this.say('paidByOther', { name: fullName(payer) });
     }
     if (!this.table.hasPaymentMethod(member)) return this.say('noMethod');
-    const limit = autoPayLimit(this.table.club(), member, payer ?? member);
+    const limit = this.autoPays.checkUserAutoPayLimit(this.table.club(), member);
     return limit ? this.say('limit', { amount: this.money(limit) }) : this.say('notAgreed');
   }
 

@@ -121,7 +121,8 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   }
 
   protected async postpone(): Promise<void> {
-    const time = await this.modals.open(postponePaymentDate, { paymentDue: this.postponeDate() }, sheet);
+    const dates = { paymentDue: this.postponeDate(), earliest: this.statement().paymentDue };
+    const time = await this.modals.open(postponePaymentDate, dates, sheet);
     if (time) this.postponeDate.set(time);
   }
 

@@ -21,7 +21,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         size="cover"
         [firstDayOfWeek]="1"
         [locale]="language.locale()"
-        [min]="today"
+        [min]="first()"
         [value]="day()"
         (ionChange)="choose(picker.value)"
       />
@@ -40,12 +40,16 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
   protected readonly language = inject(LanguageService);
 
   readonly paymentDue = input.required<number>();
+  /** It can be put off, and taken no earlier than it would have been. */
+  readonly earliest = input(0);
 
   /** What should have been taken already can be taken today at the earliest. */
   protected readonly time = linkedSignal(() =>
     Math.max(this.paymentDue(), this.dates.getLocal().endOf('day').toMillis()),
   );
-  protected readonly today = this.dates.getLocal().toFormat('yyyy-MM-dd');
+  protected readonly first = computed(() =>
+    this.dates.fromMillis(Math.max(this.earliest(), Date.now())).toFormat('yyyy-MM-dd'),
+  );
   protected readonly day = computed(() => this.dates.fromMillis(this.time()).toFormat('yyyy-MM-dd'));
 
   constructor() {

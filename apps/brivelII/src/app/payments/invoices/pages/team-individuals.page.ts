@@ -277,9 +277,10 @@ export class TeamPaymentsIndividualsPage {
   }
 
   /** Whether the monthly payment can be taken of a member; undefined for who has nothing to do with it. */
-  protected methodOf({ address }: Contact): 'hasMethod' | 'noMethod' | undefined {
+  protected methodOf({ userAccountId, address }: Contact): 'hasMethod' | 'noMethod' | undefined {
     const { autoPay } = address?.clubData ?? {};
-    return autoPay && (autoPay.paymentMethod ? 'hasMethod' : 'noMethod');
+    const isPayer = !!autoPay || address?.autoPayerId === userAccountId;
+    return isPayer ? (autoPay?.paymentMethod ? 'hasMethod' : 'noMethod') : undefined;
   }
 
   protected async checkPaymentMethod(member: Contact): Promise<void> {
