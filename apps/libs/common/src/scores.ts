@@ -84,6 +84,23 @@ export function playedAt(match: Match, homeFixture: Match['homeFixture']): Parti
   return { homeFixture, homeScore: awayScore, awayScore: homeScore };
 }
 
+/**
+ * How a match ended, as one person changed it: `before` is what they saw, `now` what others have made of that meanwhile. Whoever
+ * puts right where the club played changes nothing of what each side scored, and the other way round.
+ */
+export function joinResult(now: Match, before: Match, mine: Match): Match {
+  const [seen, own] = [atHome(before), atHome(mine)];
+  const { homeScore, awayScore } = isSame(scoresOf(own), scoresOf(seen)) ? atHome(now) : own;
+  const { homeFixture } = mine.homeFixture === before.homeFixture ? now : mine;
+  const match: Match = { homeScore, awayScore, homeFixture: 'Home' };
+  return { ...match, ...playedAt(match, homeFixture) };
+}
+
+const atHome = (match: Match): Match => ({ ...match, ...playedAt(match, 'Home') });
+
+const scoresOf = ({ homeScore, awayScore }: Match) =>
+  [homeScore, awayScore].map((score) => cricketScore(score) ?? (isScore(score) ? String(score) : ''));
+
 /** In the order of the match; what has no minute comes last. */
 export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
   const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));

@@ -250,6 +250,63 @@ it('keeps what several people note of a match, and the score of who wrote last',
   expect(next('Under 12 Otters').homeFixture).toBe(event.homeFixture);
 });
 
+it('keeps who won when a score arrives after somebody has put right where the match was', async () => {
+  const { ask, next, change } = setUp();
+  const { eventFixtureId } = next('Under 12 Otters');
+  const before = { homeFixture: 'Home', homeScore: null, awayScore: null } as const;
+  change({ eventFixtureId } as KeptEvent, before);
+  const save = (name: string, updateFields: Partial<EventFixture>) =>
+    ask(name, 'saveEvent', { eventFixtureId, localId: 1, updateFields, before, sendPrompts: false });
+  await save('Gwenllian Prys-Abercrombie', { homeFixture: 'Away' });
+  const { eventFixture } = await save(coach, { homeScore: '3', awayScore: '1' });
+  expect(eventFixture).toMatchObject({ homeFixture: 'Away', homeScore: '1', awayScore: '3' });
+});
+
+it('keeps what people have answered while an event was with the wrong team for a moment', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId, contactLabelIds } = match;
+  const place = (name: string) => calendarOf(world, 'saltmarsh').placesOf(match).get(id(name));
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  for (const name of [player, 'Wren Ito']) await ask(name, 'respondToEvent', answer(match, id(name)));
+  const pick = { eventFixtureId, targetUserAccountId: id('Wren Ito'), notifyUser: false, position: '' };
+  await ask(manager, 'selectForEvent', pick);
+  const before = [player, 'Wren Ito'].map(place);
+  const give = (teams: number[]) =>
+    ask(administrator, 'saveEvent', {
+      eventFixtureId,
+      localId: 1,
+      contactLabelIds: teams,
+      sendPrompts: false,
+    });
+  await give([team('Men’s 1sts')]);
+  expect([place(player), place('Wren Ito')?.roleInTeam]).toEqual([undefined, 'Guest']);
+  await give(contactLabelIds);
+  expect([player, 'Wren Ito'].map(place)).toEqual(before);
+});
+
+it('keeps the answers, but not the pick, of who is put back into a team', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const match = next('Under 12 Otters');
+  const { eventFixtureId } = match;
+  const teamId = team('Under 12 Otters');
+  await ask(player, 'respondToEvent', answer(match, id(son)));
+  await ask(coach, 'selectForEvent', {
+    eventFixtureId,
+    targetUserAccountId: id(son),
+    notifyUser: false,
+    position: '',
+  });
+  const { roles } = world.membership('saltmarsh', id(son))!;
+  const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
+  const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ isPlayer }) => isPlayer) ?? {};
+  await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
+  const who = { targetUserId: id(son), contactLabelId: teamId, clubRoleId, sendNotifications: false };
+  await ask('Gwenllian Prys-Abercrombie', 'labelUser', who);
+  const place = calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
+  expect(place).toMatchObject({ responseType: 'Yes', selected: -1, draftSelection: -1 });
+});
+
 it('keeps what two managers change of its options and teams in one moment', async () => {
   const { ask, next, world } = setUp();
   const { eventFixtureId, responseOptions, contactLabelIds } = next('Under 12 Otters');

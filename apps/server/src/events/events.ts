@@ -2,7 +2,7 @@ import { isAhead, isCancelled, isLiveEvent, isPublicEvent, isSelected, mayDelete
 import { amountAsked, isReceived } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
 import { sumOf } from '@common/money';
-import { hasScore, joinStatistics } from '@common/scores';
+import { hasScore, joinResult, joinStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
@@ -19,17 +19,7 @@ import { rendererOf } from '../website/site-renderer';
 import { overLatest, writable } from '../writing';
 import { plainEvent } from './demo';
 import { takeBackQuestions } from './reminders';
-import {
-  follows,
-  membersOn,
-  placeOf,
-  runs,
-  sameWith,
-  sharedOf,
-  told,
-  withThoseBelow,
-  type KeptEvent,
-} from './state';
+import { follows, membersOn, runs, sameWith, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
 import { tell, withoutCompanions } from './tell';
 import { EventView } from './view';
 
@@ -121,7 +111,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const guests = [...places.values()]
         .filter((place) => !isAsked.has(place.userAccountId) && staysAsGuest(view, known, place))
         .map((place) => ({ ...place, roleInTeam: 'Guest' }));
-      const added = invited.map((member) => places.get(member.userAccountId) ?? placeOf(event, member));
+      const added = invited.map((member) => view.calendar.placeFor(event, member));
       view.calendar.invite(event.eventFixtureId, [...guests, ...added]);
     }
     if (!isNew) askAnew(view, event, known);
@@ -261,14 +251,14 @@ function dateBySales(view: EventView, { world, club }: Session, since: number): 
 }
 
 /**
- * Several people write down the same match, some without a network. The last one's score holds, and all that anybody noted
- * stays.
+ * Several people write down the same match, some without a network. The last one's score holds, on the side where the club
+ * played by now, and all that anybody noted stays.
  */
 function withOthersResult(
   { calendar }: EventView,
   session: Session,
   known: KeptEvent,
-  { updateFields = {}, statisticsBefore }: Save,
+  { updateFields = {}, statisticsBefore, before: saw }: Save,
 ): Partial<KeptEvent> {
   const { eventFixtureId, homeScore, awayScore, homeFixture, statistics = [] } = known;
   const isScored = 'homeScore' in updateFields || 'awayScore' in updateFields;
@@ -277,7 +267,10 @@ function withOthersResult(
   if (isScored && !isOlder) calendar.note(session, score);
   const [before, after] = [statisticsBefore, updateFields.statistics] as (MatchStatistic[] | undefined)[];
   const isNoted = Array.isArray(before) && Array.isArray(after);
+  const seen = { ...known, ...(saw as Partial<EventFixture> | undefined) };
+  const isSided = !!saw?.homeFixture && (isScored || 'homeFixture' in updateFields);
   return {
+    ...(isSided && joinResult(known, seen, { ...seen, ...(updateFields as Partial<EventFixture>) })),
     ...(isOlder && { homeScore, awayScore, homeFixture }),
     ...(isNoted && { statistics: joinStatistics(statistics, before, after) }),
   };

@@ -186,7 +186,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const before = view.calendar.placesOf(event);
       const knew = event.eventType === 'Fixture' && isAhead(event) && view.calendar.isAnnounced(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
-      const places = members.map((member) => before.get(member.userAccountId) ?? placeOf(event, member));
+      const places = members.map((member) => view.calendar.placeFor(event, member));
       const isMember = new Set(places.map(({ userAccountId }) => userAccountId));
       const paid = sold.get(event.eventFixtureId)?.paid;
       // What was paid for stays, and so does who was there.

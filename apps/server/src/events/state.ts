@@ -39,8 +39,8 @@ export class Calendar {
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
   private readonly invited = new Map<number, Map<number, EventUser>>();
-  /** By event: who was invited, and isn't any more. */
-  private readonly uninvited = new Map<number, Set<number>>();
+  /** By event and person: the places of who was invited, and isn't any more. */
+  private readonly uninvited = new Map<number, Map<number, EventUser>>();
   /**
    * Who said last how the match ended (by event), or an answer, a mark, a part or a position in the event (by what it is,
    * event and person), and when.
@@ -66,18 +66,28 @@ export class Calendar {
 
   invite(eventFixtureId: number, places: EventUser[]): Map<number, EventUser> {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
-    const before = [...(this.invited.get(eventFixtureId)?.keys() ?? [])];
+    const before = [...(this.invited.get(eventFixtureId)?.values() ?? [])];
     this.invited.set(eventFixtureId, list);
-    this.noteLeft(
-      eventFixtureId,
-      before.filter((id) => !list.has(id)),
-    );
+    this.keepLeft(before.filter(({ userAccountId }) => !list.has(userAccountId)));
     return list;
   }
 
+  /** What they have answered is kept, but neither what they were picked for nor their part in it: managers know that they are out. */
   uninvite({ eventFixtureId }: KeptEvent, userIds: readonly number[]): void {
-    for (const id of userIds) this.invited.get(eventFixtureId)?.delete(id);
-    this.noteLeft(eventFixtureId, userIds);
+    const places = this.invited.get(eventFixtureId);
+    const left = userIds.flatMap((id) => places?.get(id) ?? []);
+    for (const id of userIds) places?.delete(id);
+    this.keepLeft(left.map((place) => ({ ...place, draftSelection: -1, userType: null, position: '' })));
+  }
+
+  /** Of somebody whose team is asked. Who was invited before, and fell out by a slip, has still said what they said. */
+  placeFor(event: KeptEvent, member: Member): EventUser {
+    const { eventFixtureId } = event;
+    const known = this.invited.get(eventFixtureId)?.get(member.userAccountId);
+    if (known && known.roleInTeam !== 'Guest') return known;
+    const before = known ?? this.uninvited.get(eventFixtureId)?.get(member.userAccountId);
+    const { roleInTeam, player, ...place } = placeOf(event, member);
+    return { ...place, ...before, roleInTeam, player };
   }
 
   /** Devices that were off when somebody was taken out have yet to hear of it. */
@@ -85,9 +95,13 @@ export class Calendar {
     return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
   }
 
-  private noteLeft(eventFixtureId: number, userIds: readonly number[]): void {
-    if (!userIds.length) return;
-    this.uninvited.set(eventFixtureId, new Set([...(this.uninvited.get(eventFixtureId) ?? []), ...userIds]));
+  private keepLeft(places: readonly EventUser[]): void {
+    for (const place of places) {
+      const { eventFixtureId, userAccountId } = place;
+      const left = this.uninvited.get(eventFixtureId) ?? new Map<number, EventUser>();
+      left.set(userAccountId, { ...place, selected: -1, acknowledgedSelection: -1 });
+      this.uninvited.set(eventFixtureId, left);
+    }
   }
 
   /** For a new event: the first of a series names the batch of all. */
@@ -165,7 +179,7 @@ export class Calendar {
     const asked = this.planned.filter((event) => this.teamsAskedTo(event).has(teamId));
     return asked.flatMap((event) => {
       if (this.invited.get(event.eventFixtureId)?.has(userAccountId)) return [];
-      this.placesOf(event).set(userAccountId, placeOf(event, member));
+      this.placesOf(event).set(userAccountId, this.placeFor(event, member));
       const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
       return changed;

@@ -168,6 +168,31 @@ it('shows a new event in a calendar that was filtered, and leaves a filter that 
   expect(asked?.fields).toMatchObject({ updateFields: { title: event.title, notificationText: '' } });
 });
 
+it('asks only about those matches of a season that are the same team’s, and where the change holds', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const startDate = Date.now() + 30 * 86_400_000;
+  const match = (eventFixtureId: number, teamId: number, homeFixture: 'Home' | 'Away') =>
+    ({
+      ...{ eventFixtureId, batchId: 1, eventType: 'Fixture', homeFixture, contactLabelIds: [teamId] },
+      ...{ startDate: startDate + eventFixtureId, matchTime: -1, deletedDate: -1, cancelledDate: -1 },
+    }) as EventFixture;
+  const first = match(1, 12, 'Home');
+  const others = [match(2, 12, 'Home'), match(3, 40, 'Home'), match(4, 12, 'Away')];
+  vi.spyOn(TestBed.inject(EventFixtureService), 'getBatchEvents').mockResolvedValue([first, ...others]);
+  const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(undefined);
+  const changes = TestBed.inject(EventChangesService);
+  const asked = async (edits?: Partial<EventFixture>) => {
+    await changes.chooseBatch({ ...first, ...edits }, edits, undefined, first);
+    const [, following] = choose.mock.lastCall?.[2] ?? [];
+    return (following?.value as EventFixture[]).map(({ eventFixtureId }) => eventFixtureId);
+  };
+  expect(await asked({ kit: 'Red' })).toEqual([2, 4]);
+  expect(await asked({ matchLocation: 'Pitch 3' })).toEqual([2]);
+  expect(await asked()).toEqual([2, 4]);
+});
+
 it('keeps the goals that a colleague notes while somebody changes a whole series', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   const events = TestBed.inject(EventFixtureService);

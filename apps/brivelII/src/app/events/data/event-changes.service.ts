@@ -25,6 +25,10 @@ const PATIENCE = 20_000;
 /** Whoever calls a match off isn't kept from it by the words for that, also while the screen is held. */
 const FOR_REASON = 8000;
 
+/** A whole season is planned in one go, for teams that have nothing to do with each other. */
+const sharesTeam = (one: EventFixture, other: EventFixture) =>
+  one.contactLabelIds.some((id) => other.contactLabelIds.includes(id));
+
 /** Saves, cancels and deletes events, one or many. What is refused, the person is told. */
 @Injectable({ providedIn: 'root' })
 export class EventChangesService {
@@ -98,9 +102,9 @@ export class EventChangesService {
   ): Promise<EventFixture[] | undefined> {
     const { eventFixtureId, batchId, eventType } = event;
     const { startDate } = before;
-    const shared = edits && besidesDay(before, edits, this.dates);
-    const isAlone = shared && !Object.keys(shared).some(isSharedBy(event));
-    if (eventFixtureId <= 0 || !batchId || isAlone) return [];
+    const changed = edits && Object.keys(besidesDay(before, edits, this.dates));
+    const concerns = (other: EventFixture) => !changed || changed.some(isSharedBy(event, other));
+    if (eventFixtureId <= 0 || !batchId || !concerns(event)) return [];
     const batch = await this.events.getBatchEvents(batchId);
     // Who means all of them may not change a single one unasked. They were told why.
     if (!batch) return undefined;
@@ -108,6 +112,8 @@ export class EventChangesService {
       (other) =>
         other.eventFixtureId !== eventFixtureId &&
         other.eventType === eventType &&
+        (eventType !== 'Fixture' || sharesTeam(before, other)) &&
+        concerns(other) &&
         isLiveEvent(other) &&
         isAhead(other),
     );
@@ -120,7 +126,10 @@ export class EventChangesService {
     });
     return this.alerts.choose(
       header,
-      edits && 'events.batch.changeSilent',
+      edits &&
+        ['changeSilent', ...('startDate' in edits ? ['keepsDay'] : [])]
+          .map((name) => this.language.text(`events.batch.${name}`))
+          .join(' '),
       [
         choice('one', []),
         ...(following.length ? [choice('following', following)] : []),

@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { isSame } from '@common/merge-changes';
-import { joinStatistics } from '@common/scores';
+import { joinResult, joinStatistics } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
 
@@ -57,6 +57,11 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
     if (!own || isSame(known, now)) continue;
     const added = own.filter((id) => !known.includes(id) && !now.includes(id));
     moved[name] = [...now.filter((id) => own.includes(id) || !known.includes(id)), ...added];
+  }
+  const result = joinResult(after, before, { ...before, ...edits });
+  for (const name of ['homeScore', 'awayScore', 'homeFixture'] as const) {
+    if (isSame(result[name], after[name])) delete moved[name];
+    else Object.assign(moved, { [name]: result[name] });
   }
   const [noted = [], known = []] = [after.statistics, before.statistics];
   if (edits.statistics && !isSame(known, noted)) {

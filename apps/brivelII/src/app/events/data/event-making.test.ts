@@ -208,6 +208,17 @@ it('gives a change to the others of a batch, each on its own day and with its ow
 });
 
 it.each([
+  ['Home', { matchLocation: 'Pitch 3' }],
+  ['Unknown', { matchLocation: 'Pitch 3' }],
+  ['Away', {}],
+] as const)('gives the new home ground to a match of the season that is at %s', (homeFixture, fields) => {
+  const edits = { matchLocation: 'Pitch 3', kit: 'Red' };
+  const other = match({ eventFixtureId: 8, homeFixture });
+  const { updateFields } = sameChangeFor(other, withEdits(match(), edits), edits, dates, match());
+  expect(updateFields).toEqual({ kit: 'Red', ...fields });
+});
+
+it.each([
   ['as long as before', '20:30', '21:00'],
   ['until another end', '21:00', '21:00'],
   ['until the same end', '20:00', '20:30'],

@@ -42,8 +42,9 @@ export function fieldsOf(event: EventFixture, names = Object.keys(event)): Parti
       fields[prompt] = before > 0 ? event.startDate - before : null;
     }
   }
-  if ('homeScore' in fields) fields.homeScore = scoreText(event.homeScore);
-  if ('awayScore' in fields) fields.awayScore = scoreText(event.awayScore);
+  const { homeScore, awayScore } = sentResult(event);
+  if ('homeScore' in fields) fields.homeScore = homeScore;
+  if ('awayScore' in fields) fields.awayScore = awayScore;
   if ('imageUrl' in fields) fields.imageUrl = event.imageUrl || null;
   if (fields.locationAddress) fields.locationAddress = cleanVenue(fields.locationAddress);
   return fields;
@@ -54,8 +55,21 @@ export function wholesOf(known: EventFixture, names: string[]): Pick<Change, 'be
   const wholes = (
     ['responseOptions', 'publishOptions', 'stripeProductIds', 'contactLabelIds'] as const
   ).filter((name) => names.includes(name));
-  return wholes.length ? { before: Object.fromEntries(wholes.map((name) => [name, known[name]])) } : {};
+  const before: Partial<EventFixture> = {
+    ...Object.fromEntries(wholes.map((name) => [name, known[name]])),
+    ...(['homeScore', 'awayScore', 'homeFixture'].some((name) => names.includes(name)) && sentResult(known)),
+  };
+  return Object.keys(before).length ? { before } : {};
 }
+
+type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
+
+/** As it travels. A score says little without the side on which the club played. */
+export const sentResult = ({ homeScore, awayScore, homeFixture }: Result): Result => ({
+  homeScore: scoreText(homeScore),
+  awayScore: scoreText(awayScore),
+  homeFixture,
+});
 
 function scoreText(score: FixtureScore | undefined): string | null {
   if (score === null || score === undefined) return null;
@@ -93,11 +107,18 @@ const shared = [
 
 /** Each match has a team of its own, and its title is the opponent, who is another one each time. */
 const ofMatch = ['title', 'contactLabelIds'];
+const places = ['locationAddress', 'matchLocation'];
 
-export const isSharedBy =
-  ({ eventType }: Pick<EventFixture, 'eventType'>) =>
-  (name: string) =>
-    shared.includes(name) && !(eventType === 'Fixture' && ofMatch.includes(name));
+type Sided = Pick<EventFixture, 'eventType' | 'homeFixture'>;
+
+/** Whether a change of one event is also for another: the place of a match at home isn't that of one away. */
+export const isSharedBy = (event: Sided, other: Sided) => (name: string) => {
+  if (!shared.includes(name)) return false;
+  if (event.eventType !== 'Fixture') return true;
+  const sides = [event.homeFixture, other.homeFixture];
+  const isElsewhere = sides.includes('Home') && sides.includes('Away');
+  return !ofMatch.includes(name) && !(isElsewhere && places.includes(name));
+};
 
 /** Whether the event has another start, and lasts as long as before. */
 function lastsAsLong(known: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
@@ -118,7 +139,7 @@ export function sameChangeFor(
 ): Change {
   const keepsLength = 'matchTime' in edits && lastsAsLong(known, event, dates);
   const changed = Object.keys(edits)
-    .filter(isSharedBy(event))
+    .filter(isSharedBy(event, other))
     .filter((name) => !(keepsLength && name === 'endDate'));
   const own: EventFixture = {
     ...onDay(event, other.startDate, dates),

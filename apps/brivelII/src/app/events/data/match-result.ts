@@ -1,6 +1,7 @@
 import { isSame } from '@common/merge-changes';
-import { joinStatistics } from '@common/scores';
+import { joinResult, joinStatistics, playedAt, scoreText } from '@common/scores';
 import type { EventFixture, EventSaveRequest, MatchStatistic } from '@common/wire/events';
+import { sentResult } from './event-saving';
 
 /** How a match ended, and what happened in it. */
 export type MatchResult = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture' | 'statistics'>;
@@ -25,7 +26,7 @@ export function withResult(
   const statistics = isChanged
     ? joinStatistics(now, removed, added, seen.statistics ?? [])
     : event.statistics;
-  return { ...event, ...fields, statistics };
+  return { ...event, ...joinResult(event, seen, { ...seen, ...fields }), statistics };
 }
 
 export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: EventFixture): MatchResult => ({
@@ -35,20 +36,28 @@ export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: Even
   statistics,
 });
 
+/** What the club scored and the other side, whichever of them others say by now was at home. */
+export function scoresOf(match: MatchResult): string[] {
+  const { homeScore, awayScore } = { ...match, ...playedAt(match, 'Home') };
+  return [scoreText(homeScore), scoreText(awayScore)];
+}
+
 /** How a result travels: only what is another. */
-export type ResultChange = Pick<EventSaveRequest, 'updateFields' | 'statisticsBefore'>;
+export type ResultChange = Pick<EventSaveRequest, 'updateFields' | 'statisticsBefore' | 'before'>;
 
 export function resultChange(before: MatchResult, after: MatchResult): ResultChange {
   const { homeScore, awayScore, homeFixture, statistics = [] } = after;
   const isScored = !isSame([before.homeScore, before.awayScore], [homeScore, awayScore]);
   const statisticsBefore = before.statistics ?? [];
   const isNoted = !isSame(statisticsBefore, statistics);
+  const isOnOtherSide = homeFixture !== before.homeFixture;
   return {
     updateFields: {
       ...(isScored && { homeScore, awayScore }),
-      ...(homeFixture !== before.homeFixture && { homeFixture }),
+      ...(isOnOtherSide && { homeFixture }),
       ...(isNoted && { statistics }),
     },
+    ...((isScored || isOnOtherSide) && { before: sentResult(before) }),
     ...(isNoted && { statisticsBefore }),
   };
 }
@@ -62,12 +71,14 @@ export function isResultChange({ updateFields }: ResultChange): boolean {
 /** The match as it will be once the server has the change. */
 export function withChange(
   event: EventFixture,
-  { updateFields, statisticsBefore }: ResultChange,
+  { updateFields, statisticsBefore, before }: ResultChange,
 ): EventFixture {
   const { statistics = [] } = updateFields ?? {};
+  const seen = { ...event, ...before };
   return {
     ...event,
     ...updateFields,
+    ...(before && joinResult(event, seen, { ...seen, ...updateFields })),
     ...(statisticsBefore && {
       statistics: joinStatistics(event.statistics ?? [], statisticsBefore, statistics),
     }),

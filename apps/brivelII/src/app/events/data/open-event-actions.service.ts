@@ -19,6 +19,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { isPublicEvent, startOf } from '@common/events';
+import { isSame } from '@common/merge-changes';
 import { hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -30,7 +31,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
 import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
-import { type MatchResult, resultChange } from './match-result';
+import { type MatchResult, resultChange, scoresOf } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
 
@@ -205,11 +206,9 @@ export class OpenEventActionsService {
 
   /** Somebody else may have written down another one while this waited. */
   private tellOtherScore(event: EventFixture, result: MatchResult): EventFixture {
-    const text = ({ homeScore, awayScore }: MatchResult) =>
-      `${scoreText(homeScore)} – ${scoreText(awayScore)}`;
-    const score = text(event);
+    const score = `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`;
     const told = this.language.text('events.result.later', { score });
-    if (score !== text(result)) void this.toasts.presentToastWithOptions(told);
+    if (!isSame(scoresOf(event), scoresOf(result))) void this.toasts.presentToastWithOptions(told);
     return event;
   }
 

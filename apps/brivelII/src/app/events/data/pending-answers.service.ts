@@ -177,10 +177,11 @@ export class PendingAnswersService {
 /** Once the server has them, what happened in the match would stand there twice. */
 function withoutNotes(pending: Pending): Pending {
   if (!pending.result) return pending;
-  const { homeScore, awayScore, homeFixture } = pending.result.updateFields ?? {};
+  const { updateFields = {}, before } = pending.result;
+  const { homeScore, awayScore, homeFixture } = updateFields;
   const score = { homeScore, awayScore, homeFixture };
   const known = Object.entries(score).filter(([, value]) => value !== undefined);
-  return { ...pending, result: { updateFields: Object.fromEntries(known) } };
+  return { ...pending, result: { updateFields: Object.fromEntries(known), before } };
 }
 
 function changeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {

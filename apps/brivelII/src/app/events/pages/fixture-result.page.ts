@@ -11,7 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isSame } from '@common/merge-changes';
-import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText, sportOf } from '@common/scores';
+import { CRICKET, cricketScore, hasScore, outcomeOf, playedAt, scoreText, sportOf } from '@common/scores';
 import type {
   CricketScore,
   EventFixture,
@@ -27,7 +27,14 @@ import { NewEditStatComponent, type StatOutcome } from '../components/new-edit-s
 import { ResultOverrideComponent } from '../components/result-override.component';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { type MatchResult, noEdits, type ResultEdits, resultOf, withResult } from '../data/match-result';
+import {
+  type MatchResult,
+  noEdits,
+  type ResultEdits,
+  resultOf,
+  scoresOf,
+  withResult,
+} from '../data/match-result';
 
 type Side = 'homeScore' | 'awayScore';
 
@@ -72,17 +79,11 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   protected readonly scoreChange = computed(() => this.edits() !== noEdits);
   /** Somebody else wrote down another score since the person began. */
   protected readonly otherScore = computed(() => {
-    const [now, { fields }] = [this.known(), this.edits()];
-    const isOther = (side: Side) => {
-      const before = scoreText(this.event()[side]);
-      return (
-        side in fields && scoreText(now[side]) !== before && scoreText(now[side]) !== scoreText(fields[side])
-      );
-    };
-    const isScored = !this.isCricket() && hasScore(now);
-    return isScored && (isOther('homeScore') || isOther('awayScore'))
-      ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}`
-      : '';
+    const now = this.known();
+    if (!('homeScore' in this.edits().fields) || this.isCricket() || !hasScore(now)) return '';
+    const [before, mine] = [scoresOf(this.event()), scoresOf(this.draft())];
+    const isOther = scoresOf(now).some((score, side) => score !== before[side] && score !== mine[side]);
+    return isOther ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}` : '';
   });
   /** The entry in the form. */
   protected readonly unSavedStatistic = linkedSignal(() => {
@@ -138,9 +139,10 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   /** The first goal makes it a result: then the other side has scored none so far. */
   protected setGoals(side: Side, goals: number): void {
     if (!Number.isInteger(goals) || goals < 0 || goals > 999) return;
-    const { homeScore, awayScore } = this.draft();
+    const { homeScore, awayScore, homeFixture } = this.draft();
     const known = (score: FixtureScore) => scoreText(score) || '0';
-    this.change({ homeScore: known(homeScore), awayScore: known(awayScore), [side]: String(goals) });
+    const before = { homeScore: known(homeScore), awayScore: known(awayScore) };
+    this.change({ ...before, homeFixture, [side]: String(goals) });
   }
 
   protected setInnings(side: Side, field: 'runs' | 'wickets' | 'overs', value: unknown): void {
@@ -155,7 +157,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   private setRecord(side: Side, record: CricketScore): void {
     const text = JSON.stringify(record);
     // A side whose figures were all taken out has no score.
-    this.change({ [side]: text === '{}' ? '' : text });
+    this.change({ homeFixture: this.draft().homeFixture, [side]: text === '{}' ? '' : text });
   }
 
   protected addStats(): void {
@@ -214,7 +216,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       { Home: 'event.Home', Away: 'event.Away', cancel: 'events.result.homeAway.notNow' },
       { backdropDismiss: false },
     );
-    if (homeFixture) this.change({ homeFixture });
+    if (homeFixture) this.change(playedAt(this.draft(), homeFixture));
   }
 }
 
