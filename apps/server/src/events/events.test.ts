@@ -1438,7 +1438,11 @@ it('tells who has no part in a match who plays and how many come, and nobody’s
   });
   const seen = async (name: string) => (await ask(name, 'eventFixtureUsers', { eventFixtureId })).eventUsers;
   const [all, shown] = [await seen(coach), await seen('Tomasz Quill')];
-  expect(JSON.stringify(all)).toContain('Still injured');
+  const reason = (list: typeof all) =>
+    list.find(({ userAccountId }) => userAccountId === id(son))?.responseMessage;
+  const others = await seen('Leandro Campbell');
+  expect([all, await seen(player), others].map(reason)).toEqual(['Still injured', 'Still injured', '']);
+  expect(others).toContainEqual(expect.objectContaining({ userAccountId: id(son), responseType: 'No' }));
   expect(shown.filter(({ responseMessage }) => responseMessage)).toEqual([]);
   const named = (list: typeof all) => list.filter(({ userAccountId }) => userAccountId > 0);
   expect(named(shown).every(({ selected }) => selected > 0)).toBe(true);

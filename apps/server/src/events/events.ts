@@ -449,10 +449,6 @@ export function attendance(session: Session, userAccountId: number, from: number
     const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
     if (!member || !isThen || !calendar.isInvited(event, member) || !view.sees(event)) return [];
     const known = calendar.placesOf(event).get(userAccountId);
-    const manages = view.manages(event);
-    const place = known ? view.shownPlace(event, known, manages) : null;
-    // Why somebody didn't come concerns those who run that event.
-    const isTold = manages || session.speaksFor(userAccountId);
-    return { ...told(event), eventUserStatus: place && (isTold ? place : { ...place, responseMessage: '' }) };
+    return { ...told(event), eventUserStatus: known ? view.shownPlace(event, known) : null };
   });
 }

@@ -181,12 +181,15 @@ export class EventView {
   }
 
   /** Somebody's place as who asks may know it. */
-  shownPlace(
-    event: KeptEvent,
-    place: EventUser,
-    isWhole = this.manages(event) || this.helps(event),
-  ): EventUser {
-    return this.withPayment(event, isWhole ? place : asTold(place));
+  shownPlace(event: KeptEvent, place: EventUser): EventUser {
+    if (this.manages(event)) return this.withPayment(event, place);
+    const shown = this.helps(event) ? place : asTold(place);
+    return this.withPayment(event, this.withoutReason(shown));
+  }
+
+  /** Why somebody can't come is read by who runs the event, and by their family. */
+  private withoutReason(place: EventUser): EventUser {
+    return this.session.speaksFor(place.userAccountId) ? place : { ...place, responseMessage: '' };
   }
 
   /** Looked up once for all events of a request, and only where one sells places. */
@@ -197,12 +200,13 @@ export class EventView {
   }
 
   /**
-   * What others answered is for managers, and, unless the event hides it, for who is invited and their families.
+   * What others answered is for managers, and, unless the event hides it, for who is invited and their families, but not why.
    * Everybody else learns who plays, and how many come.
    */
   invited(event: KeptEvent): EventUser[] {
     const places = [...this.calendar.placesOf(event).values()].map((place) => this.withPayment(event, place));
-    if (this.manages(event) || this.helps(event)) return places;
+    if (this.manages(event)) return places;
+    if (this.helps(event)) return places.map((place) => this.withoutReason(place));
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
     const shown = places.map((place) => {
       if (this.family.some(({ userAccountId }) => userAccountId === place.userAccountId))
@@ -210,7 +214,8 @@ export class EventView {
       return {
         ...asTold(place),
         lastViewedDate: -1,
-        ...(!availabilityVisible && { responseType: null, responseMessage: '', respondedDate: -1 }),
+        responseMessage: '',
+        ...(!availabilityVisible && { responseType: null, respondedDate: -1 }),
         ...(!teamsheetVisible && { selected: -1, acknowledgedSelection: -1 }),
       };
     });
