@@ -120,6 +120,31 @@ test('a result without a network waits on the device, and reaches the others aft
   await expect(score(page)).toHaveText('1 – 0');
 });
 
+test('who writes down a match before anybody said where it was keeps what each side scored', async ({
+  page,
+  server,
+}) => {
+  const id = bringToday(server, 'Fixture', -2);
+  const events = eventsOf(server.world)('saltmarsh');
+  events.set(id, { ...events.get(id)!, homeFixture: 'Unknown', opponent: 'Oxley' });
+  await page.goto(`/app/events/open/${id}`);
+  await page
+    .getByRole('button', { name: /result/i })
+    .first()
+    .click();
+  const form = page.locator('app-fixture-result');
+  await form.getByRole('button', { name: 'Under 12 Otters: one more' }).click();
+  await form.getByRole('button', { name: 'Add what happened' }).click();
+  await form.getByRole('button', { name: 'Add a description' }).click();
+  await page.keyboard.type('From the halfway line');
+  await expect(form.getByLabel('Description')).toHaveValue('From the halfway line');
+  await form.getByRole('button', { name: 'Cancel' }).click();
+  await form.getByRole('button', { name: 'Save result' }).click();
+  await page.getByRole('button', { name: 'Away', exact: true }).click();
+  await expect(form).toBeHidden({ timeout: 20_000 });
+  await expect(page.locator('app-event-head .result')).toHaveText('0 – 1');
+});
+
 test('a training is deleted under the eyes of a parent, who reads it there and on the website', async ({
   page,
   pageOf,

@@ -286,12 +286,13 @@ export class LongList<Row> {
     const total = this.offsets.at(-1) ?? 0;
     // There is nothing above the first row to take the place from.
     if (this.topOf(start) < 0) return this.settle();
-    above.style.height = `${this.topOf(start)}px`;
+    // Read before anything is written: with less above and not yet more below, the browser would go back.
     const { reaching } = this;
     const missing =
       reaching < 0
         ? 0
         : (this.element?.clientHeight ?? 0) - this.covered - (total - (this.offsets[reaching] ?? 0));
+    above.style.height = `${this.topOf(start)}px`;
     below.style.height = `${total - (this.offsets[end] ?? total) + Math.max(0, missing)}px`;
   }
 

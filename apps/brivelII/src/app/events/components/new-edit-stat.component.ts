@@ -7,7 +7,6 @@ import {
   input,
   linkedSignal,
   output,
-  signal,
   viewChild,
 } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -52,7 +51,7 @@ export class NewEditStatComponent {
     read: ElementRef,
   });
   protected readonly draft = linkedSignal(() => ({ ...this.stat() }));
-  protected readonly showDescription = signal(false);
+  protected readonly showDescription = linkedSignal(() => !!this.stat().description);
   protected readonly contact = computed(() => {
     const { userAccountId } = this.draft();
     return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
