@@ -684,6 +684,23 @@ it('tells managers of the answers of which they want to hear', async () => {
   expect(await hears('No')).toBe(true);
 });
 
+it('tells whoever put a match into the calendar of its answers only while its team has no manager', async () => {
+  const { ask, id, next, change, world, team } = setUp();
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const match = next('Women’s 2nds');
+  change(match, { creatorId: id(administrator) });
+  const hears = async () => {
+    await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: null });
+    await ask(player, 'respondToEvent', answer(match, id(player)));
+    const { unviewedNotifications = [] } = await ask(administrator, 'unviewedNotifications', {});
+    return unviewedNotifications.some(({ interactionType }) => interactionType.name === 'responded');
+  };
+  expect(await hears()).toBe(false);
+  for (const { roles } of world.members('saltmarsh'))
+    for (const role of roles) if (role.teamId === team('Women’s 2nds')) role.isManager = false;
+  expect(await hears()).toBe(true);
+});
+
 it('shows who looks after an event the latest answers in one line, until it is read', async () => {
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');

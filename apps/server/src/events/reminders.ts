@@ -135,13 +135,16 @@ export function tellOfAnswer(
 const administratorOf = ({ world, club }: Calendar) =>
   world.members(club).find(({ administrator }) => administrator)?.userAccountId;
 
-/** Who planned it, and who looks after its teams. Administrators would hear of every match. */
-function managersOf({ world, club }: Calendar, { creatorId, contactLabelIds }: KeptEvent): number[] {
-  return world
-    .members(club)
-    .filter(
-      (member) =>
-        member.userAccountId === creatorId || contactLabelIds.some((teamId) => world.leads(member, teamId)),
-    )
+/**
+ * Who planned it, and who looks after its teams. Administrators would hear of every match, and so would whoever puts a season
+ * into the calendar: a match is its teams' own, as long as somebody looks after them.
+ */
+function managersOf({ world, club }: Calendar, event: KeptEvent): number[] {
+  const { creatorId, contactLabelIds, eventType } = event;
+  const members = world.members(club);
+  const leaders = members.filter((member) => contactLabelIds.some((id) => world.leads(member, id)));
+  const isTheirs = eventType === 'Fixture' && leaders.length > 0;
+  return members
+    .filter((member) => leaders.includes(member) || (!isTheirs && member.userAccountId === creatorId))
     .map(({ userAccountId }) => userAccountId);
 }

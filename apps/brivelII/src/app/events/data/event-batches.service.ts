@@ -39,10 +39,11 @@ export class EventBatchesService {
   /**
    * Makes one event on each of its `dates`, after a question. When it ends early, `left` gets the dates without an event,
    * so that the next try makes none twice; once more when another one arrives later, which may have been the last.
+   * "late": people hear at once of those for which it is too late for a first reminder.
    */
   async createMultiple(
     event: EventFixture,
-    sendPrompts = false,
+    sendPrompts: boolean | 'late' = false,
     left: (dates: number[]) => void = () => undefined,
   ): Promise<BatchResult> {
     const { dates = [], eventType, finalPromptDuration } = event;
@@ -178,7 +179,7 @@ export class EventBatchesService {
 
   private async doCreate(
     events: readonly EventFixture[],
-    sendPrompts: boolean,
+    sendPrompts: boolean | 'late',
     made?: (saved: EventFixture | false, event: EventFixture) => void,
   ): Promise<BatchResult> {
     let picture: Partial<EventFixture> = {};
@@ -186,7 +187,10 @@ export class EventBatchesService {
       'events.newEvent.multipleFixtures.creating',
       events,
       async (event, publishICal) => {
-        const how = { sendPrompts, publishICal };
+        const how = {
+          sendPrompts: sendPrompts === 'late' ? this.misses(event) : sendPrompts,
+          publishICal,
+        };
         const saved = await this.create({ ...event, ...picture }, how, { isOneOfMany: true });
         made?.(saved, event);
         // One upload is enough for all.
@@ -195,6 +199,14 @@ export class EventBatchesService {
       },
     );
     return isDone ? 'complete' : undefined;
+  }
+
+  /** The first reminder, which goes out in the morning, was due before the event is made. */
+  private misses({ startDate, firstPromptDuration }: EventFixture): boolean {
+    if (!firstPromptDuration) return false;
+    // Whole days before a midnight end an hour earlier when clocks were changed in between.
+    const due = this.dates.fromMillis(startDate - firstPromptDuration).plus({ hours: 1 });
+    return due.set({ hour: 9, minute: 0 }).toMillis() <= Date.now();
   }
 
   /** The last reminder may be due before the event is made: then nobody gets it. */

@@ -59,6 +59,20 @@ describe('a series that breaks off', () => {
     expect(made()).toHaveLength(1);
   });
 
+  it('tells at once of those for which it is too late to be told by a first reminder', async () => {
+    const { device, series } = await begin();
+    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+      for (const item of items) await work(item);
+      return true;
+    });
+    const season = { ...series, firstPromptDuration: 25 * 86_400_000 };
+    const making = TestBed.inject(EventBatchesService).createMultiple(season, 'late');
+    await vi.advanceTimersByTimeAsync(5000);
+    await making;
+    const told = device.asked('saveEvent').map(({ fields }) => fields['sendPrompts']);
+    expect(told).toEqual([true, false, false]);
+  });
+
   it('goes on to those that followed the first, though that one has moved behind them', async () => {
     const { series, made } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {

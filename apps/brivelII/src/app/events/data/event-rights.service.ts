@@ -37,6 +37,17 @@ export class EventRightsService {
     return managesEvent(event, this.currentUser(), this.labels());
   }
 
+  /** The teams for which the person may plan the same again. Of a joint training some are others' to invite; to a social all are asked. */
+  plannedFor({ contactLabelIds, eventType }: EventFixture): number[] {
+    const isTheirs = (id: number) =>
+      managesEvent(
+        { eventType, creatorId: -1, contactLabelIds: [id], eventUserStatus: null },
+        this.currentUser(),
+        this.labels(),
+      );
+    return eventType === 'Social' ? contactLabelIds : contactLabelIds.filter(isTheirs);
+  }
+
   /** Who is kept from the club's money still collects that of a team of their own. To them no other event seems paid. */
   collects(event: EventFixture): boolean {
     const leads = () =>

@@ -62,7 +62,7 @@ export function blankEvent(eventType: EventType, title: string, { user, club, no
   };
 }
 
-/** The matches of a team on many days. The first reminder goes out at once. */
+/** The matches of a team on many days. People hear of each twelve weeks before, or at once. */
 export function blankFixtures(team: ContactLabel, title: string, maker: Maker): EventFixture {
   return {
     ...blankEvent('Fixture', title, maker),

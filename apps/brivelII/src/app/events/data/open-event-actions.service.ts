@@ -30,6 +30,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
 import { EventReportService } from './event-report.service';
+import { EventRightsService } from './event-rights.service';
 import { EventViewService } from './event-view.service';
 import { type MatchResult, resultChange, scoresOf } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
@@ -45,6 +46,7 @@ const PATIENCE_WITH_RESULT = 8000;
 export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
+  private readonly rights = inject(EventRightsService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
   private readonly batches = inject(EventBatchesService);
@@ -330,6 +332,7 @@ export class OpenEventActionsService {
     delete copy.publishOptions?.reportUrl;
     return {
       ...copy,
+      contactLabelIds: this.rights.plannedFor(event),
       eventFixtureId: -1,
       cancelledDate: -1,
       deletedDate: -1,

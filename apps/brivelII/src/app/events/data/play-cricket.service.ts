@@ -141,7 +141,10 @@ export class PlayCricketService {
     return accepted;
   }
 
-  /** The club's copy of the scorecard. With the event, one that isn't there yet comes from the platform. */
+  /**
+   * The club's copy of the scorecard. With the event, one that isn't there yet comes from the platform. Without it the card is
+   * one of many: then false says that the club has none, and it fails when nobody can tell, since sums would lack it.
+   */
   async getScorecardJSON(
     eventFixtureId: number,
     club: Pick<ClubRecord, 'dravoVoucherId'>,
@@ -155,6 +158,7 @@ export class PlayCricketService {
         const fresh = await this.getScoredcardAPI(event);
         return fresh && { ...fresh, justCalledAPI: true };
       }
+      if (!event && !isMissing(failure)) throw failure;
       return event ? this.fail('event.platform.noScorecard') : false;
     }
     try {

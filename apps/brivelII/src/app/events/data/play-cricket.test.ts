@@ -5,7 +5,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
-import { defer } from 'rxjs';
+import { defer, throwError } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
@@ -217,6 +217,12 @@ describe('a match that a platform knows', () => {
       false,
     );
     expect(toasts()).toEqual(['event.platform.noScorecard']);
+
+    // Sums without a card that the network has lost would be too low.
+    vi.spyOn(TestBed.inject(HttpService), 'absoluteGetText').mockReturnValue(
+      throwError(() => 'Unknown Error'),
+    );
+    await expect(service.totalPlayerStatsWithOrginal([other], [], club)).rejects.toBe('Unknown Error');
   });
 });
 

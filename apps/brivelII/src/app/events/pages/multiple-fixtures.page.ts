@@ -25,7 +25,12 @@ import { EventPickersService } from '../data/event-pickers.service';
         <app-contact-label-icon [contactLabel]="theTeam()" />
         <b class="clip">{{ theTeam().name }}</b>
       </p>
-      <p class="soft">{{ 'events.newEvent.multipleFixtures.explain' | translate }}</p>
+      <p class="soft">
+        {{ 'events.newEvent.multipleFixtures.explain' | translate }}
+        @if (edited().firstPromptDuration) {
+          {{ 'events.newEvent.multipleFixtures.tells' | translate }}
+        }
+      </p>
       <ion-list>
         <app-event-row row="dates" [event]="edited()" (click)="selectDates()" />
         <app-event-row row="competition" [event]="edited()" (click)="selectComp()" />
@@ -72,7 +77,7 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
       if (!dates.length) void this.close();
     };
     const event = { ...this.edited(), startDate };
-    const made = await this.batches.createMultiple(event, false, left);
+    const made = await this.batches.createMultiple(event, 'late', left);
     if (made === 'settings') await this.settings();
     if (made !== 'complete') return;
     this.utils.showNew(event);

@@ -96,7 +96,8 @@ export class PlayerStatsComponent {
     const data = this.data();
     if (!data) return undefined;
     const [matches, told] = [data.matches, data.told].map((all) => matchesOf(all, this.compType()));
-    return playerDetail(matches ?? [], data.selected, this.userAccountId(), data.labels, told);
+    const club = this.clubs.getCurrentClub();
+    return playerDetail(matches ?? [], data.selected, this.userAccountId(), data.labels, club, told);
   });
   /** There were matches, of which the person isn't told who played. */
   protected readonly isWithheld = computed(() => {

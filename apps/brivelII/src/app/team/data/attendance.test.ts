@@ -1,7 +1,7 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { attendanceRows, attendedEvents, membersThen } from './attendance';
+import { attendanceRows, attendedEvents, membersThen, withRegister } from './attendance';
 import { playerDetail } from './player-detail';
 
 const event = (eventFixtureId: number, eventType: string, startDate = 10) =>
@@ -24,18 +24,22 @@ it('counts who was at the trainings so far, and with selections at the matches',
   expect(report(false)).toMatchObject({ eventsData: ['attended', undefined], percentage: 50 });
   expect(report(true)).toMatchObject({ eventsData: ['attended', undefined, 'match'], percentage: 67 });
   expect(attendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
+  // At the second training nobody was marked, and nobody missed it.
+  const nobody = new Map([...invited, [2, [{ ...place, selected: -1 }]]]);
+  expect(withRegister(events, nobody).map(({ eventFixtureId }) => eventFixtureId)).toEqual([1, 3]);
 });
 
 it('counts a player’s matches team by team', () => {
   const goal = { event: { keyName: 'goal' }, time: 80, userAccountId: 7 } as MatchStatistic;
+  const penalty = { ...goal, event: { keyName: 'penalty' }, time: 88 } as MatchStatistic;
   // Who came on in that one was not in the team.
-  const cameOn = { ...event(5, 'Fixture'), statistics: [goal] };
+  const cameOn = { ...event(5, 'Fixture'), statistics: [goal, penalty] };
   const matches = [event(3, 'Fixture'), cameOn, event(6, 'Fixture', 90)];
   const team = { contactLabelId: 3 } as ContactLabel;
   const labels = [team, { contactLabelId: 4 } as ContactLabel];
-  const stats = [{ kind: 'goals', count: 1 }];
+  const stats = [{ kind: 'goals', count: 2 }];
   const detail = (told?: EventFixture[]) =>
-    playerDetail(matches, new Set(told ? [] : [3, 6]), 7, labels, told, 50);
+    playerDetail(matches, new Set(told ? [] : [3, 6]), 7, labels, { sportCodeId: 1011 }, told, 50);
   expect(detail()).toEqual([{ team, appearances: 1, appearancePercentage: 50, stats }]);
   expect(detail([])).toEqual([{ team, appearances: undefined, appearancePercentage: 0, stats }]);
 });

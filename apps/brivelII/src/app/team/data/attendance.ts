@@ -29,6 +29,12 @@ export function attendedEvents(
   );
 }
 
+/** Without those at which nobody marked who was there: all would seem to have stayed away. */
+export const withRegister = (
+  events: readonly EventFixture[],
+  invited: ReadonlyMap<number, readonly EventUser[]>,
+): EventFixture[] => events.filter(({ eventFixtureId }) => invited.get(eventFixtureId)?.some(isSelected));
+
 /** Who was on a team in an earlier season: those on its copy, and who came though they have left since. */
 export function membersThen(
   contacts: readonly Contact[],

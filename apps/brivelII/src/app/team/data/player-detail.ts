@@ -1,6 +1,7 @@
-import { startOf } from '@common/events';
+import { calcSportCode, startOf } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
 import { countStats, percentage, type StatKind } from './season-stats';
 
 /** What somebody did for one team. */
@@ -20,6 +21,7 @@ export function playerDetail(
   selected: ReadonlySet<number>,
   userAccountId: number,
   labels: readonly ContactLabel[],
+  club: Pick<ClubRecord, 'sportCodeId'>,
   told: readonly EventFixture[] = matches,
   now = Date.now(),
 ): TeamDetail[] {
@@ -36,7 +38,8 @@ export function playerDetail(
       const isOfTeam = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team.contactLabelId);
       const own = played.filter(isOfTeam);
       const known = told.filter((match) => isOfTeam(match) && startOf(match) < now);
-      const counts = Object.entries(countStats(past.filter(isOfTeam), userAccountId)) as [StatKind, number][];
+      const sum = countStats(past.filter(isOfTeam), userAccountId, calcSportCode(club, [team]));
+      const counts = Object.entries(sum) as [StatKind, number][];
       return {
         team,
         appearances: known.length ? own.length : undefined,

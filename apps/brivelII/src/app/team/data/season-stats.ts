@@ -93,19 +93,21 @@ export function columnsOf(sportCodeId: number, statType: StatType): string[] {
   return ['available', 'selected', 'played', ...statKinds(sportCodeId)];
 }
 
-/** How often each of these things is written down for somebody. */
+/** How often each of these things is written down for somebody. Only in rugby a penalty is something else than a goal. */
 export function countStats(
   matches: readonly EventFixture[],
   userAccountId: number,
+  sportCodeId: number,
 ): Record<StatKind, number> {
   const own = matches
     .flatMap(({ statistics }) => statistics ?? [])
     .filter((statistic) => statistic.userAccountId === userAccountId);
   const count = (kind: StatKind) => own.filter(({ event }) => event?.keyName === kinds[kind]).length;
-  return Object.fromEntries(Object.keys(kinds).map((kind) => [kind, count(kind as StatKind)])) as Record<
-    StatKind,
-    number
-  >;
+  const counts = Object.fromEntries(
+    Object.keys(kinds).map((kind) => [kind, count(kind as StatKind)]),
+  ) as Record<StatKind, number>;
+  if (sportCodeId === sport.rugby) return counts;
+  return { ...counts, goals: counts.goals + counts.penalty, penalty: 0 };
 }
 
 /** A member's figures, in the order of the headings. */
@@ -147,7 +149,7 @@ export function memberRows(
     const available = placesIn(answers).filter((place) => place?.responseType === 'Yes').length;
     const selected = placesIn(teams).filter(isSelected).length;
     const played = placesIn(pastTeams).filter(isSelected).length;
-    const counts = countStats(past, userAccountId);
+    const counts = countStats(past, userAccountId, sportCodeId);
     return {
       contact,
       cells: [

@@ -39,7 +39,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, fromEvent, skip } from 'rxjs';
-import { attendanceRows, attendedEvents, membersThen } from '../data/attendance';
+import { attendanceRows, attendedEvents, membersThen, withRegister } from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isMember } from '../data/team-people';
 
@@ -109,7 +109,7 @@ export class AttendanceReportComponent {
       const invited = past.length
         ? await this.events.getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
         : new Map<number, EventUser[]>();
-      return { past, invited };
+      return { past: withRegister(past, invited), invited };
     },
   });
   private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
