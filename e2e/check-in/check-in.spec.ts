@@ -1,3 +1,4 @@
+import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { checkInsOf } from '../../apps/server/src/check-in/locations';
 import { eventsOf, venueAt } from '../../apps/server/src/events/state';
@@ -7,7 +8,7 @@ import { expect, test } from '../journey';
 const gate = '/kestro/saltmarsh-ground';
 
 /** Whatever day it is, something happens at the ground. */
-function planToday(world: World) {
+function planToday(world: World, more: Partial<EventFixture> = {}) {
   const events = eventsOf(world)('saltmarsh');
   const home = [...events.values()].find(({ locationAddress }) => locationAddress?.kestroUrl);
   if (!home) throw new Error('Nothing takes place at home');
@@ -17,7 +18,8 @@ function planToday(world: World) {
     .set({ hour: 12, minute: 0, second: 0, millisecond: 0 })
     .toMillis();
   const fields = { title: 'Open day', startDate: noon, matchTime: noon, endDate: -1, cancelledDate: -1 };
-  events.set(home.eventFixtureId, { ...home, ...fields, publishOptions: undefined });
+  events.set(home.eventFixtureId, { ...home, ...fields, ...more, publishOptions: undefined });
+  return home.eventFixtureId;
 }
 
 test('a visitor checks in at the gate, then who came along', async ({ page, server }) => {
@@ -109,20 +111,31 @@ test.describe('a parent', () => {
     await expect(page.getByRole('checkbox', { name: 'Ann has no symptoms', exact: true })).toBeVisible();
   });
 
-  test('checks in with a child at another club, and goes on in the app', async ({ page, server }) => {
-    planToday(server.world);
+  test('checks in at another club with the children whom she has there, and goes on in the app', async ({
+    page,
+    server,
+  }) => {
+    const otters = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+    const training = planToday(server.world, { eventType: 'Training', contactLabelIds: [otters.teamId] });
     const rows = checkInsOf(server.world)('saltmarsh');
     const before = rows.length;
     await page.goto(gate);
     await page.getByRole('button', { name: 'Myself', exact: true }).click();
     await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
-    await page.getByRole('checkbox', { name: 'Laila is here, too', exact: true }).click();
+    // She watches, and they train.
+    const here = (name: string) =>
+      page.getByRole('checkbox', { name: `${name} is here, too Open day, Under 12 Otters` });
+    for (const name of ['Sami', 'Laila']) await here(name).click();
     await page.getByRole('checkbox', { name: 'I have no symptoms', exact: true }).click();
     await page.getByRole('checkbox', { name: /^I know the risks/ }).click();
     await page.getByRole('button', { name: 'Confirm', exact: true }).click();
     await page.getByRole('button', { name: 'Back to the app', exact: true }).click();
     await expect(page).toHaveURL(/\/app\/dashboard/);
-    expect(rows.slice(before).map(({ name }) => name)).toEqual(['Noor Haddad', 'Laila Haddad']);
+    expect(rows.slice(before).map(({ name, eventFixtureId }) => [name, eventFixtureId])).toEqual([
+      ['Noor Haddad', 0],
+      ['Sami Haddad', training],
+      ['Laila Haddad', training],
+    ]);
   });
 });
 

@@ -38,6 +38,22 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
 });
 
+it('counts who plays for another club as a visitor, whom it can call', async () => {
+  const world = new World();
+  const { userAccountId } = world.personNamed('Laila Haddad');
+  const data = { kestroUrl, userAccountId, name: 'Laila Haddad', number: '0770', eventFixtureId: 0 };
+  checkInAt(world, data, world.personNamed('Noor Haddad').userAccountId);
+  const { checkIns } = await asking(world)('Gwenllian Prys-Abercrombie', 'kestroCheckIns', {
+    kestroUrl,
+    startDate: -1,
+    endDate: -1,
+  });
+  expect(checkIns.filter(({ name }) => name === data.name).at(-1)).toMatchObject({
+    userAccountId: 0,
+    mobileNumber: '0770',
+  });
+});
+
 it('shows who came to a section to those who keep its books, and to others only themselves', async () => {
   const world = new World();
   const { userAccountId: userId } = world.personNamed('Noor Haddad');

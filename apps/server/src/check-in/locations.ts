@@ -128,8 +128,11 @@ export function tellOfArrival({ world, club }: Calendar, event: KeptEvent): void
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, managersOf(world, club, event));
 }
 
+/** Whom the club doesn't have among its members, it reaches only as a visitor. */
 export function shownRow(calendar: Calendar, kept: KeptRow): CheckInReportRow {
-  const row = { ...kept, begun: undefined, addressId: undefined };
+  const member = calendar.world.membership(calendar.club, kept.userAccountId);
+  const userAccountId = member && !member.waiting ? kept.userAccountId : 0;
+  const row = { ...kept, userAccountId, begun: undefined, addressId: undefined };
   const event = calendar.events.get(row.eventFixtureId);
   return event ? { ...row, eventFixture: shownEvent(calendar, event) } : row;
 }

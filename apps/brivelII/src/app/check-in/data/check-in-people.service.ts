@@ -1,7 +1,9 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { fullName } from '@common/members';
-import type { Profile } from '@common/wire/contacts';
+import { startOf } from '@common/events';
+import { fullName, isLive } from '@common/members';
+import type { VenueEvent } from '@common/wire/check-in';
+import type { Contact, Profile } from '@common/wire/contacts';
 import { firstValueFrom, map, merge, timer } from 'rxjs';
 import type { CheckInContact } from './check-in-record';
 
@@ -10,7 +12,7 @@ const PATIENCE = 4000;
 
 /** Somebody who can be picked; without an account the id is 0. */
 export type Attendee = Pick<Profile, 'userAccountId' | 'firstName' | 'lastName' | 'email' | 'mobiles'> &
-  Partial<Profile>;
+  Partial<Profile & Pick<Contact, 'addressLabels'>>;
 
 /** Whom a signed-in member can check in without typing. */
 @Injectable({ providedIn: 'root' })
@@ -27,6 +29,25 @@ export class CheckInPeopleService {
     const family = await firstValueFrom(merge(people, timer(PATIENCE).pipe(map((): Attendee[] => []))));
     return family.filter((person) => person.userAccountId !== userAccountId);
   }
+}
+
+/**
+ * For what somebody comes with a team of theirs: of several events the one to which the `other` person comes, or else the
+ * nearest. Undefined for who has no team there.
+ */
+export function ownEvent(
+  { addressLabels = [] }: Attendee,
+  events: readonly VenueEvent[],
+  other?: VenueEvent,
+  now = Date.now(),
+): VenueEvent | undefined {
+  const teams = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+  const own = events.filter(({ contactLabels }) =>
+    contactLabels.some(({ contactLabelId }) => teams.has(contactLabelId)),
+  );
+  const away = (event: VenueEvent) => Math.abs(startOf(event) - now);
+  const [nearest] = own.sort((one, another) => away(one) - away(another));
+  return own.find(({ eventFixtureId }) => eventFixtureId === other?.eventFixtureId) ?? nearest;
 }
 
 export function contactOf(person: Attendee): CheckInContact {

@@ -3,11 +3,31 @@ import { HttpTestingController, provideHttpClientTesting } from '@angular/common
 import { TestBed } from '@angular/core/testing';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { CheckInData } from '@common/wire/check-in';
+import type { CheckInData, VenueEvent } from '@common/wire/check-in';
 import { NavController } from '@ionic/angular/nav-controller';
 import { expect, it, vi } from 'vitest';
+import { type Attendee, ownEvent } from './check-in-people.service';
 import type { CheckInRecord } from './check-in-record';
 import { CheckInService } from './check-in.service';
+
+const HOUR = 3_600_000;
+const at = (eventFixtureId: number, hours: number, ...teams: number[]) =>
+  ({
+    eventFixtureId,
+    matchTime: 100 * HOUR + hours * HOUR,
+    contactLabels: teams.map((contactLabelId) => ({ contactLabelId })),
+  }) as VenueEvent;
+
+it.each([
+  ['his own event, not his mother’s', [at(1, 0, 5), at(2, 3, 7)], 1, 2],
+  ['the nearest of his own', [at(1, -5, 7), at(2, 1, 7), at(3, 6, 7)], undefined, 2],
+  ['that of both', [at(1, 0, 7), at(2, 3, 5, 7)], 2, 2],
+  ['none, as his team isn’t there', [at(1, 0, 5)], 1, undefined],
+])('takes a child at the gate to be here for %s', (_, events, mothers, own) => {
+  const child = { addressLabels: [{ contactLabelId: 7, deletedTimestamp: -1 }] } as Attendee;
+  const hers = events.find(({ eventFixtureId }) => eventFixtureId === mothers);
+  expect(ownEvent(child, events, hers, 100 * HOUR)?.eventFixtureId).toBe(own);
+});
 
 const request = vi.fn<(method: string, fields: object) => Promise<unknown>>();
 

@@ -15,13 +15,13 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import type { CheckInData } from '@common/wire/check-in';
+import type { CheckInData, VenueEvent } from '@common/wire/check-in';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { thankYou } from '../check-in.screens';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
-import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
+import { type Attendee, CheckInPeopleService, contactOf, ownEvent } from '../data/check-in-people.service';
 import type { CheckInContact } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 import { CheckInService } from '../data/check-in.service';
@@ -29,6 +29,10 @@ import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 
 const declaration = (isNeeded = true) =>
   new FormControl(false, { nonNullable: true, validators: isNeeded ? Validators.requiredTrue : [] });
+
+/** "Training, Under 14 Herons" */
+const nameOf = (event?: VenueEvent) =>
+  [event?.title, ...(event?.contactLabels ?? []).map(({ name }) => name)].filter(Boolean).join(', ');
 
 /** The last look before a check-in is recorded, with what a person declares. Over an event it is a modal. */
 @Component({
@@ -66,13 +70,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   protected readonly location = this.inEvent?.data ?? this.checkIns.getLocationData();
   protected readonly club = this.location?.club;
   protected readonly contact = this.currentRecord?.contact;
-  /** "Training, Under 14 Herons" */
-  protected readonly event = [
-    this.currentRecord?.eventFixture?.title,
-    ...(this.currentRecord?.eventFixture?.contactLabels ?? []).map(({ name }) => name),
-  ]
-    .filter(Boolean)
-    .join(', ');
+  protected readonly event = nameOf(this.currentRecord?.eventFixture);
   protected readonly who = this.currentRecord?.who ?? 'myself';
   protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
   protected readonly values = {
@@ -120,12 +118,16 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     const { contact } = this;
     if (!contact) return;
     const begun = { checkIn: contact.checkIn };
-    for (const person of [contact, ...this.together().map((one) => ({ ...contactOf(one), ...begun }))]) {
+    const loggedIn = !!this.currentUser();
+    const checkIns = [
+      this.dataOf(contact),
+      ...this.together().map((one) => this.dataOf({ ...contactOf(one), ...begun }, one)),
+    ];
+    for (const [place, data] of checkIns.entries()) {
       // A father and his son may have the same name.
-      const id = person === contact ? undefined : person.userAccountId;
+      const id = place ? data.userAccountId : undefined;
       if (this.recorded.has(id)) continue;
-      const loggedIn = !!this.currentUser();
-      if (!(await this.checkIns.doCheckIn(this.dataOf(person, person === contact), loggedIn))) return;
+      if (!(await this.checkIns.doCheckIn(data, loggedIn))) return;
       this.recorded.add(id);
     }
     if (this.isAppEventCheckIn()) {
@@ -180,10 +182,22 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     await this.links.openUrl(this.consentForm);
   }
 
-  private dataOf(person: CheckInContact, isFirst: boolean): CheckInData {
+  /** A child plays for a team of its own while a parent watches, or trains with another. To a social they come together. */
+  private eventOf(child: Attendee): VenueEvent | undefined {
+    const { eventFixture } = this.currentRecord ?? {};
+    const own = ownEvent(child, this.location?.eventFixtures ?? [], eventFixture);
+    return own ?? (eventFixture?.eventType === 'Social' ? eventFixture : undefined);
+  }
+
+  protected reasonOf(child: Attendee): string {
+    return nameOf(this.eventOf(child));
+  }
+
+  private dataOf(person: CheckInContact, child?: Attendee): CheckInData {
     const { userAccountId, name, number, email, checkIn } = person;
     const { symptomFree, riskAware, ehParticipation, clubMarketing } = this.theForm.getRawValue();
     const record = this.currentRecord;
+    const event = child ? this.eventOf(child) : record?.eventFixture;
     return {
       userAccountId,
       name,
@@ -191,13 +205,13 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
       email,
       checkIn,
       kestroUrl: this.isAppEventCheckIn() ? undefined : this.location?.address.kestroUrl,
-      eventFixtureId: record?.eventFixture?.eventFixtureId ?? 0,
-      who: isFirst ? this.who : 'someoneElse',
-      hereTo: record?.hereTo,
+      eventFixtureId: event?.eventFixtureId ?? 0,
+      who: child ? 'someoneElse' : this.who,
+      hereTo: child && record?.hereTo ? (event ? 'play' : 'watch') : record?.hereTo,
       symptomFree,
       riskAware,
       ehParticipation: ehParticipation || !!person.ehParticipation,
-      clubMarketing: isFirst && this.asksMarketing() && clubMarketing,
+      clubMarketing: !child && this.asksMarketing() && clubMarketing,
     };
   }
 }

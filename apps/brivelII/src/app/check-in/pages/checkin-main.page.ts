@@ -109,6 +109,8 @@ export class CheckinMainComponent {
     try {
       const data = await this.checkIns.getCheckInData(this.locationShortCode(), user);
       if (!data) return await this.sayInvalid();
+      // Whom a parent brings to that club is known there. Who isn't in it stays where they are.
+      this.account.clubService.nextCurrentClub(data.club.club);
       const eventFixtures = data.eventFixtures.filter(isLiveEvent);
       const location = { ...data, eventFixtures };
       this.checkIns.setLocationData(location);

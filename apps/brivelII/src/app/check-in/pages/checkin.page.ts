@@ -21,7 +21,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckinEventComponent } from '../components/checkin-event.component';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
-import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
+import { type Attendee, CheckInPeopleService, contactOf, ownEvent } from '../data/check-in-people.service';
 import type { CheckInContact, CheckInRecord, HereTo, PersonValues, Who } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 import { CheckInService } from '../data/check-in.service';
@@ -159,6 +159,7 @@ export class CheckinPage implements OnInit {
     if (!person || this.selectedTarget() === value) return;
     this.selectedTarget.set(value);
     this.setContact(contactOf(person));
+    this.takeOwnEvent(person);
     await this.goOn();
   }
 
@@ -268,6 +269,17 @@ export class CheckinPage implements OnInit {
   /** There is nothing to come for, or the person before them said it. */
   private isDecided(): boolean {
     return !this.hasEvents || !!this.currentRecord()?.hereTo;
+  }
+
+  /** A child comes for a team of its own, whatever who came before them is here for. */
+  private takeOwnEvent(person: Attendee): void {
+    if (!person.addressLabels || !this.currentRecord()?.hereTo) return;
+    const before = this.selectedEvent();
+    const event = ownEvent(person, this.theData?.eventFixtures ?? [], before);
+    if (!event) return before?.eventType === 'Social' ? undefined : this.selectedEvent.set(undefined);
+    this.lastHereTo = 'play';
+    this.currentRecord.update((record) => record && { ...record, hereTo: 'play' });
+    this.selectEvent(event);
   }
 
   /** The time tells the server a second try from another visit, also when the person has mended something in between. */

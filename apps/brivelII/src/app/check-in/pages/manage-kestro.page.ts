@@ -203,23 +203,25 @@ export class ManageKestroPage {
     loader: ({ params }) => this.kcs.getCheckInData(...params),
   });
   protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
+  /** Who is invited. Reading the event has it worked out again once their list is there. */
+  private readonly places = computed(() =>
+    this.event.value() ? this.invited.getEventUserMap(this.eventId()) : [],
+  );
+  /** Who doesn't manage the event isn't told who is invited, only how many. */
+  private readonly isTold = computed(() => this.places().every(({ userAccountId }) => userAccountId > 0));
   /** The latest first. In an event who was invited is marked. */
   protected readonly checkInData = computed(() => {
     const rows = this.loaded.hasValue() && this.loaded.value();
     if (!rows) return undefined;
-    // Reading the event has it worked out again once the list of the invited is there.
-    const places = this.event.value() ? this.invited.getEventUserMap(this.eventId()) : [];
-    const ids = new Set(places.map(({ userAccountId }) => userAccountId));
+    const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
     return rows
       .map((row) => ({ ...row, checked: ids.has(row.userAccountId) }))
       .sort((one, other) => other.checkInTime - one.checkInTime);
   });
   protected readonly uninvited = computed(() => {
     const rows = this.checkInData() ?? [];
-    // Who doesn't manage the event isn't told who is invited, only how many.
-    const isTold = !this.invited.getEventUserMap(this.eventId()).some((place) => place.userAccountId < 0);
     const isKnown = !!this.event.value() && this.invited.hasUsers(this.eventId());
-    return isKnown && isTold ? rows.filter(({ checked }) => !checked) : [];
+    return isKnown && this.isTold() ? rows.filter(({ checked }) => !checked) : [];
   });
   protected readonly limit = linkedSignal({ source: this.asked, computation: () => BLOCK });
 
