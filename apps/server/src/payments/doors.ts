@@ -4,7 +4,7 @@ import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
 import { statementsOf } from './accounts/statements';
 import { ledgerOf, type KeptInvoice } from './invoices/ledger';
-import { mayCollect, maySee, seesInvoice } from './invoices/rights';
+import { answersFor, mayCollect, maySee, seesInvoice } from './invoices/rights';
 import { shopOf } from './products/shop';
 
 const onlyTreasurers = 'Only treasurers can do this';
@@ -22,7 +22,7 @@ export const bill = door(
 export const due = door(
   'payment',
   ({ world, club }, id) => ledgerOf(world)(club).known(id),
-  (session, { userAccountId }) => session.speaksFor(userAccountId),
+  (session, { userAccountId }) => answersFor(session, userAccountId),
 );
 
 /** Somebody of whose money who asks may know. */

@@ -1645,6 +1645,29 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
   await expect(charge(pass, 'Wren Ito')).rejects.toThrow('not on sale');
 });
 
+it('lets a mother see and pay what her child owed when it left the club', async () => {
+  const { ask, charge, id, named, world } = await setUp();
+  const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+  const [paid] = await charge(await named('Club hoodie'), 'Sami Haddad', { by: treasurer });
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId: paid!.stripeInvoiceId, collectorId: 0 });
+  const [owed] = await charge(await named('Water bottle'), 'Sami Haddad', { by: treasurer });
+  await ask(administrator, 'deleteContact', { targetUserAccountId: sami });
+  const lists = async (by: string) => {
+    const who = { userAccountIds: [noor] };
+    const { paymentsDue } = await ask(by, 'getPaymentsDue', { ...who, livemode: true });
+    const { stripeInvoices } = await ask(by, 'getPaymentHistory', { ...who, productTypeKeys: [] });
+    return [paymentsDue, stripeInvoices].map((list) => list.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  };
+  const [due, history] = await lists('Noor Haddad');
+  expect(due).toContain(owed!.stripeInvoiceId);
+  expect(history).toContain(paid!.stripeInvoiceId);
+  const bottle = { stripeInvoiceIds: [owed!.stripeInvoiceId], livemode: true };
+  await expect(ask('Wren Ito', 'makePayments', bottle)).rejects.toThrow('no such payment');
+  const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
+  ownWallet({ world, userId: noor } as Session).add(providerOf(world).save(card));
+  expect((await ask('Noor Haddad', 'makePayments', bottle)).paymentsMade).toHaveLength(1);
+});
+
 it('keeps what was paid for a member who was in the club twice', async () => {
   const { ask, charge, named, id, world } = await setUp();
   const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));

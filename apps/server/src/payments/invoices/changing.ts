@@ -23,7 +23,7 @@ import { offered } from '../products/offer';
 import { shopOf } from '../products/shop';
 import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
-import { billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
+import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer } from './telling';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
@@ -96,7 +96,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
       ledger.delete(stripeInvoiceId, session);
       return { deletedStripeInvoiceId: stripeInvoiceId };
     }
-    const isOwn = session.speaksFor(invoice.userAccountId) && isOwnWish(invoice, session.userId);
+    const isOwn = answersFor(session, invoice.userAccountId) && isOwnWish(invoice, session.userId);
     insist(isOwn, 'Only those who collect the club’s money can do this');
     const plan = ledger.planOf(invoice);
     for (const one of plan) insistOpen(one);

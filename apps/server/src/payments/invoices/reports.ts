@@ -121,6 +121,7 @@ function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] 
     const at = time(invoice);
     return (
       isOfSeason(clubSeasonId, invoice) &&
+      (!filter.onlyOpen || invoice.paidTimestamp === -1) &&
       (!kinds.length || kinds.some((kind) => isIt(kind, kindOf(invoice)))) &&
       isShown(invoice) &&
       isTheirs(invoice) &&

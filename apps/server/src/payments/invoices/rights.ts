@@ -1,9 +1,11 @@
-import { treasurerLabelIds } from '@common/members';
+import { guardiansOf, treasurerLabelIds } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { View } from '../../contacts/records';
+import { directoryOf } from '../../contacts/state';
 import { eventsOf, withThoseBelow, type KeptEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
+import { isSamePerson } from '../../registration/same-person';
 import { ledgerOf, type KeptInvoice } from './ledger';
 
 /**
@@ -81,6 +83,31 @@ export const collectsFor = (session: Session, teamId: number): boolean =>
   (session.manages(teamId) && (!session.member.noPayments || session.world.leads(session.member, teamId))) ||
   (!session.member.noPayments && teamsOfSections(session).has(teamId));
 
+const ownLeft = new WeakMap<Session, ReadonlySet<number>>();
+
+/** Whose payments are one's own: also those of children who have left the club while one answered for them. */
+export function answersFor(session: Session, userAccountId: number): boolean {
+  if (session.speaksFor(userAccountId)) return true;
+  const left = ownLeft.get(session) ?? new Set(childrenLeft([session.userId], session));
+  ownLeft.set(session, left);
+  return left.has(userAccountId);
+}
+
+export function childrenLeft(parents: readonly number[], { world, club, clubRecord }: Session): number[] {
+  const left = [...(directoryOf(world).left.get(club)?.values() ?? [])].filter(
+    (one) =>
+      guardiansOf(one, clubRecord.addressBookId).some((id) => parents.includes(id)) &&
+      !world.membership(club, one.userAccountId),
+  );
+  // Who was in the club twice still is, and owes nothing twice.
+  const here = left.length
+    ? world.members(club).flatMap((one) => world.accounts.get(one.userAccountId) ?? [])
+    : [];
+  return left
+    .filter(({ dob, ...name }) => !here.some((one) => isSamePerson(one, { ...name, dateOfBirth: dob ?? '' })))
+    .map(({ userAccountId }) => userAccountId);
+}
+
 /** What members owe is known to them, their parents and those who collect it. */
 export const maySee = (session: Session, userAccountId: number): boolean =>
   session.speaksFor(userAccountId) || mayAsk(session, userAccountId);
@@ -131,12 +158,12 @@ export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
   if (session.treasurer) return () => true;
   const people = new Map<number, boolean>();
   const isSeen = (id: number) => {
-    const known = people.get(id) ?? (session.speaksFor(id) || collectsFrom(session, id));
+    const known = people.get(id) ?? (answersFor(session, id) || collectsFrom(session, id));
     people.set(id, known);
     return known;
   };
   const isForThem = isForSome({ has: isSeen });
-  return (invoice) => session.speaksFor(invoice.userAccountId) || isForThem(invoice);
+  return (invoice) => answersFor(session, invoice.userAccountId) || isForThem(invoice);
 }
 
 /** Of which invoices somebody is told: those that they or their members pay, have or collect. */
@@ -178,5 +205,5 @@ export function concernsFamily(
   session: Session,
 ): boolean {
   const people = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];
-  return people.some((id) => session.speaksFor(id));
+  return people.some((id) => answersFor(session, id));
 }

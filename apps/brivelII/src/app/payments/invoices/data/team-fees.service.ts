@@ -15,7 +15,6 @@ import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
-import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { Holder } from './holders';
 import { concerned, deletedMember, invoicesByDebtor, invoicesByMember } from './membership-rows';
@@ -49,7 +48,6 @@ export class TeamFeesService {
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly cls = inject(ContactLabelService);
-  private readonly cps = inject(ClubProductsService);
   private readonly deferred = inject(DeferredService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
@@ -122,15 +120,18 @@ export class TeamFeesService {
     const byPerson = (invoices: Invoice[]) => invoicesByDebtor(invoices, (id) => listed.has(id));
     const isDue = (invoice: Invoice) =>
       invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
-    const open = byPerson(due.filter((invoice) => fits(invoice) && (!!kind || isDue(invoice))));
-    const paid = byPerson(history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)));
-    const isAll = this.isWholeClub(contactLabelId) && !kind;
-    const left = isAll ? await this.owedByOthers(new Set(due.map((one) => one.stripeInvoiceId))) : [];
-    if (!left) return false;
+    const isWhole = this.isWholeClub(contactLabelId);
+    const others = isWhole ? await this.ofOthers([...due, ...history.stripeInvoices], type) : [];
+    if (!others) return false;
+    const open = byPerson([
+      ...due.filter((invoice) => fits(invoice) && (!!kind || isDue(invoice))),
+      ...others.filter((invoice) => !isPaid(invoice)),
+    ]);
+    const paid = byPerson([...history.stripeInvoices.filter(fits), ...others].filter(isPaid));
     // Who has just left may still stand among the members.
     const people = new Map(members.map((member) => [member.userAccountId, member]));
-    for (const [at, [id, invoices]] of left.entries()) {
-      open.set(id, [...(open.get(id) ?? []), ...invoices]);
+    const gone = isWhole ? [...open.keys(), ...paid.keys()].filter((id) => !people.has(id)) : [];
+    for (const [at, id] of [...new Set(gone)].entries()) {
       const name = {
         firstName: this.language.text('paymentCentre.deletedName'),
         lastName: this.language.text('paymentCentre.deletedMemberNo', { number: at + 1 }),
@@ -174,21 +175,21 @@ export class TeamFeesService {
     return members.map((contact) => ({ contact, invoices: byMember.get(contact.userAccountId) ?? [] }));
   }
 
-  /** Who has left may still owe something. Of the season, as the club's sum of what is outstanding. */
-  private async owedByOthers(known: ReadonlySet<number>): Promise<[number, Invoice[]][] | false> {
-    const season = await this.cps.getCurrentClubSeason();
-    if (!season) return season ?? [];
-    const { clubSeasonId } = season;
-    const report = await this.invoices.getInvoiceReport({ clubSeasonId, invoiceSearchField: 'CREATED' });
+  /** Who has left may still owe something, and what they ordered is still to be handed over. */
+  private async ofOthers(known: readonly Invoice[], type: number | undefined): Promise<Invoice[] | false> {
+    const report = await this.invoices.getInvoiceReport({
+      clubSeasonId: -1,
+      invoiceSearchField: 'CREATED',
+      ...(type ? { stripeProductTypeIds: [type] } : { onlyOpen: true }),
+    });
     if (!report) return false;
-    const owed = report.filter(
+    const ids = new Set(known.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    return report.filter(
       (invoice) =>
-        !known.has(invoice.stripeInvoiceId) &&
-        invoice.paidTimestamp === -1 &&
+        !ids.has(invoice.stripeInvoiceId) &&
         invoice.refundedTimestamp === -1 &&
-        invoice.paymentDueTimestamp <= Date.now(),
+        (!!type || invoice.paymentDueTimestamp <= Date.now()),
     );
-    return [...invoicesByDebtor(owed, () => false)];
   }
 
   amounts(

@@ -2,6 +2,8 @@ import { TestBed } from '@angular/core/testing';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { expect, it } from 'vitest';
+import { removeMember } from '../../../../../../server/src/contacts/members';
+import { Contacts } from '../../../../../../server/src/contacts/records';
 import { type KeptInvoice, ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { OutstandingFeesService } from './outstanding-fees.service';
@@ -45,6 +47,34 @@ it('lists once who has left since the app got the club’s members', async () =>
   const after = (await service.fees(WHOLE_CLUB, undefined, undefined, true)) || [];
   const theirs = after.filter((one) => one.contact.userAccountId === contact.userAccountId);
   expect(theirs.map((one) => one.amountDue)).toEqual([amountDue]);
+});
+
+it('keeps what somebody ordered or owes who has left, whatever season that was', async () => {
+  const { enter, world } = await signIn('Bo Li');
+  const ledger = ledgerOf(world)('saltmarsh');
+  const isOrder = ({ invoiceProducts: [line], paidTimestamp }: KeptInvoice) =>
+    line?.stripeProductTypeId === ProductType.Merchandise && paidTimestamp > 0;
+  const [order] = ledger.live(isOrder) as [KeptInvoice];
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const of = { ...order, userAccountId, stripeInvoiceItems: [] };
+  const [paid, owed] = [1, 2];
+  ledger.add([
+    { ...of, stripeInvoiceId: paid },
+    { ...of, stripeInvoiceId: owed, paidTimestamp: -1, clubSeasonId: 7 },
+  ]);
+  const sami = world.membership('saltmarsh', userAccountId)!;
+  removeMember({ world, club: 'saltmarsh' }, new Contacts(world, 'saltmarsh').contact(sami));
+  enter('saltmarsh');
+  const service = TestBed.inject(TeamFeesService);
+  const told = async (...kind: ['fixed', number] | []) => {
+    const found = ((await service.fees(WHOLE_CLUB, ...kind)) || []).filter(
+      ({ contact }) => contact.userAccountId === userAccountId,
+    );
+    const ids = (invoices: KeptInvoice[]) => invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    return found.map((one) => [ids(one.invoices), ids(one.paidInvoices)]);
+  };
+  expect(await told('fixed', ProductType.Merchandise)).toEqual([[[owed], [paid]]]);
+  expect((await told())[0]?.[0]).toContain(owed);
 });
 
 it('counts every member, also while the club’s members only begin to arrive', async () => {

@@ -28,7 +28,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
-import { amountAsked } from '@common/invoices';
+import { amountAsked, firstInstalments } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -445,14 +445,13 @@ export class TeamPaymentsIndividualsPage {
 
   private orders(section: Section): Row[] {
     const wanted = this.productFilter();
-    return this.members().flatMap(({ contact, invoices, paidInvoices }) =>
-      [...invoices, ...paidInvoices]
+    return this.members().flatMap(({ contact, invoices, paidInvoices }) => {
+      const all = [...invoices, ...paidInvoices];
+      // What is paid in parts is handed over once.
+      const first = new Set(firstInstalments(all));
+      return all
         .filter((order) => !wanted.length || productIds(order).some((id) => wanted.includes(id)))
-        // What is paid in parts is handed over once.
-        .filter(
-          ({ firstInstalmentInvoiceId = 0, paidTimestamp }) =>
-            !firstInstalmentInvoiceId || paidTimestamp === -1,
-        )
+        .filter((order) => first.has(order) || order.paidTimestamp === -1)
         .filter(({ fulfilledById = 0, paidTimestamp }) => {
           if (fulfilledById > 0) return section === 'Fulfilled';
           return section === (paidTimestamp > -1 ? 'Settled' : 'Outstanding');
@@ -464,8 +463,8 @@ export class TeamPaymentsIndividualsPage {
           order,
           autoPay: 0,
           amount: amountAsked(order),
-        })),
-    );
+        }));
+    });
   }
 
   private async pushNotifications(): Promise<void> {
