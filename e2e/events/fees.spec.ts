@@ -2,6 +2,7 @@ import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { asking } from '../../apps/server/src/testing/asking';
+import type { Account } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -84,38 +85,47 @@ test('tickets are also sold before the day, to who has said that they come', asy
 
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('£12.00', { exact: true }).first()).toBeVisible();
-  // A colleague has just charged one of them less.
-  const label = await fees
+  // A colleague has just charged one of them less, and two others together what they are charged here.
+  const labels = await fees
     .getByRole('button', { name: /^Leave / })
-    .first()
-    .getAttribute('aria-label');
-  const name = label!.replace(/^Leave | out$/g, '');
+    .evaluateAll((buttons) => buttons.map((button) => button.getAttribute('aria-label') ?? ''));
+  const [name = '', ...pair] = labels.slice(0, 3).map((label) => label.replace(/^Leave | out$/g, ''));
   const { world } = server;
-  const { userAccountId } = world.personNamed(name);
+  const [{ userAccountId }, ...couple] = [name, ...pair].map((one) => world.personNamed(one)) as [
+    Account,
+    Account,
+  ];
   const quiz = [...eventsOf(world)('saltmarsh').values()].find(
     ({ title }) => title === 'Quiz and curry night',
   )!;
   const evening = [...shopOf(world)('saltmarsh').products.values()].find(
     ({ title }) => title === 'Social evening',
   )!;
-  const { stripeInvoices } = await asking(world)('Bo Li', 'createInvoices', {
-    targetUserAccountId: userAccountId,
-    eventFixtureId: quiz.eventFixtureId,
-    description: '',
-    paymentDueDate: -1,
-    livemode: true,
-    invoiceItems: [
-      { stripeInvoiceProductId: evening.currentStripeInvoiceProductId, userAccountId, notes: '' },
-    ],
-  });
+  const charge = async (ids: number[]) => {
+    const { stripeInvoices } = await asking(world)('Bo Li', 'createInvoices', {
+      targetUserAccountId: ids[0]!,
+      eventFixtureId: quiz.eventFixtureId,
+      description: '',
+      paymentDueDate: -1,
+      livemode: true,
+      invoiceItems: ids.map((id) => ({
+        stripeInvoiceProductId: evening.currentStripeInvoiceProductId,
+        userAccountId: id,
+        notes: '',
+      })),
+    });
+    return stripeInvoices[0]!.stripeInvoiceId;
+  };
   const less = { amount: 7, amountCash: 7 };
-  ledgerOf(world)('saltmarsh').change(stripeInvoices[0]!.stripeInvoiceId, less, { userId: 0 });
+  ledgerOf(world)('saltmarsh').change(await charge([userAccountId]), less, { userId: 0 });
+  await charge(couple.map((one) => one.userAccountId));
   await fees.getByRole('button', { name: /^Assign/ }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(page.getByText('Send a notification?')).toBeVisible();
   await page.getByRole('button', { name: 'No', exact: true }).last().click();
   const charged = page.locator('ion-alert', { hasText: 'charged already' });
   await expect(charged).toContainText(`${name}: £7.00`);
+  for (const one of pair) await expect(charged).not.toContainText(one);
   await charged.getByRole('button', { name: 'Ok' }).click();
   await expect(fees).toBeHidden();
   expect(server.received('confirmFees').at(-1)?.fields['confirmFeesJson']).not.toHaveLength(0);

@@ -75,6 +75,28 @@ test('nothing that was chosen for a membership is lost on the way', async ({ pag
   await expect.poll(saved).toMatchObject({ cost: 40, instalmentCount: 2, vat: 0.2 });
 });
 
+test('who has given up changes isn’t asked about them again', async ({ page }) => {
+  const asked: string[] = [];
+  page.on('dialog', (dialog) => {
+    asked.push(dialog.type());
+    void dialog.accept();
+  });
+  await page.goto('/app/manage/products/manage-product/1');
+  await page.getByRole('button', { name: 'Edit', exact: true }).first().click();
+  const details = page.locator('app-product-details');
+  await details.getByRole('textbox', { name: 'Product name', exact: true }).fill('Summer ball ticket');
+  await details.locator('ion-footer ion-button').last().click();
+  await expect(page.locator('app-manage-product').getByText('Summer ball ticket')).toBeVisible();
+  await page.getByText('Edit all on one page', { exact: true }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave', exact: true }).click();
+  const whole = page.locator('app-edit-product');
+  await expect(whole.getByRole('textbox', { name: 'Product name', exact: true })).toHaveValue(/Winter/);
+  await expect(page.getByRole('alertdialog')).toHaveCount(0);
+  await page.reload();
+  await expect(whole.getByRole('textbox', { name: 'Product name', exact: true })).toHaveValue(/Winter/);
+  expect(asked).toEqual([]);
+});
+
 test('a due date that is typed is saved once it is whole @wide', async ({ page, server }, { project }) => {
   test.skip(project.name === 'phone', 'There a picker opens');
   await page.goto('/app/manage/products/memreq');

@@ -1645,6 +1645,26 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
   await expect(charge(pass, 'Wren Ito')).rejects.toThrow('not on sale');
 });
 
+it('has nobody pay a match in full for the size of their hoodie', async () => {
+  const { ask, charge, id, named, world } = await setUp();
+  const [fee, hoodie] = [await named('Match fee'), await named('Club hoodie')];
+  const [student, small] = [fee, hoodie].map((product) => product.concessionaryProducts[0]!);
+  const calendar = calendarOf(world, 'saltmarsh');
+  const wren = id('Wren Ito');
+  const match = [...calendar.events.values()].find(
+    (event) => event.eventType === 'Fixture' && calendar.placesOf(event).has(wren),
+  )!;
+  for (const price of [student!, small!]) {
+    await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
+  }
+  const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
+    eventFixtureId: match.eventFixtureId,
+    clubSeasonId: fee.clubSeasonId,
+    baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
+  });
+  expect(predictedProducts[wren]?.stripeProductId).toBe(student!.stripeProductId);
+});
+
 it('lets a mother see and pay what her child owed when it left the club', async () => {
   const { ask, charge, id, named, world } = await setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];

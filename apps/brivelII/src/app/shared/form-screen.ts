@@ -15,7 +15,7 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
   constructor() {
     super();
     // Over others the modal asks.
-    if (!this.inOverlay) guardScreen(() => this.hasChanges());
+    if (!this.inOverlay) guardScreen(() => this.hasChanges(), this);
   }
 
   protected override hasUnsaved(): boolean {

@@ -5,6 +5,7 @@ import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
 import {
   alreadyServed,
+  askedFor,
   type BookingRow,
   bookingRows,
   coveredBy,
@@ -81,6 +82,20 @@ it('knows guests by name, and the child for whom a parent pays', () => {
     { userAccountId: 0, name: 'Ada' },
   ]);
   expect(coveredBy(invoice(1, [0], { userAccountId: child }))).toEqual([{ userAccountId: child, name: '' }]);
+});
+
+it('tells what somebody was charged of what was bought for several', () => {
+  const asks = (people: number[], fields: Partial<Invoice> = {}) => {
+    const bought = invoice(1, people, { amount: 24, ...fields });
+    const stripeInvoiceItems = bought.stripeInvoiceItems.map((item) => ({
+      ...item,
+      stripeInvoiceProduct: { ...line, cost: 12 },
+    }));
+    return askedFor({ ...bought, stripeInvoiceItems }, me);
+  };
+  expect([asks([me, child]), asks([me, 0]), asks([me])]).toEqual([12, 12, 24]);
+  expect(asks([0], { creatorId: child })).toBe(24);
+  expect(asks([me, child], { amount: 20, partPaid: 2 })).toBe(11);
 });
 
 it('counts places and guests', () => {

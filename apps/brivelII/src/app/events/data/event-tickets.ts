@@ -1,5 +1,6 @@
 import { orderedOptions } from '@app/payments/products/data/ordered-options';
 import { firstInstalments, isCollected, isOnSale, isPaid } from '@common/invoices';
+import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
@@ -118,6 +119,17 @@ export function coveredBy(invoice: Invoice): CoveredPerson[] {
       ? { userAccountId: invoice.userAccountId, name: '' }
       : { userAccountId: 0, name: notes };
   });
+}
+
+/** What an invoice asks for somebody's own place. Others may stand on it, and guests whom they bring. */
+export function askedFor(invoice: Invoice, userAccountId: number): number {
+  const covered = coveredBy(invoice);
+  const { amount, partPaid = 0, stripeInvoiceItems: items } = invoice;
+  const costOf = (some: readonly InvoiceItem[]) =>
+    sumOf(some.map(({ stripeInvoiceProduct: { cost } }) => cost));
+  const own = items.filter((_, at) => covered[at]?.userAccountId === userAccountId);
+  const [part, all] = costOf(items) ? [costOf(own), costOf(items)] : [own.length, items.length || 1];
+  return fromMinor(Math.round((inMinor(sumOf([amount, partPaid])) * part) / all));
 }
 
 /** Somebody for whom a place may be booked. */

@@ -22,6 +22,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isAhead } from '@common/events';
+import { firstInstalments } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
@@ -34,6 +35,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { askedFor, coveredBy } from '../data/event-tickets';
 import type { InviteeRow } from '../data/invitee-order';
 
 /** One person, and what they pay; nothing while that isn't known. */
@@ -316,12 +318,11 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   /** Whom a colleague had charged another price: it stays, whatever was chosen here. */
   private chargedBefore(rows: readonly FeeRow[], invoices: readonly Invoice[]): string[] {
     return rows.flatMap(({ eventUser, matchFeeProduct }) => {
-      const own = invoices.filter(({ stripeInvoiceItems }) =>
-        stripeInvoiceItems.some(({ userAccountId }) => userAccountId === eventUser.userAccountId),
-      );
-      const charged = sumOf(own.flatMap(({ amount, partPaid = 0 }) => [amount, partPaid]));
-      if (!own.length || charged === matchFeeProduct?.cost) return [];
-      return `${this.nameOf(eventUser)}: ${this.money.format(charged, this.currency())}`;
+      const { userAccountId: id } = eventUser;
+      const own = invoices.filter((invoice) => coveredBy(invoice).some((one) => one.userAccountId === id));
+      const charged = (some: readonly Invoice[]) => sumOf(some.map((invoice) => askedFor(invoice, id)));
+      if (!own.length || charged(firstInstalments(own)) === matchFeeProduct?.cost) return [];
+      return `${this.nameOf(eventUser)}: ${this.money.format(charged(own), this.currency())}`;
     });
   }
 

@@ -329,7 +329,7 @@ export class ImportFixturesPage {
   });
 
   constructor() {
-    guardScreen(this.changes);
+    guardScreen(this.changes, this);
     inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
   }
 

@@ -82,7 +82,7 @@ export class ClubAdvertsPage {
   });
 
   constructor() {
-    guardScreen(() => this.editingAdvert() && this.isChanged);
+    guardScreen(() => this.editingAdvert() && this.isChanged, this);
     // What was written for one club is nothing for the next.
     this.account.clubService.eachClub
       .pipe(skip(1), takeUntilDestroyed())

@@ -97,7 +97,7 @@ export class EditClubDetailsPage {
   protected readonly cantSave = computed(() => this.notChanged() || this.dayIsWrong());
 
   constructor() {
-    guardScreen(() => !this.notChanged());
+    guardScreen(() => !this.notChanged(), this);
   }
 
   ionViewWillEnter(): void {

@@ -147,7 +147,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   constructor() {
     super();
     this.actions.record('editGroup/Team');
-    guardScreen(() => !this.notChanged());
+    guardScreen(() => !this.notChanged(), this);
   }
 
   ionViewWillLeave(): void {

@@ -137,7 +137,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly editor = viewChild(RichTextComponent);
 
   constructor() {
-    guardScreen(this.touched);
+    guardScreen(this.touched, this);
   }
 
   async ionViewDidEnter(): Promise<void> {

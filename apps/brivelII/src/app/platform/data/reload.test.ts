@@ -1,7 +1,12 @@
-import { createEnvironmentInjector, EnvironmentInjector, runInInjectionContext } from '@angular/core';
+import {
+  createEnvironmentInjector,
+  ElementRef,
+  EnvironmentInjector,
+  runInInjectionContext,
+} from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { expect, it, vi } from 'vitest';
-import { guardScreen, isWritingElsewhere } from './reload';
+import { givenUp, guardScreen, isWritingElsewhere } from './reload';
 
 it('holds up a reload only while a screen is there that has something to lose', () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
@@ -13,6 +18,21 @@ it('holds up a reload only while a screen is there that has something to lose', 
   expect(isAsked()).toBe(true);
   screen.destroy();
   expect(isAsked()).toBe(false);
+});
+
+it('asks nobody again about a page that they have left, until they are back there', () => {
+  const [host, page] = [document.createElement('div'), {}];
+  const providers = [{ provide: ElementRef, useValue: new ElementRef(host) }];
+  const screen = createEnvironmentInjector(providers, TestBed.inject(EnvironmentInjector));
+  runInInjectionContext(screen, () => guardScreen(() => true, page));
+  const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  host.className = 'ion-page-hidden';
+  expect(isAsked()).toBe(true);
+  givenUp(page);
+  expect(isAsked()).toBe(false);
+  host.className = '';
+  expect(isAsked()).toBe(true);
+  screen.destroy();
 });
 
 it('asks the other tabs whether somebody is writing there, and answers them', async () => {

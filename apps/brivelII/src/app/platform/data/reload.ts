@@ -1,4 +1,4 @@
-import { DestroyRef, inject } from '@angular/core';
+import { DestroyRef, ElementRef, inject } from '@angular/core';
 import { wait } from '@common/wait';
 
 /** By then the other tabs have said whether somebody is writing there. */
@@ -49,7 +49,16 @@ export async function isWritingElsewhere(): Promise<boolean> {
   return Promise.race([said, wait(TABS_ANSWER).then(() => false)]);
 }
 
-/** The same for a screen while it is made. A listener of its own would ask for every `false` that it answers. */
-export function guardScreen(hasUnsaved: () => boolean): void {
-  inject(DestroyRef).onDestroy(guardPage(hasUnsaved));
+/** Pages that were left with what was changed in them. They may live on behind others. */
+const left = new WeakSet<object>();
+export const givenUp = (page: object): void => void left.add(page);
+
+/**
+ * The same for a screen while it is made. A listener of its own would ask for every `false` that it answers. A `page` whose
+ * route asks who leaves it says so: nobody is asked again for it elsewhere.
+ */
+export function guardScreen(hasUnsaved: () => boolean, page?: object): void {
+  const host = inject<ElementRef<HTMLElement>>(ElementRef, { optional: true })?.nativeElement;
+  const isLeft = () => !!page && left.has(page) && !!host?.closest('.ion-page-hidden');
+  inject(DestroyRef).onDestroy(guardPage(() => !isLeft() && hasUnsaved()));
 }

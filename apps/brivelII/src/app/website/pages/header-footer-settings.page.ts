@@ -101,7 +101,7 @@ export class HeaderFooterSettingsPage {
   protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : 'header.menu'));
 
   constructor() {
-    guardScreen(this.hasChanges);
+    guardScreen(this.hasChanges, this);
     // The page beside the settings shows them before they are saved.
     effect(() => {
       const [header, footer] = [this.webHeader(), this.webFooter()];

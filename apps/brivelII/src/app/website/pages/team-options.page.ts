@@ -293,7 +293,7 @@ export class TeamOptionsPage {
   });
 
   constructor() {
-    guardScreen(this.hasChanges);
+    guardScreen(this.hasChanges, this);
   }
 
   async canDeactivate(): Promise<boolean> {

@@ -66,11 +66,12 @@ it('keeps what somebody ordered or owes who has left, whatever season that was',
   removeMember({ world, club: 'saltmarsh' }, new Contacts(world, 'saltmarsh').contact(sami));
   enter('saltmarsh');
   const service = TestBed.inject(TeamFeesService);
-  const told = async (...kind: ['fixed', number] | []) => {
-    const found = ((await service.fees(WHOLE_CLUB, ...kind)) || []).filter(
+  const told = async (kind?: 'fixed', type?: number) => {
+    const found = ((await service.fees(WHOLE_CLUB, kind, type)) || []).filter(
       ({ contact }) => contact.userAccountId === userAccountId,
     );
-    const ids = (invoices: KeptInvoice[]) => invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const ids = (invoices: { stripeInvoiceId: number }[]) =>
+      invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     return found.map((one) => [ids(one.invoices), ids(one.paidInvoices)]);
   };
   expect(await told('fixed', ProductType.Merchandise)).toEqual([[[owed], [paid]]]);

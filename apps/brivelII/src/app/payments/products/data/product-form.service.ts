@@ -43,6 +43,8 @@ export class ProductFormService {
     this.fullProduct.next(product);
     this.deleteProductIds.next(undefined);
     this.current.set(undefined);
+    // Its page may live on behind others.
+    this.openStep = undefined;
   }
 
   /** From here on changes count as unsaved. */

@@ -109,7 +109,7 @@ export class EditProductPage {
   );
 
   constructor() {
-    guardScreen(() => !!this.forms.fullProduct.value && this.forms.isChanged(this.merged()));
+    guardScreen(() => !!this.forms.fullProduct.value && this.forms.isChanged(this.merged()), this);
   }
 
   protected readonly save = new Task(async () => {

@@ -274,8 +274,8 @@ export class ManageProductPage extends ModalScreen<Product> {
     if (product && (await this.editing.delete(product))) await this.leave();
   }
 
+  /** Who leaves is asked about changes by the editor's route. */
   protected async editOnOnePage(): Promise<void> {
-    if (!(await this.forms.mayDiscard())) return;
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     const id = this.product()?.stripeProductId ?? '';
     await this.navigation.navigateForward(`/app/manage/${pane}products/edit-product/${id}`);
