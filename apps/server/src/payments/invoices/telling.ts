@@ -1,7 +1,8 @@
 import { amountDue, isPaidHere } from '@common/invoices';
-import { fullName } from '@common/members';
+import { fullName, guardiansOf } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { directoryOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
@@ -72,7 +73,7 @@ export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =
 
 /** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
 export function tellOthers(session: Session): void {
-  const { world, club } = session;
+  const { world, club, clubRecord } = session;
   const ledger = knownLedgers(world).get(club);
   const people = ledger?.news();
   if (!ledger || !people?.size) return;
@@ -89,5 +90,8 @@ export function tellOthers(session: Session): void {
     if (people.has(userAccountId)) return [userAccountId, ...guardianIds];
     return collects(member) ? userAccountId : [];
   });
-  session.push('invoicesChanged', {}, readers);
+  const left = directoryOf(world).left.get(club);
+  const others = [...people].filter((id) => !world.membership(club, id));
+  const parents = others.flatMap((id) => guardiansOf(left?.get(id) ?? {}, clubRecord.addressBookId));
+  session.push('invoicesChanged', {}, [...readers, ...parents]);
 }

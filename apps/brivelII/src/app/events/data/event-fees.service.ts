@@ -22,7 +22,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { amountAsked, isCollected, isCredit, isReceived } from '@common/invoices';
+import { amountAsked, isCollected, isCredit, isReceived, withoutFormerPasses } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -434,9 +434,10 @@ export class EventFeesService {
   private async possible(event: EventFixture, products: Product[], productId: number | undefined) {
     const ids = productId ? [productId] : (event.stripeProductIds ?? []);
     const isMatch = event.eventType === 'Fixture';
-    const linked = ids.length ? await this.cps.getStripeProduct(ids) : [];
+    const found = ids.length ? await this.cps.getStripeProduct(ids) : [];
     // Another price must not stand in for one that only couldn't be read.
-    if (!linked) return false;
+    if (!found) return false;
+    const linked = withoutFormerPasses(found);
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);

@@ -329,7 +329,7 @@ export class ImportFixturesPage {
   });
 
   constructor() {
-    guardScreen(this.changes, this);
+    guardScreen(this.changes);
     inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
   }
 

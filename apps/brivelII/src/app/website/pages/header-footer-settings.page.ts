@@ -101,7 +101,7 @@ export class HeaderFooterSettingsPage {
   protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : 'header.menu'));
 
   constructor() {
-    guardScreen(this.hasChanges, this);
+    guardScreen(this.hasChanges);
     // The page beside the settings shows them before they are saved.
     effect(() => {
       const [header, footer] = [this.webHeader(), this.webFooter()];

@@ -293,7 +293,7 @@ export class TeamOptionsPage {
   });
 
   constructor() {
-    guardScreen(this.hasChanges, this);
+    guardScreen(this.hasChanges);
   }
 
   async canDeactivate(): Promise<boolean> {
