@@ -68,3 +68,35 @@ test('what came while the phone had no network stays new on the computer', async
     await expect(row(page).locator('ion-badge')).toContainText('1', synced);
   }
 });
+
+test('what was written without a network in a tab that is closed leaves from another, also after a refresh there', async ({
+  contextOf,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket|Failed to load/);
+  const context = await contextOf('Noor Haddad', 'saltmarsh');
+  const one = await openChat(context);
+  const two = await openChat(context);
+  await one.goto('/app/dashboard');
+  await one.getByRole('button', { name: 'Your profile and menu' }).click();
+  await one.getByRole('button', { name: 'Refresh' }).click();
+  await expect(one).toHaveURL(/resume$/);
+  await expect(one).toHaveURL(/dashboard$/);
+  await one
+    .getByRole('link', { name: 'Chats' })
+    .or(one.getByRole('tab', { name: 'Chats' }))
+    .click();
+  await expect(row(one)).toBeVisible(synced);
+
+  await context.setOffline(true);
+  await field(two).fill('The gate is locked');
+  await two.getByRole('button', { name: 'Send' }).click();
+  await expect(two.locator('app-chat-message').last()).toContainText('The gate is locked');
+  await two.close();
+  await context.setOffline(false);
+  await expect(row(one)).toContainText('The gate is locked', synced);
+  await expect
+    .poll(() => server.received('sendMessageMkII').map(({ fields }) => fields.message), synced)
+    .toEqual(['The gate is locked']);
+});

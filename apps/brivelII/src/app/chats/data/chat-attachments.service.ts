@@ -21,6 +21,7 @@ import type {
 import { signedOutWords } from '@common/wire/connection';
 import { ChatService } from './chat.service';
 import { FilesFirstService } from './files-first.service';
+import { isSent } from './message-merge';
 
 interface Extras {
   bot?: BotOptions;
@@ -171,9 +172,21 @@ export class ChatAttachmentsService {
     const { sentLocal } = message;
     const known = this.uploading.get(sentLocal);
     if (known) return known;
-    const upload = this.uploadAndSend(message, chat, bot).finally(() => this.uploading.delete(sentLocal));
+    const upload = this.alone(message, () => this.uploadAndSend(message, chat, bot)).finally(() =>
+      this.uploading.delete(sentLocal),
+    );
     this.uploading.set(sentLocal, upload);
     return this.filesFirst.hold(message, upload);
+  }
+
+  /** Another tab may be sending it. Once that has done so, or is closed, this one looks what is left to do. */
+  private async alone(message: ConversationMessage, send: () => Promise<void>): Promise<void> {
+    if (!navigator.locks) return send();
+    const { conversationId, sentLocal } = message;
+    await navigator.locks.request(`${unsentFiles}/${sentLocal}`, async () => {
+      const chat = this.chats.known.find((known) => known.conversationId === conversationId);
+      if (chat?.messages.some((other) => other.sentLocal === sentLocal && !isSent(other))) await send();
+    });
   }
 
   private async uploadAndSend(

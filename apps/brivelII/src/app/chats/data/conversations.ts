@@ -15,7 +15,7 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isArchived } from '@common/conversations';
-import type { Conversation, ConversationUser } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import {
   BehaviorSubject,
   combineLatest,
@@ -339,8 +339,8 @@ export abstract class Conversations {
   /** Adds the last message in a line. */
   abstract updateRecentMessage(conversation: Conversation): Conversation;
 
-  /** What was written before the app was closed goes out. */
-  protected abstract sendWaiting(): void;
+  /** What was written before the app was closed, or another tab, goes out in its order. */
+  protected abstract sendWaiting(messages: readonly ConversationMessage[]): void;
 
   private currentClubSubscribe(): void {
     this.clubs.eachClub.subscribe(() => {
@@ -418,6 +418,7 @@ export abstract class Conversations {
 
   private async resume(): Promise<void> {
     await this.wsSyncConversations();
+    this.sendWaiting(await this.stored.takeUnsent());
     const open = this.openChatIdSubject.value;
     if (open) await this.catchUp(open);
   }
@@ -436,7 +437,7 @@ export abstract class Conversations {
     if (this.stored.list.length > 5) this.ready2022.next(true);
     await this.tidyUp();
     this.ready.next(true);
-    this.sendWaiting();
+    this.sendWaiting(this.stored.list.flatMap(({ messages }) => messages));
   }
 
   /** The list of chats says where they went, once it is remembered when that was. */

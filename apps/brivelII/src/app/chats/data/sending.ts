@@ -415,18 +415,12 @@ export abstract class Sending extends Messages {
     this.wss.push('typingMessage', keyOf(conversation), this.clubOf(conversation));
   }
 
-  /** What was written before the app was closed goes out, in its order. */
-  protected sendWaiting(): void {
-    for (const { conversationId, messages } of this.stored.list) {
-      for (const message of messages) {
-        if (isSent(message) || message.sendFailed) continue;
-        if (message.pendingAttachments?.length)
-          this.quietly(this.filesFirst.hold(message, this.sendFiles(message)));
-        else
-          this.quietly(
-            this.leave(conversationId, { ...message, attachments: message.attachments.map(toSend) }),
-          );
-      }
+  protected sendWaiting(messages: readonly ConversationMessage[]): void {
+    for (const message of messages) {
+      if (isSent(message) || message.sendFailed) continue;
+      const { conversationId, attachments, pendingAttachments } = message;
+      if (pendingAttachments?.length) this.quietly(this.filesFirst.hold(message, this.sendFiles(message)));
+      else this.quietly(this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }));
     }
   }
 

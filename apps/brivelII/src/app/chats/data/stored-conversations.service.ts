@@ -202,6 +202,25 @@ export class StoredConversationsService {
     });
   }
 
+  /** Messages that wait on the device since another tab wrote them, which may be closed by now. They show here, too. */
+  async takeUnsent(): Promise<ConversationMessage[]> {
+    const collectionName = StoreCollection.UNSENT_MESSAGES;
+    const rows = await this.store.getRowsOfAllTabs(collectionName);
+    const taken: ConversationMessage[] = [];
+    for (const { uuid, message } of rows) {
+      const isIt = (other: ConversationMessage) => !isSent(other) && keyOf(other) === uuid;
+      await this.inTurn(message.conversationId, async () => {
+        const held = this.held.get(message.conversationId);
+        if (!held || held.conversation.messages.some(isIt)) return;
+        await this.fold(held, [message]);
+        if (held.conversation.messages.some(isIt)) taken.push(message);
+        // It has arrived meanwhile.
+        else await this.store.dropRows(collectionName, [uuid]);
+      });
+    }
+    return taken;
+  }
+
   /** Takes away messages that never got to the server. */
   removeUnsent(conversationId: number, sentLocal: number): Promise<Conversation | undefined> {
     return this.inTurn(conversationId, async () => {

@@ -20,6 +20,7 @@ export class PersistedQueue {
   /** The store may still hand out rows that it was told to remove. */
   private readonly done = new Set<string>();
   private session = 0;
+  private wasConnected = false;
 
   constructor() {
     this.store.rows(collectionName).subscribe((rows = []) => {
@@ -58,6 +59,15 @@ export class PersistedQueue {
     this.person = userAccountId;
     this.send = send;
     this.next();
+    if (this.wasConnected) this.takeOthers().catch(() => undefined);
+    this.wasConnected = true;
+  }
+
+  /** What was done without a network in a tab that is closed by now. The server does nothing twice. */
+  private async takeOthers(): Promise<void> {
+    const rows = await this.store.getRowsOfAllTabs(collectionName);
+    const others = rows.filter(({ uuid }) => !this.find(uuid));
+    if (others.length) this.publish([...this.rows.value, ...others]);
   }
 
   /** Nothing leaves until the next connection. */

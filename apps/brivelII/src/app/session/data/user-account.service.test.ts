@@ -44,8 +44,8 @@ const login = (userAccountId: number, lastClubCode = ''): LoginDetails => ({
 });
 /** Moves the clock on, and lets the device read and write meanwhile. */
 async function wait(ms: number) {
-  for (let step = 0; step < 20; step++) {
-    await vi.advanceTimersByTimeAsync(ms / 20);
+  for (let step = 0; step < 40; step++) {
+    await vi.advanceTimersByTimeAsync(ms / 40);
     await new Promise(setImmediate);
   }
 }

@@ -290,7 +290,10 @@ export class UserAccountService {
     this.keepPages(written);
   }
 
-  /** Signs out and deletes what the device keeps of the person, the login details only if `clearStored`. */
+  /**
+   * Signs out and deletes what the device keeps of the person. Without `clearStored` the login details stay, and what no
+   * server has yet.
+   */
   async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
     this.turn++;
     const { firstName } = this.user.value;
@@ -302,7 +305,8 @@ export class UserAccountService {
       // What the device keeps is the administrator's own.
       await this.store.closeDatabases();
     } else {
-      await this.store.remove(this.clubService.getClubs());
+      const clubs = this.clubService.getClubs();
+      await (clearStored ? this.store.remove(clubs) : this.store.empty(clubs));
       if (clearStored) await this.files.clear(neededFiles);
       if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
     }

@@ -18,6 +18,10 @@ const onlyHere: string[] = [
   StoreCollection.UNSAVED_PAGES,
   StoreCollection.HELD_PAGES,
 ];
+const isOnlyHere = (chunk: string) => onlyHere.includes(collectionOf(chunk));
+/** What a refresh leaves. Without the person nobody would know whose the rest is. */
+export const outlivesRefresh = (chunk: string) =>
+  isOnlyHere(chunk) || collectionOf(chunk) === StoreCollection.USER;
 /** A collection is kept in so many texts, and only those with a change are written. */
 const CHUNKS = 32;
 
@@ -46,6 +50,8 @@ export class Database {
   private readonly chunks = new Map<string, Chunk>();
   private readonly lastIds = new Map<string, number>();
   private changes = new Map<string, Changes>();
+  /** Those that a save is just writing. */
+  private leaving = new Map<string, Changes>();
   private disk?: Disk;
   private timer?: ReturnType<typeof setTimeout>;
   /** When the timer ends. */
@@ -100,6 +106,13 @@ export class Database {
     const rows: StoredText[] = [];
     for (const name of namesOf(collection)) for (const row of this.chunk(name).values()) rows.push(row);
     return rows.sort((one, other) => one.rowId - other.rowId);
+  }
+
+  /** The same with what other tabs wrote since, or one that is closed by now. */
+  async allOfAllTabs(collection: string): Promise<StoredText[]> {
+    const news = await this.disk?.news(namesOf(collection)).catch(() => undefined);
+    for (const [name, text] of news ?? []) this.takeOver(name, text);
+    return this.all(collection);
   }
 
   /** Writes a row into the place of its twin, or as a new one at the end. */
@@ -190,19 +203,17 @@ export class Database {
   }
 
   private async write(disk: Disk): Promise<void> {
-    const changes = this.changes;
+    const changes = (this.leaving = this.changes);
     this.changes = new Map();
-    const isOnlyHere = (name: string) => onlyHere.includes(collectionOf(name));
     const names = [...changes.keys()];
     try {
       // A slow device may be closed while it still writes a flood of news.
       for (const some of [names.filter(isOnlyHere), names.filter((name) => !isOnlyHere(name))]) {
-        const isThere =
-          !some.length ||
-          (await disk.save(some, (name, others) => {
-            if (others) this.takeOver(name, others, changes.get(name) as Changes);
-            return toText(this.chunk(name));
-          }));
+        const text = (name: string, others?: unknown) => {
+          if (others) this.takeOver(name, others);
+          return toText(this.chunk(name));
+        };
+        const isThere = !some.length || (await disk.save(some, text, { stay: some.every(isOnlyHere) }));
         if (!isThere) this.disk = undefined;
         for (const name of some) changes.delete(name);
       }
@@ -216,6 +227,8 @@ export class Database {
       if (!this.isFailing) this.tell(error);
       this.isFailing = true;
       this.saveLater();
+    } finally {
+      this.leaving = new Map();
     }
   }
 
@@ -225,15 +238,15 @@ export class Database {
   }
 
   /** Another tab has written this chunk too: of each row, what was changed last counts. */
-  private takeOver(name: string, text: unknown, changes: Changes): void {
+  private takeOver(name: string, text: unknown): void {
     // When another tab has synced says nothing of the rows that this one has.
     if (collectionOf(name) === StoreCollection.SYNC_LOGS) return;
     const mine = this.chunk(name);
     const theirs: Chunk = parseChunk(text) ?? new Map();
-    // What was changed since this save began counts too.
-    const all = [changes, this.changes.get(name) ?? { rows: new Map<Key, number>(), cleared: 0 }];
+    // What was changed since a save began counts too.
+    const all = [this.leaving.get(name), this.changes.get(name)].filter((changes) => !!changes);
     const changedAt = (key: Key) =>
-      Math.max(...all.flatMap(({ rows, cleared }) => [rows.get(key) ?? 0, cleared]));
+      Math.max(0, ...all.flatMap(({ rows, cleared }) => [rows.get(key) ?? 0, cleared]));
     for (const [key, row] of theirs) if (row.updated > changedAt(key)) mine.set(key, row);
     for (const key of mine.keys()) {
       if (!theirs.has(key) && !all.some(({ rows }) => rows.has(key))) mine.delete(key);

@@ -11,6 +11,8 @@ const ignore = () => undefined;
 /** Which making of a database it is, and how often each of its chunks was written. */
 interface Contents {
   born: string;
+  /** Those before it, since when it was emptied of what comes from the server again. */
+  before?: string[];
   versions: Record<string, number>;
 }
 
@@ -28,10 +30,20 @@ export class Disk {
 
   /**
    * Writes chunks as `text` gives them, which is handed what another tab wrote there meanwhile.
-   * False when the database is no more, as after a logout in another tab; it isn't made again.
+   * False when the database is no more, as after a logout in another tab; it isn't made again. After a refresh in
+   * another tab, that one alone writes what comes from the server: only chunks that `stay` are written then.
    */
-  save(chunks: string[], text: (chunk: string, others?: unknown) => string): Promise<boolean> {
-    return inTime(this.write(chunks, text));
+  save(
+    chunks: string[],
+    text: (chunk: string, others?: unknown) => string,
+    { stay = false } = {},
+  ): Promise<boolean> {
+    return inTime(this.write(chunks, text, stay));
+  }
+
+  /** Of these chunks, what other tabs wrote since. */
+  news(chunks: string[]): Promise<Map<string, unknown>> {
+    return inTime(this.readNews(chunks));
   }
 
   private async read(): Promise<Map<string, unknown>> {
@@ -60,7 +72,33 @@ export class Disk {
     }
   }
 
-  private async write(chunks: string[], text: (chunk: string, others?: unknown) => string): Promise<boolean> {
+  private async readNews(chunks: string[]): Promise<Map<string, unknown>> {
+    const news = new Map<string, unknown>();
+    const db = await openExisting(this.name);
+    if (!db) return news;
+    try {
+      const contents: unknown = await db.get(CHUNKS, CONTENTS);
+      if (!isWhole(contents) || !this.isOf(contents)) return news;
+      for (const chunk of chunks) {
+        const version = contents.versions[chunk];
+        if (version === this.versions.get(chunk)) continue;
+        news.set(chunk, await db.get(CHUNKS, chunk));
+      }
+      return news;
+    } finally {
+      db.close();
+    }
+  }
+
+  private isOf({ born, before = [] }: Contents): boolean {
+    return born === this.born || before.includes(this.born);
+  }
+
+  private async write(
+    chunks: string[],
+    text: (chunk: string, others?: unknown) => string,
+    stay: boolean,
+  ): Promise<boolean> {
     const db = await openExisting(this.name);
     if (!db) return false;
     try {
@@ -68,7 +106,8 @@ export class Disk {
       done.catch(ignore);
       const stored: unknown = await store.get(CONTENTS);
       const contents = isWhole(stored) ? stored : { born: this.born, versions: {} };
-      if (contents.born !== this.born) return false;
+      if (!this.isOf(contents)) return false;
+      if (contents.born !== this.born && !stay) return true;
 
       const { versions } = contents;
       const put = (value: unknown, name: string) => void store.put(value, name).catch(ignore);
@@ -104,6 +143,36 @@ export async function deleteDisk(name: string): Promise<void> {
     });
   } catch (error) {
     console.warn('Could not delete', name, error);
+  }
+}
+
+/** Leaves only the chunks that `stay`, for this tab and all others. */
+export async function emptyDisk(name: string, stays: (chunk: string) => boolean): Promise<void> {
+  try {
+    await inTime(emptyExisting(name, stays));
+  } catch (error) {
+    console.warn('Could not empty', name, error);
+    await deleteDisk(name);
+  }
+}
+
+async function emptyExisting(name: string, stays: (chunk: string) => boolean): Promise<void> {
+  const db = await openExisting(name);
+  if (!db) return;
+  try {
+    const { store, done } = db.transaction(CHUNKS, 'readwrite');
+    done.catch(ignore);
+    const stored: unknown = await store.get(CONTENTS);
+    const { born, before = [], versions } = isWhole(stored) ? stored : newContents();
+    for (const chunk of (await store.getAllKeys()) as string[]) {
+      if (!stays(chunk)) void store.delete(chunk).catch(ignore);
+    }
+    const left = Object.fromEntries(Object.entries(versions).filter(([chunk]) => stays(chunk)));
+    const contents: Contents = { ...newContents(), before: [...before, born], versions: left };
+    void store.put(contents, CONTENTS).catch(ignore);
+    await done;
+  } finally {
+    db.close();
   }
 }
 

@@ -131,6 +131,11 @@ export class StoreWorkerAdapterService {
     return this.call(collectionName, 'getCollectionData', { stripNested });
   }
 
+  /** The same with what other tabs wrote since, such as one that is closed by now. */
+  getRowsOfAllTabs<C extends Collection>(collectionName: C): Promise<Stored<StoreRows[C]>[]> {
+    return this.call(collectionName, 'getRowsOfAllTabs', {});
+  }
+
   /** The rows with a time within these, for a first look at a long list. */
   getRowsBetween<C extends Collection>(
     collectionName: C,
@@ -233,6 +238,12 @@ export class StoreWorkerAdapterService {
   remove(clubs: { club: string }[]): Promise<void> {
     this.leave();
     return this.genCall('remove', { clubs: clubs.map(({ club }) => club) });
+  }
+
+  /** Deletes all that comes from the server again, and leaves what only the device has. */
+  empty(clubs: { club: string }[]): Promise<void> {
+    this.leave();
+    return this.genCall('empty', { clubs: clubs.map(({ club }) => club) });
   }
 
   destroyDataBases(clubs: string[]): Promise<void> {

@@ -1,6 +1,6 @@
 import { CLUB_DB } from './club-database';
-import { Database, type StoredText, type Trouble } from './database';
-import { deleteDisk, storedDisks } from './disk';
+import { Database, outlivesRefresh, type StoredText, type Trouble } from './database';
+import { deleteDisk, emptyDisk, storedDisks } from './disk';
 import { mergeRow, type PackedRows, replacingRow, stripNested } from './rows';
 import { type Collection, collections, type Key, StoreCollection } from './schema';
 
@@ -59,6 +59,11 @@ export class StoreWorker {
     const rows = await this.all(needs);
     if (!needs.stripNested) return rows;
     return rows.map((row) => ({ ...row, text: JSON.stringify(stripNested(JSON.parse(row.text))) }));
+  }
+
+  /** The same with what other tabs wrote since this one has read them. */
+  async getRowsOfAllTabs(place: Place): Promise<StoredText[]> {
+    return (await (await this.database(place))?.allOfAllTabs(place.collectionName)) ?? [];
   }
 
   /**
@@ -174,8 +179,14 @@ export class StoreWorker {
   async remove({ clubs }: { clubs: string[] }): Promise<void> {
     this.early.clear();
     await this.stopSaving();
-    const names = (await storedDisks()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
-    await deleteAll(names.filter((name) => name === MASTER_DB || name.startsWith(CLUB_DB)));
+    await deleteAll(await disksOf(clubs));
+  }
+
+  /** Deletes what comes from the server again. What only the device has stays, also that of other tabs. */
+  async empty({ clubs }: { clubs: string[] }): Promise<void> {
+    this.early.clear();
+    await this.closeDatabases();
+    await Promise.all((await disksOf(clubs)).map((name) => emptyDisk(name, outlivesRefresh)));
   }
 
   async destroyDataBases({ clubs }: { clubs: string[] }): Promise<void> {
@@ -255,6 +266,11 @@ function entries({ keys, lines }: PackedRows): [Key, string][] {
 
 function hasCredential(rows: PackedRows): boolean {
   return entries(rows).every(([, text]) => JSON.parse(text).userHash);
+}
+
+async function disksOf(clubs: string[]): Promise<string[]> {
+  const names = (await storedDisks()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
+  return names.filter((name) => name === MASTER_DB || name.startsWith(CLUB_DB));
 }
 
 async function deleteAll(names: string[]): Promise<void> {

@@ -7,6 +7,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { RequestError } from '../request-error';
+import type { PersistedRequest } from '../request-queue';
 import { answering } from './answering';
 import { Database } from './database';
 import { Disk } from './disk';
@@ -161,6 +162,36 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await other.save();
     expect(await (await start()).getCollectionData(CONTACTS)).toEqual([]);
     expect(await next.getCollectionData(CONTACTS)).toEqual([]);
+  });
+
+  it('leaves at a refresh what no server has yet, and takes more of it from other tabs', async () => {
+    const [store, other] = [await start(), await start()];
+    const write = (tab: typeof store, uuid: string) =>
+      tab.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid } as PersistedRequest });
+    const waiting = async (tab: typeof store) =>
+      (await tab.getRowsOfAllTabs(PERSISTED_WEB_SOCKETS)).map(({ uuid }) => uuid).sort();
+    await write(other, 'before');
+    await other.updateStore({ collectionName: CONTACTS, row: contact(1) });
+    await other.save();
+
+    await store.empty([]);
+    await store.initMasterDB(true);
+    await store.loadClubDataBase('saltmarsh');
+    expect(await store.getCollectionData(CONTACTS)).toEqual([]);
+    await write(other, 'after');
+    // It knows only what was changed since it was opened.
+    await other.updateStore({ collectionName: CONTACTS, row: contact(2) });
+    await other.setClubSyncTime(addressBookSyncTime, false, 123);
+    await other.save();
+    await write(store, 'own');
+    await store.save();
+    expect(await waiting(store)).toEqual(['after', 'before', 'own']);
+    expect(await waiting(other)).toEqual(['after', 'before', 'own']);
+
+    const next = await start();
+    expect(await waiting(next)).toEqual(['after', 'before', 'own']);
+    expect(await next.getCollectionData(CONTACTS)).toEqual([]);
+    expect(await next.getClubSyncTime(addressBookSyncTime)).toBeUndefined();
   });
 
   it('keeps what two tabs wrote, of each row the latest', async () => {
