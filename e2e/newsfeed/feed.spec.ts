@@ -302,6 +302,11 @@ test('a post with a picture reaches the others, and a draft waits for its writer
   await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
   const choose = () => composer.locator('input[type=file]').setInputFiles(photo);
   await choose();
+  await page.reload();
+  await start.click();
+  await expect(composer.getByText('Please choose your photo again')).toBeVisible();
+  await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeDisabled();
+  await choose();
   server.trouble('createNewsfeedPost', { refuse: 'Not today' });
   await composer.getByRole('button', { name: 'Post', exact: true }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();

@@ -55,3 +55,26 @@ test('another person on the same device sees only their own', async ({ page, bro
   expect(own).not.toContain(server.world.personNamed('Noor Haddad').email);
   expect(own).not.toContain('Tern Point');
 });
+
+test('a mailed link asks before it loses what somebody else on the device has not sent', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const { email } = server.world.personNamed('Bo Li');
+  await askForCode(await pageOf(''), email);
+  await page.goto('/app/chats');
+  await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click();
+  for (let attempt = 0; attempt < 9; attempt++) server.trouble('sendMessageMkII', { delay: 20_000 });
+  await page.getByPlaceholder('Message').fill('I will be late');
+  await page.getByRole('button', { name: 'Send' }).click();
+  await expect(page.locator('app-chat-message').last()).toContainText('I will be late');
+
+  await page.goto(linkTo(server, email));
+  const question = page.locator('ion-alert', { hasText: 'Not everything is sent yet' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await expect(page).toHaveURL(/dashboard$/);
+  await expect(page.getByText('You are still logged in as before')).toBeVisible();
+  const kept = await page.evaluate(() => localStorage.getItem('brivel.userAccountId'));
+  expect(kept).toBe(String(server.world.personNamed('Noor Haddad').userAccountId));
+});

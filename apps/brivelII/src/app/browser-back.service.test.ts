@@ -40,7 +40,7 @@ const event = (kind: string, name: string) =>
 /** Something over the page that closes as Ionic's do. */
 function open(
   kind: 'Modal' | 'Alert' | 'Popover',
-  more: { canDismiss?: () => unknown; backdropDismiss?: boolean } = {},
+  more: { canDismiss?: () => unknown; backdropDismiss?: boolean; showBackdrop?: boolean } = {},
 ) {
   const dismiss = async (): Promise<boolean> => {
     if (more.canDismiss && !(await more.canDismiss())) return false;
@@ -77,6 +77,12 @@ it('closes one after the other, and leaves the page then', async () => {
   }
   await back();
   expect(seen()).toEqual(['/start', '/start', 0]);
+});
+
+it('leaves alone what stands in a corner and tells how long work ends', async () => {
+  open('Modal', { showBackdrop: false });
+  await back();
+  expect(seen()).toEqual(['/start', '/start', 1]);
 });
 
 it('closes the menu each time that it was opened', async () => {

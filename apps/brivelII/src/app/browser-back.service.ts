@@ -97,6 +97,8 @@ export class BrowserBackService {
   }
 
   private add(overlay: Overlay): void {
+    // It stands in a corner, and tells there how a long piece of work ends.
+    if (isModal(overlay) && overlay.showBackdrop === false) return;
     this.here = coverNow();
     const isFree = this.here.level > (this.top()?.level ?? 0) && this.here.page === location.href;
     if (!isFree) {

@@ -28,6 +28,8 @@ export type { Author, FeedView } from './newsfeed-sync';
 interface Draft {
   posterId: number;
   caption: string;
+  /** How many belong to it. The page has them, and loses them when it is loaded again. */
+  photos?: number;
 }
 
 /** What somebody writes beside the post for their whole club, of which there is one. */
@@ -37,13 +39,13 @@ type Place = `event ${number}` | `comment ${number}`;
 const drafts = () => JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
 
 /** Phones drop the page while somebody takes a photo for a post. */
-function draftOf(userAccountId: number, place: string): string {
+function draftOf(userAccountId: number, place: string): Draft {
   const draft = drafts()[place];
-  return draft?.posterId === userAccountId ? draft.caption : '';
+  return draft?.posterId === userAccountId ? draft : { posterId: userAccountId, caption: '' };
 }
 
-function keepDraft(place: string, posterId = 0, caption = ''): void {
-  const draft: Draft | undefined = caption ? { posterId, caption } : undefined;
+function keepDraft(place: string, posterId = 0, caption = '', photos = 0): void {
+  const draft: Draft | undefined = caption || photos ? { posterId, caption, photos } : undefined;
   try {
     sessionStorage.setItem(begun.news, JSON.stringify({ ...drafts(), [place]: draft }));
   } catch {
@@ -225,26 +227,31 @@ export class NewsfeedService extends NewsfeedSync {
   getSavedPost(userAccountId: number): NewsfeedPost {
     if (!this.saved.value) {
       const post = this.emptyPost(userAccountId);
-      const caption = draftOf(userAccountId, this.clubs.getCurrentClub().club);
+      const { caption } = draftOf(userAccountId, this.clubs.getCurrentClub().club);
       this.saved.next({ ...post, postItems: post.postItems.map((item) => ({ ...item, caption })) });
     }
     return this.saved.value as NewsfeedPost;
   }
 
   /** Without a post, the next one starts empty. */
-  setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club): void {
+  setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club, photos = 0): void {
     if (club === this.clubs.getCurrentClub().club) this.saved.next(post);
-    keepDraft(club, post?.posterId, post?.postItems[0]?.caption);
+    keepDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
+  }
+
+  /** How many photos belong to what the person was writing there, or for the whole club. */
+  photosAt(userAccountId: number, place: Place | '' = ''): number {
+    return draftOf(userAccountId, place || this.clubs.getCurrentClub().club).photos ?? 0;
   }
 
   /** What the person was writing there when the phone dropped the page. */
   textAt(place: Place, userAccountId: number): string {
-    return draftOf(userAccountId, place);
+    return draftOf(userAccountId, place).caption;
   }
 
-  /** Without a text, nothing is kept of that place. */
-  keepText(place: Place, userAccountId: number, text?: string): void {
-    keepDraft(place, userAccountId, text);
+  /** Without a text and photos, nothing is kept of that place. */
+  keepText(place: Place, userAccountId: number, text?: string, photos = 0): void {
+    keepDraft(place, userAccountId, text, photos);
   }
 
   emptyPost(userAccountId: number): NewsfeedPost {
@@ -295,7 +302,7 @@ export class NewsfeedService extends NewsfeedSync {
       if (!club || post.posterId !== userAccountId) return true;
       // It was kept as a draft as well.
       const { caption } = post.postItems[0] ?? {};
-      if (draftOf(userAccountId, code) === caption) this.setSavedPost(undefined, code);
+      if (draftOf(userAccountId, code).caption === caption) this.setSavedPost(undefined, code);
       if (exists(post.eventFixtureId)) this.keepText(`event ${post.eventFixtureId}`, userAccountId);
       void this.toasts.presentToast('home.newPost.goesOn');
       this.files.fileSelected({ currentClubName: uuid }, photos);

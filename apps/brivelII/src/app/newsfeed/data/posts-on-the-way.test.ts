@@ -22,12 +22,12 @@ it('asks who logs out while the photos of a post are on their way', async () => 
       { provide: BrandingService, useValue: {} },
       { provide: LanguageService, useValue: { text: (_key: string, { count }: { count: number }) => count } },
       { provide: NavController, useValue: {} },
-      { provide: StoreWorkerAdapterService, useValue: { isLoaded: of(false) } },
-      { provide: UserAccountService, useValue: { logout } },
       {
-        provide: WebsocketService,
-        useValue: { networkConnected: of(true), connected: 'isOpenWs', notSent: [] },
+        provide: StoreWorkerAdapterService,
+        useValue: { isLoaded: of(true), getCollectionData: async () => [] },
       },
+      { provide: UserAccountService, useValue: { logout } },
+      { provide: WebsocketService, useValue: { networkConnected: of(false), notSent: [] } },
     ],
   });
   const photos = [new File(['photo'], 'mug.png', { type: 'image/png' })];

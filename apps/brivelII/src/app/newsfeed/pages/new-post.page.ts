@@ -16,6 +16,7 @@ import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
 import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
 import { exists } from '../data/newsfeed-posts';
@@ -70,10 +71,18 @@ import { NewsfeedService } from '../data/newsfeed.service';
             </ion-button>
           </p>
         }
+        @if (lost(); as count) {
+          <p class="uploaded" role="status">
+            {{ 'home.newPost.photosLost' | translate: { count } }}
+            <ion-button fill="clear" size="small" (click)="lost.set(0)">
+              {{ 'home.newPost.leaveOut' | translate: { count } }}
+            </ion-button>
+          </p>
+        }
         <app-upload-progress
           [showUploadDetail]="true"
           [currentClubName]="ids().currentClubName"
-          (probableResize)="attachmentCount.set($event)"
+          (probableResize)="count($event)"
         />
         @if (posting.running() && isOffline()) {
           <p class="card" role="status">{{ 'home.newPost.waits' | translate }}</p>
@@ -107,7 +116,11 @@ import { NewsfeedService } from '../data/newsfeed.service';
           </ion-button>
         }
       }
-      <ion-button class="post" [disabled]="isEmpty() || posting.running()" (click)="posting.run()">
+      <ion-button
+        class="post"
+        [disabled]="isEmpty() || !!lost() || posting.running()"
+        (click)="posting.run()"
+      >
         @if (posting.running()) {
           <ion-spinner [attr.aria-label]="'Loading...' | translate" />
         } @else {
@@ -126,6 +139,9 @@ import { NewsfeedService } from '../data/newsfeed.service';
     .uploaded {
       display: flex;
       align-items: center;
+    }
+    .uploaded ion-button {
+      flex: none;
     }
     ion-footer {
       display: flex;
@@ -167,11 +183,14 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   protected readonly uploaded = computed(
     () => this.post()?.postItems.filter(({ customPracticeId }) => exists(customPracticeId)).length ?? 0,
   );
+  /** Photos that went when the page was loaded again. */
+  protected readonly lost = signal(0);
   protected readonly isOffline = computed(() => this.connection() !== 'isOpenWs');
   protected readonly isEditable = computed(() => this.allowTextEdit() ?? !this.posting.running());
   protected readonly isEmpty = computed(
     () => !this.caption().trim() && !this.attachmentCount() && !this.uploaded() && !this.hasFixture(),
   );
+  private readonly photos = computed(() => this.attachmentCount() + this.uploaded() || this.lost());
   /** About something given: it leaves the draft of another post alone. */
   private isApart = false;
   private readonly own = crypto.randomUUID();
@@ -224,13 +243,19 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     });
     const picture = this.dataUrl();
     if (picture) this.picker.fileSelected(this.ids(), [pictureFile(picture)]);
+    if (this.isApart && !eventFixtureId) return;
+    const kept = this.newsfeed.photosAt(userAccountId, eventFixtureId ? `event ${eventFixtureId}` : '');
+    void firstValueFrom(this.picker.getPostFiles(this.ids().currentClubName)).then(({ length }) =>
+      this.lost.set(length || this.uploaded() ? 0 : kept),
+    );
   }
 
   ngOnDestroy(): void {
     this.isLeft = true;
     const isUnderWay = this.posting.running();
     // What was sent goes its way, also once there is a connection again.
-    if (!this.isApart) this.newsfeed.setSavedPost(isUnderWay ? undefined : this.written());
+    if (!this.isApart && isUnderWay) this.newsfeed.setSavedPost();
+    else if (!this.isApart) this.newsfeed.setSavedPost(this.written(), undefined, this.photos());
     else if (!isUnderWay) this.picker.removeFilesFor(this.ids());
     this.keepTextAbout();
   }
@@ -239,7 +264,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     if (this.isSent) return;
     const written = mayNotStay() ? undefined : this.written();
     if (this.isApart) this.keepTextAbout(written);
-    else this.newsfeed.setSavedPost(written);
+    else this.newsfeed.setSavedPost(written, undefined, written && this.photos());
   }
 
   /** Only a page that was dropped, or a post that failed, leaves a text about an event. */
@@ -247,7 +272,17 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     const eventFixtureId = this.postEventFixtureId();
     const text = post?.postItems[0]?.caption;
     if (eventFixtureId)
-      this.newsfeed.keepText(`event ${eventFixtureId}`, this.currentUser().userAccountId, text);
+      this.newsfeed.keepText(
+        `event ${eventFixtureId}`,
+        this.currentUser().userAccountId,
+        text,
+        post && this.photos(),
+      );
+  }
+
+  protected count(files: number): void {
+    this.attachmentCount.set(files);
+    if (files) this.lost.set(0);
   }
 
   protected fileSelected(event: Event): void {

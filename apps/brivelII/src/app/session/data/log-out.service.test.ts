@@ -2,35 +2,53 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { LogOutService } from './log-out.service';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
-it('asks who logs out while they write in another tab, if that ends with this one', async () => {
-  const confirm = vi.fn(async () => false);
-  const logout = vi.fn();
+const confirm = vi.fn(async () => false);
+const logout = vi.fn();
+
+/** `notSent` tells what still waits. */
+function setUp(notSent: () => string[] = () => []) {
+  confirm.mockClear();
+  logout.mockClear();
+  const socket = {
+    networkConnected: of(true),
+    get notSent() {
+      return notSent();
+    },
+  };
   TestBed.configureTestingModule({
     providers: [
       { provide: AlertsService, useValue: { confirm } },
       { provide: BrandingService, useValue: { setBrandingDirectly: vi.fn() } },
       { provide: LanguageService, useValue: { text: String } },
+      { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
       { provide: NavController, useValue: { navigateRoot: vi.fn() } },
-      { provide: StoreWorkerAdapterService, useValue: { isLoaded: of(false) } },
-      { provide: UserAccountService, useValue: { logout } },
       {
-        provide: WebsocketService,
-        useValue: { networkConnected: of(true), connected: 'isOpenWs', notSent: [] },
+        provide: StoreWorkerAdapterService,
+        useValue: { isLoaded: of(true), getCollectionData: async () => [] },
       },
+      { provide: UserAccountService, useValue: { logout } },
+      { provide: WebsocketService, useValue: socket },
     ],
   });
+  return TestBed.inject(LogOutService);
+}
+
+afterEach(() => vi.useRealTimers());
+
+it('asks who logs out while they write in another tab, if that ends with this one', async () => {
   const other = new BroadcastChannel('unsaved');
   other.onmessage = ({ data }) => data === 'ask' && other.postMessage('yes');
-  const leaving = TestBed.inject(LogOutService);
+  const leaving = setUp();
   const stored = TestBed.inject(StoredLoginService);
 
   await stored.set({ userAccountId: 4, userHash: 'a', lastClubCode: 'saltmarsh', noPushTokens: true });
@@ -42,8 +60,23 @@ it('asks who logs out while they write in another tab, if that ends with this on
   // The page would be loaded anew.
   vi.useFakeTimers();
   await leaving.logout();
-  vi.useRealTimers();
   expect(confirm).toHaveBeenCalledOnce();
   expect(logout).toHaveBeenCalledOnce();
   other.close();
+});
+
+it.each([
+  ['waits a moment for what is on its way', 2000, 0],
+  ['asks before what takes long is lost', 5000, 1],
+])('%s', async (_what, sentAfter, questions) => {
+  vi.useFakeTimers();
+  const start = Date.now();
+  const leaving = setUp(() => (Date.now() - start < sentAfter ? ['mark'] : []));
+  const left = leaving.logout();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(logout).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(3000);
+  await left;
+  expect(confirm).toHaveBeenCalledTimes(questions);
+  expect(logout).toHaveBeenCalledTimes(1 - questions);
 });

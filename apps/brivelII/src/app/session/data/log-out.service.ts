@@ -3,10 +3,12 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { isWritingElsewhere, reloadAtOnce } from '@app/platform/data/reload';
+import { wait } from '@common/wait';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
-import { firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom, map, race, timer } from 'rxjs';
 import { signedOutPage } from './signed-out-page';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
@@ -14,6 +16,10 @@ import { StoredLoginService } from './stored-login.service';
 import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 import { unsentPosts } from './written-here';
+
+/** By then all has left over a working connection. */
+const PATIENCE = 3000;
+const BETWEEN_LOOKS = 100;
 
 /** Signs a person out, and leaves nothing of them on the screen. */
 @Injectable({ providedIn: 'root' })
@@ -23,6 +29,7 @@ export class LogOutService {
   private readonly branding = inject(BrandingService);
   private readonly files = inject(DeviceFilesService);
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
   private readonly socket = inject(WebsocketService);
@@ -35,14 +42,19 @@ export class LogOutService {
       window.close();
       return reloadAtOnce();
     }
+    if (!(await this.mayLose())) return;
+    await this.leave(true);
+    // A fresh start leaves nothing of the person in memory.
+    setTimeout(reloadAtOnce, 1000);
+  }
+
+  /** Asks who would lose something by it, since all that the device keeps of them goes. False when they stay. */
+  async mayLose(): Promise<boolean> {
     const count = await this.notSent();
     const text = this.language.text('session.notSent.text', { count });
     const isSure =
       !count || (await this.alerts.confirm('session.notSent.title', text, 'session.notSent.leave'));
-    if (!isSure || !(await this.mayEndTabs())) return;
-    await this.leave(true);
-    // A fresh start leaves nothing of the person in memory.
-    setTimeout(reloadAtOnce, 1000);
+    return isSure && this.mayEndTabs();
   }
 
   async leave(toast: boolean, next: NavigationOptions = {}): Promise<void> {
@@ -60,10 +72,28 @@ export class LogOutService {
 
   /** How much of what the person wrote or did would go with what the device keeps of them. */
   private async notSent(): Promise<number> {
-    const hasNetwork = await firstValueFrom(this.socket.networkConnected);
-    // With a connection all is on its way, but for messages that failed, or whose files take long.
-    const requests = hasNetwork && this.socket.connected === 'isOpenWs' ? [] : this.socket.notSent;
-    const isOpen = await firstValueFrom(this.store.isLoaded);
+    const isOpen = await firstValueFrom(
+      // Who has just opened the app by a link.
+      race(this.store.isLoaded.pipe(filter(Boolean)), timer(PATIENCE).pipe(map(() => false))),
+    );
+    const waiting = await this.waiting(isOpen);
+    if (!waiting.isLeaving || !(await firstValueFrom(this.socket.networkConnected))) return waiting.count;
+    // With a connection it is there in a moment.
+    return this.loader.withLoader(() => this.untilSent(isOpen), 2 * PATIENCE, { offline: true });
+  }
+
+  private async untilSent(isOpen: boolean): Promise<number> {
+    const end = Date.now() + PATIENCE;
+    for (;;) {
+      const { count, isLeaving } = await this.waiting(isOpen);
+      if (!isLeaving || Date.now() > end) return count;
+      await wait(BETWEEN_LOOKS);
+    }
+  }
+
+  /** What has not reached the server, and whether some of it is on its way by itself. */
+  private async waiting(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
+    const requests = this.socket.notSent;
     const messages = isOpen ? await this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES) : [];
     const posts = await this.files.list('data', unsentPosts).catch(() => []);
     const names = [
@@ -71,6 +101,8 @@ export class LogOutService {
       ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid),
       ...posts.map(({ name }) => name),
     ];
-    return new Set(names).size;
+    const isLeaving =
+      requests.length > 0 || posts.length > 0 || messages.some(({ message }) => !message.sendFailed);
+    return { count: new Set(names).size, isLeaving };
   }
 }

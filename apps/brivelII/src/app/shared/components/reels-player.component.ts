@@ -132,8 +132,11 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   protected slideChangeTransitionStart(track: HTMLElement): void {
-    const index = slideOf(track);
-    if (index !== this.active()) this.after('slide', checkInterval, () => void this.show(index));
+    // Who swipes on may turn back at once, to the one that plays.
+    this.after('slide', checkInterval, () => {
+      const index = slideOf(track);
+      if (index !== this.active()) void this.show(index);
+    });
   }
 
   protected toggleMuted(): void {

@@ -56,6 +56,14 @@ export const leftWith = (overlay: HTMLIonModalElement) =>
     .map((wayOut) => wayOut.leftWith())
     .find((answer) => answer !== undefined);
 
+/** Of a modal that stands in a corner and covers nothing, the one beneath it. */
+export function covering(top: HTMLIonModalElement | undefined): HTMLIonModalElement | undefined {
+  if (top?.showBackdrop !== false) return top;
+  return [...document.querySelectorAll<HTMLIonModalElement>('ion-modal:not(.overlay-hidden)')]
+    .filter(({ showBackdrop }) => showBackdrop !== false)
+    .at(-1);
+}
+
 /** A modal's own pages, as long as one lies on others. The editor of a product looks after its pages itself. */
 function pagesOf(overlay: Element): HTMLIonNavElement | undefined {
   const pages = overlay.querySelector<HTMLIonNavElement>('ion-nav:not(.productBase)');

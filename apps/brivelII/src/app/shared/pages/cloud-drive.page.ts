@@ -88,12 +88,17 @@ export class CloudDrivePage extends ModalScreen<File[]> {
       this.files.set((await this.drive.list()).filter(({ type }) => uploadKind(type)));
     } catch (error) {
       this.files.set(false);
+      this.isIn.set(this.drive.isSignedIn);
       throw error;
     }
   });
-  protected readonly take = new Task(async () =>
-    this.close(await Promise.all(this.picked().map((file) => this.drive.fetch(file)))),
-  );
+  protected readonly take = new Task(async () => {
+    try {
+      await this.close(await Promise.all(this.picked().map((file) => this.drive.fetch(file))));
+    } finally {
+      this.isIn.set(this.drive.isSignedIn);
+    }
+  });
 
   constructor() {
     super();

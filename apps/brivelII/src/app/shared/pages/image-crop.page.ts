@@ -75,6 +75,11 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     this.chosen.set(orientation as Orientation);
   }
 
+  /** Whoever left now would have the new picture, and not see it. */
+  protected override mayLeave(): boolean {
+    return !this.save.running() || this.delivery.isLate;
+  }
+
   protected async unreadable(): Promise<void> {
     await this.alerts.tell('crop.unreadable');
     await this.close();

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { HttpService } from '@app/platform/data/http.service';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
@@ -12,6 +13,7 @@ function answering(...answers: string[]) {
     providers: [
       provideTranslateService(),
       { provide: HttpService, useValue: { brivelPostEscape } },
+      { provide: LogOutService, useValue: {} },
       { provide: UserAccountService, useValue: {} },
     ],
   });

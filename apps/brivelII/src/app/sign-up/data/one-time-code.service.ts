@@ -2,6 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
@@ -39,6 +40,7 @@ export class OneTimeCodeService {
   private readonly human = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
+  private readonly leaving = inject(LogOutService);
 
   /** Outlives a reload: phones often drop the page while the person looks into the mail. */
   readonly sent = signal<SentCode | undefined>(
@@ -98,7 +100,13 @@ export class OneTimeCodeService {
     this.accepted = code;
     const { userAccountId, userHash } = user;
     const known = await firstValueFrom(this.account.observeNativeStorage());
-    if (known && known.userAccountId !== userAccountId) await this.account.logout(true, false);
+    if (known && known.userAccountId !== userAccountId) {
+      if (!(await this.leaving.mayLose())) {
+        this.accepted = '';
+        throw new RequestError(this.language.text('signUp.code.stays'));
+      }
+      await this.account.logout(true, false);
+    }
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
     this.keep(undefined);
     await this.account.login(details, remember, clubs.length > 0);

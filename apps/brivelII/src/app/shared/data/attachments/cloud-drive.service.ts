@@ -1,4 +1,4 @@
-import { HttpClient } from '@angular/common/http';
+import { HttpClient, HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { comingBack } from '@app/platform/data/provider-sign-in.service';
@@ -42,7 +42,7 @@ export class CloudDriveService {
       token: this.token,
     });
     const answer = await this.answered(asked);
-    if (typeof answer === 'string') throw this.failure();
+    if (typeof answer === 'string') throw this.refusal();
     return answer.files;
   }
 
@@ -53,19 +53,24 @@ export class CloudDriveService {
       { responseType: 'blob' },
     );
     const content = await this.answered(asked);
-    if (content.type && !content.type.startsWith(type)) throw this.failure();
+    if (content.type && !content.type.startsWith(type)) throw this.refusal();
     return new File([content], name, { type });
   }
 
   private async answered<T>(asked: Observable<T>): Promise<T> {
-    return firstValueFrom(asked).catch(() => {
-      throw this.failure();
+    return firstValueFrom(asked).catch((error: unknown) => {
+      const isRefused = error instanceof HttpErrorResponse && error.status >= 400 && error.status < 500;
+      throw isRefused ? this.refusal() : this.failure();
     });
   }
 
-  private failure(): ReadableError {
-    // It may have signed the person out.
+  /** It may have signed the person out. Of an answer that got lost nobody has to sign in again. */
+  private refusal(): ReadableError {
     this.token = '';
+    return this.failure();
+  }
+
+  private failure(): ReadableError {
     return new ReadableError(this.language.text('cloudDrive.failed'));
   }
 }

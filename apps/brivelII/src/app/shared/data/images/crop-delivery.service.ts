@@ -72,6 +72,9 @@ export class CropDeliveryService {
   private readonly loader = inject(LoaderService);
   private readonly account = inject(UserAccountService);
 
+  /** The picture takes so long that nobody is held up by it any more. */
+  isLate = false;
+
   /** Nothing when an upload failed, which the person was told. */
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
     const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
@@ -170,12 +173,14 @@ export class CropDeliveryService {
   ): Promise<CropResult | undefined> {
     // Proves who asks; what the picture belongs to may be another's.
     const userHash = encodeURIComponent(this.account.getCurrentUser().userHash);
+    this.isLate = false;
     try {
       let answer: Promise<string> | undefined;
       const post = () => (answer = firstValueFrom(this.http.brivelPost(address, { ...fields, userHash })));
       const held = this.loader.withLoader(post, hold, { spinner: 'bubbles' }).catch((error: unknown) => {
-        if (answer && error instanceof TimeOutError) return answer;
-        throw error;
+        if (!answer || !(error instanceof TimeOutError)) throw error;
+        this.isLate = true;
+        return answer;
       });
       const data = (await held).trim();
       return data && data !== 'error' ? { data } : await this.failed();

@@ -65,7 +65,8 @@ export class ClubMediaUploaderService {
         skip(1),
       )
       .subscribe(() => this.forgetOthers());
-    guardScreen(() => this.uploads.value.some(({ filePath }) => !filePath || !account.rememberMe));
+    const isKept = ({ filePath }: ClubMediaUpload) => !!filePath && this.files.keeps;
+    guardScreen(() => !this.uploads.value.every(isKept));
     this.broughtBack = new Promise((resolve) => {
       this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.look().finally(resolve));
     });

@@ -141,8 +141,10 @@ export abstract class MediaUploads {
     const element = video instanceof ElementRef ? video.nativeElement : video;
     const { width } = await this.videos.getInfo(file, element).catch((error: unknown) => {
       console.warn('No size of the video', error);
-      throw new Error(this.language.text('upload.unplayable'));
+      return { width: 0 };
     });
+    // Some browsers play only its sound.
+    if (!width) throw new Error(this.language.text('upload.unplayable'));
     if (element) {
       element.playbackRate = 0.5;
       void element.play().catch(() => undefined);
