@@ -3,7 +3,7 @@ import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -1681,6 +1681,13 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   const [due, history] = await lists('Noor Haddad');
   expect(due).toContain(owed!.stripeInvoiceId);
   expect(history).toContain(paid!.stripeInvoiceId);
+  const told = vi.spyOn(world, 'deliver');
+  await ask(treasurer, 'editInvoice', { ...owed!, amount: 5, amountCash: 5, notes: '' });
+  const readers = told.mock.calls.flatMap(([{ method, userIds = [] }]) =>
+    method === 'invoicesChanged' ? userIds : [],
+  );
+  expect(readers).toContain(noor);
+
   const bottle = { stripeInvoiceIds: [owed!.stripeInvoiceId], livemode: true };
   await expect(ask('Wren Ito', 'makePayments', bottle)).rejects.toThrow('no such payment');
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };

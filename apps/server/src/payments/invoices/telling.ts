@@ -73,7 +73,7 @@ export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =
 
 /** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
 export function tellOthers(session: Session): void {
-  const { world, club, clubRecord } = session;
+  const { world, club } = session;
   const ledger = knownLedgers(world).get(club);
   const people = ledger?.news();
   if (!ledger || !people?.size) return;
@@ -92,6 +92,6 @@ export function tellOthers(session: Session): void {
   });
   const left = directoryOf(world).left.get(club);
   const others = [...people].filter((id) => !world.membership(club, id));
-  const parents = others.flatMap((id) => guardiansOf(left?.get(id) ?? {}, clubRecord.addressBookId));
+  const parents = others.flatMap((id) => guardiansOf(left?.get(id) ?? {}, session.clubRecord.addressBookId));
   session.push('invoicesChanged', {}, [...readers, ...parents]);
 }
