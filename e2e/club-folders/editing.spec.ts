@@ -101,6 +101,32 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await expect(entry(page, 'Winter pitch rota')).toBeHidden();
 });
 
+test('what leaves a locked folder is opened to others only when somebody has agreed to that', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/club/documents');
+  await open(page, 'Committee');
+  const move = async (to: string) => {
+    await more(page, 'Budget', 'Move to a folder');
+    const walk = page.locator('app-move-to-folder');
+    await walk.getByRole('button', { name: 'Back', exact: true }).click();
+    await walk.locator('ion-item', { hasText: to }).click();
+    await walk.getByRole('button', { name: 'Move Here' }).click();
+  };
+  const question = page.getByRole('alertdialog', { name: 'Others will see it' });
+  await move('Policies');
+  await expect(question).toContainText(
+    'Only Committee can open “Budget” now. There, everybody in the club can.',
+  );
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect(server.received('moveFolderFile')).toHaveLength(0);
+  await move('Seniors');
+  await expect(question).toContainText('There, Seniors can.');
+  await question.getByRole('button', { name: 'Move it' }).click();
+  await expect(entry(page, 'Budget')).toBeHidden();
+});
+
 test('a file that is refused says so in its corner, and is tried again while the page stays in use', async ({
   page,
   server,

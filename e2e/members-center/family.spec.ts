@@ -6,6 +6,8 @@ test('links a child to another relative, and takes that back', async ({ page, se
   test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
   const member = () =>
     server.world.membership('saltmarsh', server.world.personNamed('Sami Haddad').userAccountId);
+  const rosa = { firstName: 'Rosa', lastName: 'Webb', email: 'rosa@people.example', dob: '1/1/1985' };
+  server.world.join('saltmarsh', server.world.addAccount(rosa).userAccountId);
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('Sami Haddad');
   await page.locator('tbody').getByText('Sami', { exact: true }).click();
@@ -15,6 +17,9 @@ test('links a child to another relative, and takes that back', async ({ page, se
   await expect(family.getByRole('heading', { name: 'Guardians of Sami' })).toBeVisible();
   await family.getByRole('button', { name: 'Connect', exact: true }).first().click();
   const editor = page.locator('app-family-relation-editor');
+  // A parent who was just added is in no team yet.
+  await editor.getByLabel('Name', { exact: true }).fill('rosa');
+  await expect(editor.getByText('Rosa Webb', { exact: true })).toBeVisible();
   await editor.getByLabel('Name', { exact: true }).fill('wren');
   await editor.getByText('Wren Ito', { exact: true }).click();
   await expect(editor.getByRole('button', { name: 'Save', exact: true })).toBeDisabled();

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { shareWithMembers } from '@app/chats/chats.screens';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -8,9 +9,10 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { createFolder, lockFolder, moveToFolder, type NewFolder } from '../club-folders.screens';
-import { nameOf } from './folder-view';
+import { lockLabels, lostLocks, nameOf } from './folder-view';
 import { type FolderFile, FolderService, isFolder } from './folder.service';
 
 export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
@@ -22,6 +24,7 @@ export class FolderEditingService {
   private readonly clubFolders = inject(ClubFolderService);
   private readonly folders = inject(FolderService);
   private readonly general = inject(GeneralModalService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -88,6 +91,7 @@ export class FolderEditingService {
     const answer = await this.modals.open(moveToFolder, { currentFolder, folderDisplay, thingToMove });
     if (!answer) return;
     const { newFolderId } = answer;
+    if (!(await this.mayBeSeen(thingToMove, newFolderId))) return;
     const moved = isFolder(thingToMove)
       ? await this.showLoading('clubFolders.movingFolder', () =>
           this.folders.moveFolder(thingToMove, newFolderId),
@@ -97,6 +101,25 @@ export class FolderEditingService {
         );
     // Its page may lie under this one.
     if (moved) this.clubFolders.setUpdateParent(newFolderId);
+  }
+
+  /** What leaves a locked folder is open to others from then on. */
+  private async mayBeSeen(thing: SessionFolder | FolderFile, newFolderId: number): Promise<boolean> {
+    const from = isFolder(thing) ? thing.parentSessionFolderId : thing.sessionFolderId;
+    const [before, there] = [
+      await this.folders.locksAround(from),
+      await this.folders.locksAround(newFolderId),
+    ];
+    if (!before || !there) return false;
+    const labels = await firstKnown(this.labels.allContactLabels);
+    const after = isFolder(thing) && thing.contactLabelIds.length ? [...there, thing] : there;
+    const lost = lostLocks(before, after, labels);
+    if (!lost.length) return true;
+    const namesOf = (locks: SessionFolder[]) =>
+      [...new Set(locks.flatMap((lock) => lockLabels(lock, labels)))].map(({ name }) => name).join(', ');
+    const names = { name: nameOf(thing), before: namesOf(lost), after: namesOf(after) };
+    const question = this.language.text(`clubFolders.opened.${after.length ? 'others' : 'all'}`, names);
+    return this.alerts.confirm('clubFolders.opened.header', question, 'clubFolders.opened.yes');
   }
 
   private async delete(item: SessionFolder | FolderFile): Promise<void> {

@@ -1,6 +1,6 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { columnCount, inRows, lockLabels, nameOf, sortFolders } from './folder-view';
+import { columnCount, inRows, lockLabels, lostLocks, nameOf, sortFolders } from './folder-view';
 
 const folder = (folderName: string, contactLabelIds: number[] = []) =>
   ({ folderName, contactLabelIds, parentSessionFolderId: 1 }) as never;
@@ -35,4 +35,18 @@ it('names whom a folder is locked to, sections in place of their teams and nobod
   const names = (...ids: number[]) => lockLabels(folder('', ids), labels).map(({ name }) => name);
   expect(names(1, 2)).toEqual(['First team']);
   expect(names(5, 4, 3, 2, 1)).toEqual(['Seniors', 'Committee', 'Second team']);
+});
+
+it.each([
+  ['to the whole club', [[4]], [], 1],
+  ['to other people', [[4]], [[5]], 1],
+  ['to one of the teams that could open it before', [[4]], [[2]], 0],
+  ['within the same folder', [[5], [4]], [[5], [4]], 0],
+  ['out of the inner of two', [[5], [4]], [[4]], 1],
+  ['from where all could see it', [], [[5]], 0],
+])('knows whether a move opens something to others: %s', (_, before, after, lost) => {
+  const label = (contactLabelId: number, parentContactLabelId = 0) =>
+    ({ contactLabelId, parentContactLabelId, deletedDate: -1 }) as ContactLabel;
+  const [from, to] = [before, after].map((locks) => locks.map((ids) => folder('', ids)));
+  expect(lostLocks(from!, to!, [label(2, 4), label(4), label(5)])).toHaveLength(lost);
 });

@@ -1,4 +1,4 @@
-import { isLive } from '@common/members';
+import { isLive, labelsById, withLabelsBelow } from '@common/members';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import type { ContactLabel } from '@common/wire/contacts';
 import { type Dated, type FolderFile, isFolder } from './folder.service';
@@ -42,6 +42,22 @@ export function lockLabels({ contactLabelIds }: SessionFolder, labels: ContactLa
   return labels
     .filter((label) => ids.has(label.contactLabelId) && !ids.has(label.parentContactLabelId) && isLive(label))
     .sort((one, other) => kind(one) - kind(other));
+}
+
+/**
+ * Those of the locks around something that keep nobody out where it is moved to. One there that opens only to some of the
+ * same people does as well.
+ */
+export function lostLocks(
+  before: readonly SessionFolder[],
+  after: readonly SessionFolder[],
+  labels: ContactLabel[],
+): SessionFolder[] {
+  const byId = labelsById(labels);
+  return before.filter((lock) => {
+    const meant = withLabelsBelow(lock.contactLabelIds, byId);
+    return !after.some(({ contactLabelIds }) => contactLabelIds.every((id) => meant.has(id)));
+  });
 }
 
 /** Sections first, then groups, and teams that the address book leaves out last. */

@@ -87,6 +87,18 @@ export class FolderService {
 
   // What follows answers false when it could not be done, which the person was told.
 
+  /** The folder and those in which it lies, as far as they are locked: who may open it has to pass them all. */
+  async locksAround(folderId: number): Promise<SessionFolder[] | false> {
+    const locks: SessionFolder[] = [];
+    for (let id = folderId; id > 0;) {
+      const found = await toldUntilRead(this.toasts, 'folder-refused', this.findFolder(id));
+      if (!found) return false;
+      if (found.folder?.contactLabelIds.length) locks.push(found.folder);
+      id = found.folder?.parentSessionFolderId ?? 0;
+    }
+    return locks;
+  }
+
   async addNewFolder(parentSessionFolderId: number, folderName: string): Promise<SessionFolder | false> {
     const answer = await this.ask('addFolder', { parentSessionFolderId, folderName });
     if (answer) this.updateFolderInList(answer.folder);

@@ -85,7 +85,7 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
   styleUrls: ['../../shared/components/centre-table.css', './members-table.component.css'],
 })
 export class MembersTableComponent implements OnInit {
-  private readonly centre = inject(PaymentCenterService);
+  protected readonly centre = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);

@@ -74,13 +74,13 @@ test.each([
 
 test('marks what can’t be taken, and who stands there twice', () => {
   const columns = columnsOf('fullName', 'email', 'mobile');
-  const { rows } = importTable([
+  const sheet = [
     ['Noor', 'noor@club.example', '07700 900142'.replace(' ', '')],
     ['Wren', 'wren@club', '020 7946 0000'],
     ['Sami', 'NOOR@club.example ', ''],
     [' ', 'nobody@club.example', '7700900142'],
-  ]);
-  const checked = checkCells(rows, columns, uk);
+  ];
+  const checked = checkCells(importTable(sheet).rows, columns, sheet, uk);
   expect(checked.map(({ cells }) => cells.map(({ valid }) => valid))).toEqual([
     ['', '', ''],
     ['', 'badEmail', 'badTel'],
@@ -114,7 +114,8 @@ test.each([
   const rows = values.map((value, id) => ({ id, cells: [{ value, valid: '' as const }] }));
   const columns = [{ id: 0, field: 'gender', heading }];
   const options = { sendsInvite: false, inactive: undefined };
-  expect(rows.map((row) => personOf(row, columns, options, rows).gender)).toEqual(genders);
+  const sheet = values.map((value) => [value]);
+  expect(rows.map((row) => personOf(row, columns, options, sheet).gender)).toEqual(genders);
 });
 
 test('describes a person as the row does', () => {
@@ -123,11 +124,8 @@ test('describes a person as the row does', () => {
     ...columnsOf('fullName', 'email', 'mobile', 'gender', 'address.notes', 'address.notes', 'address.city'),
     { id: 7, field: 'clubOption>>7>>TEXT', heading: 'Bus stop', clubOption },
   ];
-  const [row] = checkCells(
-    importTable([['Mary Ann Smith', ' m@club.example', 'none', 'MALE', 'a', 'b', 'Tern', 'Pier']]).rows,
-    columns,
-    uk,
-  );
+  const sheet = [['Mary Ann Smith', ' m@club.example', 'none', 'MALE', 'a', 'b', 'Tern', 'Pier']];
+  const [row] = checkCells(importTable(sheet).rows, columns, sheet, uk);
   const person = row && personOf(row, columns, { sendsInvite: false, inactive: undefined });
   expect(person).toMatchObject({
     firstName: 'Mary',
@@ -154,8 +152,11 @@ test.each([
   ['gb', ['05/28/2011', '7.8.2013', '6 May 2012'], ['28/05/2011', '07/08/2013', '06/05/2012']],
 ])('reads the days of a list in their order, in %s: %s', (country, days, birthdays) => {
   const columns = columnsOf('dob');
-  const read = (rows: ImportRow[]) => checkCells(rows, columns, uk, country);
-  const once = read(importTable(days.map((day) => [day])).rows);
+  const sheet = days.map((day) => [day]);
+  const read = (rows: ImportRow[]) => checkCells(rows, columns, sheet, uk, country);
+  const once = read(importTable(sheet).rows);
+  // Once the others are in, nothing else is left that could tell.
+  for (const [at, row] of once.entries()) expect(read([row])[0]?.cells[0]?.value).toBe(birthdays[at]);
   const corrected = { id: 9, cells: [{ value: '06/05/2012', valid: '' as const }] };
   const twice = read([...once, corrected]);
   expect(twice.map(({ cells }) => cells[0]?.value)).toEqual([...birthdays, '06/05/2012']);

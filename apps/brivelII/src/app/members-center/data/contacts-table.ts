@@ -119,12 +119,16 @@ const fieldOf = (heading = '') => fieldOfHeading.get(plain(heading).replace(/[^a
 const TOP = 15;
 
 type Cells = readonly (string | undefined)[];
+/** All that the person has chosen. What only a whole column tells, such as the order of day and month, stays so while rows go. */
+export type Sheet = readonly (Cells | undefined)[];
+
+const columnIn = (sheet: Sheet, { id }: ImportColumn): string[] => sheet.map((row) => row?.[id] ?? '');
 
 /**
  * A sheet as a table whose columns know what they hold, as far as their headings tell. Those without anything in them
  * are left out. `headingRow` names the row with the headings, and is -1 where no row looks like it.
  */
-export function importTable(data: readonly (Cells | undefined)[]): {
+export function importTable(data: Sheet): {
   rows: ImportRow[];
   columns: ImportColumn[];
   headingRow: number;
@@ -171,16 +175,12 @@ export function columnFault(columns: readonly ImportColumn[]): string | undefine
 export function checkCells(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
+  sheet: Sheet,
   readMobile: (text: string) => string | undefined,
   countryCode?: string,
 ): ImportRow[] {
   const monthFirst = columns.map(
-    ({ field }, at) =>
-      field === 'dob' &&
-      hasMonthFirst(
-        rows.map(({ cells }) => cells[at]?.given ?? ''),
-        countryCode,
-      ),
+    (column) => column.field === 'dob' && hasMonthFirst(columnIn(sheet, column), countryCode),
   );
   const check = ({ value: shown, given }: ImportCell, at: number): Omit<ImportCell, 'given'> => {
     const field = columns[at]?.field;
@@ -263,8 +263,7 @@ export function personOf(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
   { sendsInvite, inactive }: { sendsInvite: boolean; inactive: boolean | undefined },
-  /** All of the table, for what only a whole column tells. */
-  rows: readonly ImportRow[] = [],
+  sheet: Sheet = [],
 ): NewContact & { firstName: string; lastName: string } {
   const address: NonNullable<NewContact['address']> = inactive === undefined ? {} : { inactive };
   const person = {
@@ -276,7 +275,8 @@ export function personOf(
     address,
     registrationOptionValues: [] as NonNullable<NewContact['registrationOptionValues']>,
   };
-  for (const [at, { field, heading, clubOption }] of columns.entries()) {
+  for (const [at, column] of columns.entries()) {
+    const { field, heading, clubOption } = column;
     const { value, valid } = cells[at] ?? { value: '', valid: '' };
     const text = value.trim();
     if (clubOption) {
@@ -292,8 +292,8 @@ export function personOf(
     } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
     else if (field === 'dob') Object.assign(person, { dob: valid ? '' : text });
     else if (field === 'gender') {
-      const column = new Set(rows.map(({ cells: others }) => plain(others[at]?.value.trim() ?? '')));
-      Object.assign(person, { gender: genderOf(text, heading, column) });
+      const all = new Set(columnIn(sheet, column).map((other) => plain(other.trim())));
+      Object.assign(person, { gender: genderOf(text, heading, all) });
     } else if (field === NOTES)
       address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
     else if (field.startsWith('address.'))

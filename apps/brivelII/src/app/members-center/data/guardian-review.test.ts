@@ -6,9 +6,10 @@ const BOOK = 1;
 const team = (contactLabelId: number, more: Partial<ContactLabel> = {}) =>
   ({ contactLabelId, deletedDate: -1, archiveSeasonId: 0, displayTeam: true, ...more }) as ContactLabel;
 const roles = {
-  Player: { isPlayer: true, isManager: false },
-  Guardian: { isPlayer: false, isManager: false },
-  Coach: { isPlayer: false, isManager: true },
+  Player: { name: 'Player', isPlayer: true, isManager: false },
+  Guardian: { name: 'Guardian', isPlayer: false, isManager: false },
+  Coach: { name: 'Coach', isPlayer: false, isManager: true },
+  Physio: { name: 'Physio', isPlayer: false, isManager: false },
 };
 const person = (
   userAccountId: number,
@@ -42,6 +43,7 @@ test('finds guardians beside the team of their child, and who has none', () => {
         [20, 'Guardian'],
         [30, 'Coach'],
         [40, 'Guardian'],
+        [50, 'Physio'],
       ],
       { dependants: link(2) },
     ),
@@ -58,7 +60,7 @@ test('finds guardians beside the team of their child, and who has none', () => {
     person(4, '', [], { dependants: link(3, false) }),
     person(5, junior, [[10, 'Player']], { deleted: 99 }),
   ];
-  const labels = [team(10), team(20), team(30), team(40, { archiveSeasonId: 7 })];
+  const labels = [team(10), team(20), team(30), team(40, { archiveSeasonId: 7 }), team(50)];
   const found = reviewGuardians(members, labels, BOOK);
   expect(found.guardians.map(({ userAccountId }) => userAccountId)).toEqual([1]);
   expect(found.guardiansNotLinked).toMatchObject([

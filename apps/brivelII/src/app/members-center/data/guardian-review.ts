@@ -79,10 +79,10 @@ export function reviewGuardians(
     }
     const [better] = theirs.values();
     for (const place of own) {
-      const { isPlayer, isManager } = place.clubRole;
       const contactLabel = teams.get(place.contactLabelId);
-      // Who plays or helps there is there for themselves.
-      if (!contactLabel || isPlayer || isManager || theirs.has(place.contactLabelId)) continue;
+      // Who plays or helps there, such as a physio, is there for themselves.
+      const isGuardian = place.clubRole.name === 'Guardian';
+      if (!contactLabel || !isGuardian || theirs.has(place.contactLabelId)) continue;
       found.guardiansLinksNoDep.push({ guardian, contactLabel, place, better });
     }
   }

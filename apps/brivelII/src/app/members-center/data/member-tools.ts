@@ -249,7 +249,8 @@ async function reviewFamily(table: MembersTableService, app: Injector, { userAcc
     {
       userAccountId,
       currentClub: table.currentClub(),
-      members: table.everybody() ?? [],
+      // Who is in no team yet may be somebody's parent.
+      members: table.allMembers() ?? [],
       contactLabels: table.contactLabels(),
     },
     { cssClass: 'modal-fullscreen-center', stack: true },

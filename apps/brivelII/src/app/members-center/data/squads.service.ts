@@ -35,6 +35,18 @@ function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
   );
 }
 
+/** Who looks after a team on which others of them play, and plays with none of them, is no player because they move. */
+function leads(member: Contact, ticked: readonly Contact[]): boolean {
+  const playsThere = ({ addressLabels }: Contact, { contactLabelId: id }: AddressLabel) =>
+    addressLabels.some((one) => isLive(one) && one.contactLabelId === id && one.clubRole.isPlayer);
+  const shared = member.addressLabels.filter(
+    (place) => isLive(place) && ticked.some((other) => other !== member && playsThere(other, place)),
+  );
+  return (
+    shared.some(({ clubRole }) => clubRole.isManager) && !shared.some((place) => playsThere(member, place))
+  );
+}
+
 /** Puts all ticked members on a team, or takes them off it. Made for the table of all members. */
 @Injectable()
 export class SquadsService {
@@ -75,14 +87,15 @@ export class SquadsService {
   async allocate(label: ContactLabel, sendNotifications: boolean): Promise<void> {
     const ticked = this.selectedUsers();
     const newcomers = ticked.filter((member) => !isOn(member, label));
-    const members = newcomers.filter((member) => !comesAlong(member, ticked));
+    const others = newcomers.filter((member) => !comesAlong(member, ticked));
+    const members = others.filter((member) => !leads(member, ticked));
+    const [along, leading] = [newcomers.length - others.length, others.length - members.length];
     const { name, contactLabelId } = label;
     if (!members.length) {
-      const why = ticked.length ? 'allThere' : 'nobody';
-      return void this.toasts.presentToast(this.language.text(`squads.${why}`, { name }));
+      const why = leading ? 'leading' : ticked.length ? 'allThere' : 'nobody';
+      return void this.toasts.presentToast(this.language.text(`squads.${why}`, { name, count: leading }));
     }
-    const along = newcomers.length - members.length;
-    if (!(await this.ask('add', members.length, name, 'along', along))) return;
+    if (!(await this.ask('add', members.length, name, { along, leading }))) return;
     const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId }) => {
@@ -108,7 +121,7 @@ export class SquadsService {
       ),
     );
     const alone = members.length - others.length;
-    if (!(await this.ask('remove', members.length, name, 'alone', alone))) return;
+    if (!(await this.ask('remove', members.length, name, { alone }))) return;
     await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
       const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
       for (const { addressLabelId } of addressLabels.filter(isHere)) {
@@ -122,12 +135,13 @@ export class SquadsService {
     what: 'add' | 'remove',
     count: number,
     name: string,
-    note: 'along' | 'alone',
-    noted: number,
+    noted: Partial<Record<'along' | 'leading' | 'alone', number>>,
   ): Promise<boolean> {
     const question = this.language.text(`squads.${what}.question`, { count, name });
-    const more = noted ? ` ${this.language.text(`squads.${note}`, { count: noted })}` : '';
-    return this.alerts.confirm(`squads.${what}.title`, question + more, 'Yes');
+    const notes = Object.entries(noted).flatMap(([note, some]) =>
+      some ? this.language.text(`squads.${note}`, { count: some }) : [],
+    );
+    return this.alerts.confirm(`squads.${what}.title`, [question, ...notes].join(' '), 'Yes');
   }
 
   private async each(

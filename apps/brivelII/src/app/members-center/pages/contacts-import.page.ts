@@ -334,7 +334,8 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const readMobile = hasMobiles
       ? await mobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
       : () => undefined;
-    const rows = checkCells(this.rows(), this.columns(), readMobile, this.currentClub().countryCode);
+    const { countryCode } = this.currentClub();
+    const rows = checkCells(this.rows(), this.columns(), this.data(), readMobile, countryCode);
     this.rows.set(rows);
     const marks = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
     if (marks.has('badEmail')) return say('badEmail', 'error');
@@ -380,7 +381,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         // Whoever stops doesn't wait for the last answer.
         refusals.set(row.id, this.language.text('contactsImport.unanswered'));
         let reason = '';
-        const person = personOf(row, this.columns(), options, this.rows());
+        const person = personOf(row, this.columns(), options, this.data());
         const contact = await this.book.inviteUser(person, contactLabelId, clubRoleId, (message) => {
           reason = message;
         });

@@ -5,7 +5,7 @@ import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
-import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
+import { invoicesByMember, shareOf } from '@app/payments/invoices/data/membership-rows';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -286,7 +286,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return clubOption ? `downloadWizard.ageGroups.${clubOption.ageGroup}` : '';
   }
 
-  /** One for each member, and where invoices are told, one for each of them. */
+  /** One for each member, and where invoices are told, one for each of them, with the member's part of it. */
   private lines(): { contact: Contact; invoice?: Invoice }[] {
     const rows = this.viewMembershipInvoices();
     const tellsInvoices = this.ordered().some(
@@ -294,7 +294,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     if (!rows || !tellsInvoices) return this.viewMembers().map((contact) => ({ contact }));
     return rows.flatMap(({ contact, invoices }) =>
-      invoices.length ? invoices.map((invoice) => ({ contact, invoice })) : [{ contact }],
+      invoices.length
+        ? invoices.map((invoice) => ({ contact, invoice: shareOf(invoice, contact.userAccountId) }))
+        : [{ contact }],
     );
   }
 
@@ -355,7 +357,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       if (!found) return;
       isKnown[kind] = true;
       const byMember = invoicesByMember(found);
-      for (const [id, invoices] of byMember) {
+      for (const [id, all] of byMember) {
+        // What a family owes together isn't owed by each of them.
+        const invoices = all.map((invoice) => shareOf(invoice, id));
         if (kind === 'outstandingPayments') late.set(id, overdueAmount(invoices));
         else
           memberships.set(

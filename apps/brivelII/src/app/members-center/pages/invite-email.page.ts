@@ -150,7 +150,9 @@ export class InviteEmailComponent implements OnInit {
     const { sent } = await this.wss.request('inviteEmails', mail, { club: this.currentClub().club });
     const left = count - sent;
     if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
-    const result = this.language.text(`inviteEmail.${left ? 'sentSome' : 'sent'}`, { count: sent, left });
+    // Those who never opened the club are written to only with an invitation.
+    const some = this.isSeasonOptIn() ? 'optIn.sentSome' : 'sentSome';
+    const result = this.language.text(`inviteEmail.${left ? some : 'sent'}`, { count: sent, left });
     void this.toasts.presentToast(result);
     await this.leave();
   });

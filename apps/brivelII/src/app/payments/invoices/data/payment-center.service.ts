@@ -1,10 +1,12 @@
-import { inject, Injectable } from '@angular/core';
+import { computed, inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -38,6 +40,7 @@ export class PaymentCenterService {
   private readonly clubs = inject(ClubService);
   private readonly everybody = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
   private readonly people = inject(ContactUtilsService);
@@ -54,6 +57,16 @@ export class PaymentCenterService {
 
   private readonly clubSection = this.clubs.hold<ContactLabel[]>();
   private readonly exclusions = this.clubs.hold<ContactLabel[]>();
+  private readonly shownSections = toSignal(this.clubSection);
+  private readonly excludedSections = toSignal(this.exclusions);
+  /** For the button with which that is chosen: what was chosen for one table holds for the others. */
+  readonly sectionChoice = computed(() => {
+    const [shown, excluded] = [this.shownSections(), this.excludedSections()].map((sections) =>
+      sections?.map(({ name }) => name).join(', '),
+    );
+    const leftOut = excluded && this.language.text('clubSections.leftOut', { names: excluded });
+    return [shown, leftOut].filter(Boolean).join(' · ') || this.language.text('clubSections.title');
+  });
   private readonly season = this.clubs.hold<ClubSeason>();
   private readonly invoices = this.clubs.hold<Invoice[]>();
   private follows = false;

@@ -89,7 +89,7 @@ export class PaymentCentreMembershipsPage {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly book = inject(AddressBookService);
-  private readonly centre = inject(PaymentCenterService);
+  protected readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly injector = inject(Injector);
