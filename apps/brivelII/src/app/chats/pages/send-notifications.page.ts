@@ -1,5 +1,6 @@
 import { Component, inject, viewChild } from '@angular/core';
 import { ManageService } from '@app/manage-club/data/manage.service';
+import { givenUp } from '@app/platform/data/reload';
 import { PushNotificationsComponent } from './push-notifications.page';
 
 /** The composer as a tool of the club's administration. What stands in an address never fills it in. */
@@ -15,7 +16,10 @@ export class SendNotificationsPage {
     inject(ManageService).setChildOpen('notifications');
   }
 
-  canDeactivate(): Promise<boolean> {
-    return this.composer().canDeactivate();
+  async canDeactivate(): Promise<boolean> {
+    const composer = this.composer();
+    const leaves = await composer.canDeactivate();
+    if (leaves) givenUp(composer);
+    return leaves;
   }
 }

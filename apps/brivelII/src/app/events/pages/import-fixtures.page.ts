@@ -329,16 +329,12 @@ export class ImportFixturesPage {
   });
 
   constructor() {
-    guardScreen(this.changes);
+    guardScreen(this.changes, this);
     inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
   }
 
   async canDeactivate(): Promise<boolean> {
-    if (!this.changes()) return true;
-    const leaves = await this.questions.warn();
-    // The page may stay behind the next one, and would hold up a reload there.
-    if (leaves) this.changes.set(false);
-    return leaves;
+    return !this.changes() || this.questions.warn();
   }
 
   protected readonly chooseSource = new Task(async () => {
