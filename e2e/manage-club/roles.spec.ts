@@ -28,6 +28,21 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
   await expect(tools.getByText('Club roles & officers', { exact: true })).toBeHidden();
 });
 
+test('who gives a role tells a mother and her daughter of the same name apart', async ({ page, server }) => {
+  const { world } = server;
+  const noor = { firstName: 'Noor', lastName: 'Haddad', email: 'noor.junior@people.example' };
+  world.join('saltmarsh', world.addAccount({ ...noor, dob: '01/02/2012' }).userAccountId);
+  await page.goto('/app/manage');
+  await page.getByText('Club roles & officers', { exact: true }).click();
+  await page.getByRole('button', { name: 'Add Club Roles/Officers' }).click();
+  const picker = page.locator('app-select-contact-modal');
+  await picker.getByRole('searchbox').fill('Noor');
+  await expect(picker.getByRole('button', { name: 'Noor Haddad' })).toHaveText([
+    /noor@club\.example/,
+    /\d+ years, noor\.junior@people\.example/,
+  ]);
+});
+
 test('whoever takes a role away with the keyboard goes on from the next officer', async ({
   page,
   server,

@@ -57,6 +57,28 @@ test('questions that couldn’t be loaded are asked for again, and not taken for
   await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
 });
 
+test('who was away isn’t back as long as nobody can say what they have to answer first', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  const { userAccountId } = world.personNamed('Mateusz Łuczak');
+  const { addressId } = world.membership('saltmarsh', userAccountId)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), inactive: Date.now() });
+  for (let tries = 0; tries < 3; tries++) server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
+  await page.goto('/app/dashboard');
+  await expect(page.getByText('The questions couldn’t be loaded').first()).toBeVisible();
+  await expect.poll(() => server.received('clubRegistrationOptions').length).toBeGreaterThan(1);
+  await expect(async () => {
+    await page.reload();
+    await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible({
+      timeout: 8000,
+    });
+  }).toPass();
+  expect(server.received('activateUser')).toHaveLength(0);
+});
+
 test('what is found out late never moves the events, and has its place above them the next time', async ({
   page,
   server,

@@ -1,5 +1,6 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { linkFor } from '../../apps/server/src/passes';
+import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { codeTo } from '../sign-in';
 
@@ -31,6 +32,28 @@ test('who has answered everything finds the form as they sent it', async ({ page
   const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
   await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
   await expect(page.getByLabel('Emergency contact', { exact: true })).not.toHaveValue('', late);
+});
+
+test('a parent finds the form on which a child’s declaration was left open', async ({ page, server }) => {
+  const { world } = server;
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+  const { questions, answers } = questionsOf(world);
+  for (const { type, registrationOptionId, clubOption } of questions.get('saltmarsh')!) {
+    const isDeclaration = type === 'DECLARATION';
+    if (isDeclaration) clubOption!.ageGroup = 'JUNIORS';
+    for (const userAccountId of [id('Laila Haddad'), sami]) {
+      const signature =
+        userAccountId === sami
+          ? { booleanValue: false, userValue: 0 }
+          : { booleanValue: true, userValue: noor };
+      const answer = isDeclaration ? signature : { textValue: 'None' };
+      answers.set(`${registrationOptionId} ${userAccountId}`, { userAccountId, ...answer });
+    }
+  }
+  const hash = world.issuePass(linkFor('registration', noor, 'saltmarsh'));
+  await page.goto(`/reg/saltmarsh/${reversed(noor)}/${reversed(hash)}`);
+  await expect(page.getByText('You’re answering for Sami.')).toBeVisible(late);
 });
 
 test('who has left the club hears that an old link is over', async ({ page, server }) => {

@@ -60,6 +60,20 @@ test('a newcomer signs up and goes on to a club of their own', async ({ page, se
   await expect(page).toHaveURL(/\/welcome\/create$/);
 });
 
+test('a member who wants a club of their own goes on with it once they are in', async ({ page, server }) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Create a club' }).first().click();
+  await page.getByLabel('Email').fill(noor);
+  await page.getByRole('button', { name: 'Sign Up' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByText(noor)).toBeVisible();
+  await page.keyboard.type(codeTo(server, noor));
+  await expect(page).toHaveURL(/\/welcome\/create$/);
+  await expect(page.getByLabel('First name')).toHaveValue('Noor');
+});
+
 test('an unknown address is led to signing up, with what was typed', async ({ page }) => {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();

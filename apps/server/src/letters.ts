@@ -1,11 +1,10 @@
-import { ageOf } from '@common/members';
 import { languageOf } from '@common/site-pages';
 import type { MailStops } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
 import { directoryOf } from './contacts/state';
 import { type News, notificationsOf } from './newsfeed/notifications';
-import { isInCare } from './sign-up/accounts';
+import { isGuarded } from './sign-up/accounts';
 import { sponsorsInMail } from './website/mail-sponsors';
 import { type Account, areaState, type World } from './world';
 
@@ -188,8 +187,7 @@ export function readersOf(
     const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
     const record = world.recordOf(club, id);
     // Adults may name somebody to be called, who reads nothing in their place.
-    const isRead = ageOf(record?.dob) === 'Unknown' || (record && isInCare(record));
-    const guardians = isRead ? guardianIds : [];
+    const guardians = record && isGuarded(record) ? guardianIds : [];
     for (const reader of [id, ...guardians]) {
       // Who waits to be let in hears of nobody who is in.
       if (world.membership(club, reader)?.waiting && !waiting && !invites) continue;

@@ -16,15 +16,23 @@ const question = (more: object = {}, clubOption: object = {}) =>
   }) as RegistrationOption;
 
 const choices = { options: ['Asthma', 'Diabetes', 'None'] };
-it.each<[string, object, Partial<RegistrationAnswer>, boolean]>([
+type Case = [string, object, Partial<RegistrationAnswer>, boolean];
+it.each<Case>([
   ['TEXT', {}, { textValue: ' none ' }, false],
   ['TEXT', {}, { textValue: 'N.A' }, false],
   ['TEXT', {}, { textValue: 'x' }, false],
+  ...['None.', 'Ninguna', 'nada ', 'Ninguna alergia.', 'No known allergies'].map((textValue): Case => [
+    'LONG_TEXT',
+    {},
+    { textValue },
+    false,
+  ]),
   ['LONG_TEXT', {}, { textValue: 'asthma' }, true],
   ['MULTInMULTIANSWER', choices, { textValue: 'Asthma,None' }, true],
   ['MULTInMULTIANSWER', choices, { textValue: 'None' }, false],
   ['MULTInSINGLEANSWER', { optionValues: 'Yes, No' }, { textValue: 'No' }, false],
   ['MULTInSINGLEANSWER', { optionValues: 'Yes' }, { textValue: 'Yes' }, true],
+  ['MULTInSINGLEANSWER', { options: ['Asthma', 'None of these'] }, { textValue: 'None' }, false],
   ['DECLARATION', {}, { booleanValue: true, userValue: 7 }, true],
   ['BOOLEAN', {}, { booleanValue: false }, false],
 ])('%s %o answered %o is medical: %s', (type, more, answer, medical) => {

@@ -153,9 +153,33 @@ const nothing = new Set(
     'nothing to tell',
     'nope',
     'n/',
-  ].map((text) => text.toLowerCase()),
+    'no known allergies',
+    'no allergies',
+    'ninguna',
+    'ninguno',
+    'ninguna conocida',
+    'ninguna alergia',
+    'ninguna enfermedad',
+    'ninguna de ellas',
+    'ninguna de las anteriores',
+    'none of these',
+    'none of the above',
+    'nada',
+    'nada que declarar',
+    'no tiene',
+    'no tengo',
+    'no hay',
+    'no procede',
+    'no aplica',
+    'sin alergias',
+    'sin alergias conocidas',
+  ].map(bare),
 );
-const isNothing = (text: string) => nothing.has(text.trim().toLowerCase());
+const isNothing = (text: string) => nothing.has(bare(text));
+
+function bare(text: string): string {
+  return text.trim().toLowerCase().replace(/\.$/, '');
+}
 
 /** Whether an answer tells something that has to be known when somebody is hurt. */
 export function isMedical(question: RegistrationOption, answer: RegistrationAnswer | null = question.value) {
@@ -171,7 +195,9 @@ export function isMedical(question: RegistrationOption, answer: RegistrationAnsw
     case 'DECLARATION':
       return !!booleanValue && userValue > 0;
     case 'MULTInSINGLEANSWER':
-      return !!textValue && (choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1));
+      // The club may have had another last choice when somebody answered.
+      if (!textValue || isNothing(textValue)) return false;
+      return choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1);
     case 'MULTInMULTIANSWER':
       return namedIn(textValue, choices).some((choice) => !isNothing(choice) && choice !== choices.at(-1));
     default:

@@ -12,7 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
-import { isInCare, isMeant } from '../sign-up/accounts';
+import { isGuarded, isMeant } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
@@ -133,8 +133,7 @@ export class Chats {
   private guardiansOf(club: string, userAccountId: number, areTwo: boolean): number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
-    const isGrownUp = !!account && ageOf(account.dob) !== 'Unknown' && !isInCare(account);
-    if (club === support.club || isGrownUp) return [];
+    if (club === support.club || !account || !isGuarded(account)) return [];
     const here = world.membership(club, userAccountId);
     const guardians = here ? world.guardiansIn(here) : [];
     const isNew = ({ joined }: Member) => !!here && !here.entered && joined >= here.joined;
@@ -142,7 +141,7 @@ export class Chats {
       .trustedBy(userAccountId)
       .filter((member) => member !== here && !isNew(member))
       .sort((one, other) => one.joined - other.joined);
-    const [first] = account?.parentIds || !areTwo ? [] : before;
+    const [first] = account.parentIds || !areTwo ? [] : before;
     const parents = first
       ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)
       : world.parentsOf(userAccountId, before);

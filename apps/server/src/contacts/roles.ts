@@ -1,5 +1,5 @@
 import { isDeletedMessage } from '@common/conversations';
-import { ageOf, isAdult, labelsById } from '@common/members';
+import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
@@ -8,10 +8,13 @@ import { allow, type Handlers, insist, type Named, type Session } from '../handl
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { askAnewAfter } from '../registration/questions';
-import type { Member, World } from '../world';
+import { isGuarded } from '../sign-up/accounts';
+import type { Member, TeamRole, World } from '../world';
 import { member, place, team } from './doors';
 import { Contacts, labelsOf, tellOf } from './records';
 import { directoryOf } from './state';
+
+type Place = Pick<Session, 'world' | 'club'>;
 
 export const roleHandlers: Handlers<ContactsMethods> = {
   getClubRoles: allow('waiting', (_, { world, club }) => ({ clubRoles: rolesOf(world, club) })),
@@ -63,16 +66,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
   unLabelUser: ({ addressLabelId }, session) => {
     const { holder, role } = place(session, addressLabelId, 'leave');
-    const { teamId: contactLabelId, name, isPlayer } = role;
-    note(session.world, holder, contactLabelId, name, false);
-    holder.roles = holder.roles.filter((other) => other !== role);
-    holder.edited = Date.now();
-    withdrawFromPlanned(session.world, session.club, [holder], contactLabelId);
-    if (isPlayer) releaseGuardians(session, holder.guardianIds, contactLabelId);
-    if (name !== 'Guardian') keepForChild(session.world, holder, contactLabelId);
-    leaveChats(session, [holder.userAccountId, ...holder.guardianIds], [contactLabelId]);
-    tellConcerned(session, holder, contactLabelId);
-    return { targetUserId: holder.userAccountId, contactLabelId };
+    takeOff(session.world, holder, role);
+    tellConcerned(session, holder, role.teamId);
+    return { targetUserId: holder.userAccountId, contactLabelId: role.teamId };
   },
 
   updateTeamNotifications: ({ targetUserAccountId, contactLabelId, type, disable }, session) => {
@@ -91,6 +87,19 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
   },
 };
+
+/** With somebody who leaves a team goes who was there for them. */
+export function takeOff(world: World, holder: Member, role: TeamRole): void {
+  const { club, userAccountId, guardianIds } = holder;
+  const { teamId, name, isPlayer } = role;
+  note(world, holder, teamId, name, false);
+  holder.roles = holder.roles.filter((other) => other !== role);
+  holder.edited = Date.now();
+  withdrawFromPlanned(world, club, [holder], teamId);
+  if (isPlayer) releaseGuardians({ world, club }, guardianIds, teamId);
+  if (name !== 'Guardian') keepForChild(world, holder, teamId);
+  leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
+}
 
 /** By the name of a role somebody keeps the books of a section. */
 export function mayGive({ rights }: Session, role = ''): void {
@@ -144,8 +153,8 @@ export function bringGuardians(
   teamId: number,
   only = guardianIds,
 ): void {
-  const age = ageOf(world.recordOf(club, userAccountId)?.dob);
-  if (typeof age === 'number' && isAdult(age)) return;
+  const record = world.recordOf(club, userAccountId);
+  if (!record || !isGuarded(record)) return;
   const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
   for (const id of role ? only : []) {
     const guardian = world.membership(club, id);
@@ -179,7 +188,7 @@ export function releaseFromAll(session: Session, guardianId: number, child: Memb
 }
 
 /** Who was there for a child leaves after it. */
-function leaveChats({ world, club }: Session, ids: readonly number[], teamIds: readonly number[]): void {
+function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: readonly number[]): void {
   for (const id of ids) {
     const member = world.membership(club, id);
     if (member) chatsOf(world).followTeams(member, teamIds);
@@ -187,7 +196,7 @@ function leaveChats({ world, club }: Session, ids: readonly number[], teamIds: r
 }
 
 /** They leave with the last of their children; who only waits to be let in isn't there yet. */
-function releaseGuardians({ world, club }: Session, guardianIds: readonly number[], teamId: number): void {
+function releaseGuardians({ world, club }: Place, guardianIds: readonly number[], teamId: number): void {
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
     const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');

@@ -322,6 +322,25 @@ it('shows who asks for a team no names, and no child', () => {
   expect(found.members).not.toContainEqual({ portraitSource: child.portraitSource });
 });
 
+it('shows who asks for a team nobody who refuses photos', () => {
+  const { world, paths } = setUp();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const { userAccountId, portraitSource } = world.personNamed('Wren Ito');
+  const shown = () => {
+    const request = { query: new URLSearchParams({ teamId: teamId.toString(29) }) } as PathRequest;
+    const found = paths['GET /brivel/Club/TeamRegistration.do']?.(request) as TeamRegistrationData;
+    return found.members.some((member) => member.portraitSource === portraitSource);
+  };
+  const { addressId } = world.membership('saltmarsh', userAccountId)!;
+  const { addresses } = directoryOf(world);
+  const allows = (photoPermission: boolean) =>
+    addresses.set(addressId, { ...addresses.get(addressId), photoPermission, publicationConsent: false });
+  allows(true);
+  expect(shown()).toBe(true);
+  allows(false);
+  expect(shown()).toBe(false);
+});
+
 it('tells strangers of a club what they need to join it, and nothing of its money', () => {
   const { world, paths } = setUp();
   const club = { ...world.clubs.get('saltmarsh')!, billingAddress: { address1: '1 Secret Lane' } };
@@ -434,6 +453,29 @@ it('puts who is in the club already on a further team, or asks those who run it'
   // A mother joins the family's team, on which she was for her child only.
   save('four', [proven('Noor Haddad', 'Under 14 Herons')]);
   expect(placesOf('Noor Haddad').get('Under 14 Herons')).toBe('Player');
+});
+
+it('takes a known child off the team that was chosen first when the answer got lost', () => {
+  const { world, save } = setUp();
+  const proven = (name: string) => {
+    const { userAccountId, firstName, email } = world.personNamed(name);
+    return person(firstName, email, { userAccountId, userHash: world.userHash(userAccountId) });
+  };
+  const labels = labelsOf(world, 'saltmarsh');
+  const herons = labels.find(({ name }) => name === 'Under 14 Herons')!;
+  const sprats = labels.find(({ name }) => name === 'Under 10 Sprats')!;
+  const names = (who: string) =>
+    world
+      .membership('saltmarsh', world.personNamed(who).userAccountId)!
+      .roles.map(({ teamId }) => world.teams.get(teamId)?.name);
+  const before = [names('Sami Haddad'), names('Noor Haddad')];
+  for (const label of [herons, sprats]) {
+    label.displayRegistration = true;
+    const sami = { ...proven('Sami Haddad'), registrationLabelIds: [label.contactLabelId] };
+    save('one', [sami], [proven('Noor Haddad')]);
+  }
+  const expected = before.map((teams) => [...teams, 'Under 10 Sprats']);
+  expect([names('Sami Haddad'), names('Noor Haddad')]).toEqual(expected);
 });
 
 it('offers who still waits no group that newcomers don’t get', () => {

@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
 import { humanToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
-import { ageOf, birthdayOf, isAdult } from '@common/members';
+import { ageOf, birthdayOf, isAdult, refusedPhotos } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -18,7 +18,7 @@ import { chatsOf } from '../chats/state';
 import { registeredLetter, welcomeLetter } from '../contacts/letters';
 import { removeMember } from '../contacts/members';
 import { Contacts, labelsOf } from '../contacts/records';
-import { bringGuardiansToAll } from '../contacts/roles';
+import { bringGuardiansToAll, takeOff } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
@@ -65,6 +65,7 @@ export const joinPaths = (world: World): Paths => ({
     const team = linked && world.teams.get(currentGroup(labelsOf(world, linked.club), linked.teamId) ?? 0);
     const club = world.clubs.get(team?.club ?? code);
     insist(club, 'There is no such team');
+    const contacts = new Contacts(world, club.club);
     const members = world
       .members(club.club)
       .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
@@ -79,8 +80,10 @@ export const joinPaths = (world: World): Paths => ({
           )?.displayTeam,
         },
       }),
-      // Anybody can ask, so it tells nobody's name, and shows no child.
-      members: members.map(({ userAccountId }) => ({ portraitSource: portraitOf(world, userAccountId) })),
+      // Anybody can ask, so it tells nobody's name, and shows no child, nor who doesn't want to be seen.
+      members: members.map((member) => ({
+        portraitSource: refusedPhotos(contacts.contact(member)) ? '' : portraitOf(world, member),
+      })),
       membersCount: members.length,
     };
   },
@@ -299,12 +302,19 @@ class Registration {
       else if (isCared) this.relate(member, guardianIds);
       if (known) {
         const mayEnter = wasEntered(world, known) || !waits || (isBroughtIn && isChild);
+        const before = known.roles.filter(({ name }) => name !== 'Guardian').map(({ teamId }) => teamId);
         hopedFor.set(
           userAccountId,
           addPlaces(world, known, chosen, (id) =>
             known.waiting ? offered.has(id) || isTeam(id) : mayEnter && offered.has(id),
           ),
         );
+        const given = known.roles.filter(({ teamId, isPlayer }) => isPlayer && !before.includes(teamId));
+        this.before.push(() => {
+          // Whoever runs the team may have made more of it since.
+          for (const role of given)
+            if (role.isPlayer && known.roles.includes(role)) takeOff(world, known, role);
+        });
       } else {
         inviteToPlanned(world, member, groups);
         chatsOf(world).followTeams(member, groups);
@@ -658,7 +668,7 @@ function complete(world: World, account: Account, person: RegistrationPerson): A
   return account;
 }
 
-function portraitOf(world: World, userAccountId: number): string {
+function portraitOf(world: World, { userAccountId }: Member): string {
   const account = world.accounts.get(userAccountId);
   return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
 }

@@ -163,6 +163,9 @@ export function codeGoesTo(world: World, account: Account, way: string): string 
 export const isInCare = (account: Account): boolean =>
   !isAdult(ageOf(account.dob)) || !waysInto(account).length;
 
+/** Whether who answers for somebody reads and acts for them: also while nobody has said how old they are. */
+export const isGuarded = (account: Account): boolean => ageOf(account.dob) === 'Unknown' || isInCare(account);
+
 export const waysInto = ({ email, mobiles }: Account): string[] =>
   [email.toLowerCase(), ...mobiles.map(({ number }) => plain(number))].filter(Boolean);
 

@@ -6,7 +6,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { EmailService } from '@app/shared/data/email.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { fullName } from '@common/members';
+import { fullName, isWaiting } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import type {
   BrivelSettings,
@@ -68,10 +68,10 @@ export class AddressBookService extends AddressBook {
     if (!contact || message?.includes('already part')) {
       const owner = this.ownerOf(person);
       const isOther = owner && fullName(owner) !== name.fullName;
+      const waits = owner && isWaiting(owner);
+      const reason = waits ? 'isWaiting' : isOther ? 'addressTaken' : 'alreadyMember';
       void tell(
-        isOther
-          ? this.language.text('contacts.addressTaken', { name: fullName(owner) })
-          : this.language.text('contacts.alreadyMember'),
+        this.language.text(`contacts.${reason}`, { name: fullName(owner ?? person) }),
         this.language.text('contactDetail.resendInviteMsg.reInvite', name),
       );
       return false;

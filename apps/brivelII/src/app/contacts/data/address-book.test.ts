@@ -5,7 +5,7 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMember } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, NewContact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
 import { asking } from '../../../../../server/src/testing/asking';
@@ -339,4 +339,19 @@ it('tells of support staff in clubs where they are nobody, too', async () => {
   device.enter('saltmarsh');
   device.user.next({ ...device.user.value, firstName: 'Brim' });
   expect(names).toEqual(['Brivel', 'Brim']);
+});
+
+it('says of who waits to be let in that they wait, and not that they are a member', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const book = await open(device);
+  const said = async (name: string) => {
+    const { firstName, lastName, email } = device.world.personNamed(name);
+    const tell = vi.fn();
+    const invited = book.inviteUser({ firstName, lastName, email } as NewContact, 0, 0, tell);
+    await vi.advanceTimersByTimeAsync(SYNCED);
+    expect(await invited).toBe(false);
+    return tell.mock.calls[0]?.[0] as string;
+  };
+  expect(await said('Priyanka Venkataraghavan')).toContain('isWaiting');
+  expect(await said('Wren Ito')).toContain('alreadyMember');
 });

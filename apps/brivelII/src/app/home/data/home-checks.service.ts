@@ -16,7 +16,6 @@ import { isWaiting, lacksGuardian } from '@common/members';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
-import { firstValueFrom } from 'rxjs';
 import { PlayCricketCheckService } from './play-cricket-check.service';
 import { RegistrationDeskService } from './registration-desk.service';
 import { SeasonQuestionService } from './season-question.service';
@@ -93,13 +92,12 @@ export class HomeChecksService {
 
   /** Brings back who was inactive, after the forms that the club wants filled in. */
   private async profileContinue(user: CurrentUser, club: ClubRecord, desk?: RegistrationDesk): Promise<void> {
-    const forms = desk && (await firstValueFrom(desk.regFormRequired));
     const isInactive = (user.address?.inactive ?? -1) > 1;
-    if (forms?.length && (isInactive || club.registrationSettings?.['registrationCompulsory'])) {
-      await desk?.openRegistrationForm();
-    } else if (isInactive) {
-      await this.activate(user.userAccountId);
-    }
+    if (!isInactive && !club.registrationSettings?.['registrationCompulsory']) return;
+    const isDue = desk ? await desk.checkRegistrationRequired(user.userAccountId, club) : false;
+    if (isDue) await desk?.openRegistrationForm();
+    // While nobody can say what they have to answer first, they stay as they are.
+    else if (isInactive && isDue === false) await this.activate(user.userAccountId);
   }
 
   private async activate(targetUserAccountId: number): Promise<void> {

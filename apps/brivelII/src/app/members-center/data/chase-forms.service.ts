@@ -38,8 +38,9 @@ export class ChaseFormsService {
     if (!questions) return;
     const labels = table.contactLabels();
     const filter = { labels, club, live: true, noStatements: true };
+    const declarations = questions.filter(({ type }) => type === 'DECLARATION');
     const isAsked = (member: Contact) =>
-      questionsFor(member, questions, { ...filter, answering: member }).questions.length > 0;
+      questionsFor(member, declarations, { ...filter, answering: member }).questions.length > 0;
     await this.links.chase(unsigned(members, signed, isAsked));
   }
 

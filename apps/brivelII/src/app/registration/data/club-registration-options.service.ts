@@ -119,11 +119,10 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     if (edited > 0 && this.account.justRegistered) await this.book.whole();
     else if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const due = edited > 0 && isCurrent() ? await this.findDue(userAccountId, club) : [];
-    if (!isCurrent()) return false;
+    if (!isCurrent()) return undefined;
     // That a child has nothing open says nothing of the parent.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (due && (due.length || isOwn)) this.regFormRequired.next(due);
-    else if (!this.regFormRequired.value) this.regFormRequired.next([]);
     return due && due.length > 0;
   }
 
@@ -186,6 +185,19 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
       isGuardian: asked.ageGroup === 'GUARDIANS',
       reason: { unanswered, reason: asked.reason },
     };
+  }
+
+  /** Who of the person's family has a declaration left to sign, though the club doesn't insist on it. */
+  async findUnsigned(club: ClubRecord): Promise<number | undefined> {
+    for (const id of [this.account.getCurrentUser().userAccountId, ...this.ownIds(club)]) {
+      const [member] = await this.book.getMissingContact(id);
+      const questions = member && (await this.getClubRegistrationOptions(club, false, id));
+      if (!questions) continue;
+      const declarations = questions.filter(({ type }) => type === 'DECLARATION');
+      const asked = await this.askedOf(member, declarations, club);
+      if (asked.questions.some(({ value }) => !value?.booleanValue || !value.userValue)) return id;
+    }
+    return undefined;
   }
 
   /** What the club asks a member when the signed-in person answers. */

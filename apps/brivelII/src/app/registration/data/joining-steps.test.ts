@@ -29,8 +29,8 @@ function begin({
     knownChild: async () => undefined,
     isThem: vi.fn(async () => true),
     isOne: vi.fn(async () => true),
-    refuseContact: ({ firstName }: RegistrationPerson) => {
-      throw new Error(`${firstName} needs their own`);
+    refuseContact: ({ firstName }: RegistrationPerson, mayHaveNone?: boolean) => {
+      throw new Error(`${firstName} needs their own${mayHaveNone ? ', or none' : ''}`);
     },
     refuseTwice: (name: string) => {
       throw new Error(name);
@@ -274,6 +274,27 @@ it('lets a parent who plays answer for a child who plays', async () => {
     ['Ana', email, '+447700900123'],
     ['Leo', '', ''],
   ]);
+});
+
+it('has each adult be reached by something of their own, also after another took it', async () => {
+  const { steps } = begin({ registered: 'myself' });
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { dob: adult, registrationLabelIds: [8] });
+  steps.editUser('players', -1);
+  const joe = { firstName: 'Joe', dob: adult, registrationLabelIds: [8] };
+  await expect(type(steps, { ...joe, email })).rejects.toThrow(/own$/);
+  expect(names(steps.players())).toEqual(['Ana']);
+  await type(steps, { ...joe, email: 'joe@people.example' });
+  expect(await steps.proveAll()).toBe(true);
+  steps.players.update(([ana, other]) => [{ ...ana!, email: other!.email }, other!]);
+  await expect(steps.proveAll()).rejects.toThrow('Joe needs their own');
+
+  const { steps: mothers } = begin();
+  await type(mothers, { firstName: 'Ana', email });
+  await type(mothers, { relationshipToPlayer: 'Mother' });
+  await expect(type(mothers, { ...joe, email })).rejects.toThrow('or none');
+  await type(mothers, { ...joe, email: '' });
+  expect(mothers.currentSlide()).toBe(3);
 });
 
 it('takes a father who plays, too, for one person, and a grown-up son of his name for another', async () => {

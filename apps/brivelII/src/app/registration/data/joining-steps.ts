@@ -33,8 +33,8 @@ export interface JoiningQuestions {
   isThem(person: RegistrationPerson, owner: Named): Promise<boolean | undefined>;
   /** Somebody of that name plays, and somebody answers for others: are they one person? */
   isOne(person: RegistrationPerson): Promise<boolean | undefined>;
-  /** Says that the person needs a number or an address of their own. */
-  refuseContact(person: RegistrationPerson): never;
+  /** Says that the person needs a number or an address of their own. Who is in somebody's care may have none. */
+  refuseContact(person: RegistrationPerson, mayHaveNone?: boolean): never;
   /** Parents give a child a number of the family, which must not make the child its owner. */
   withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined>;
   /** One of the children whom the person's other club knows. */
@@ -295,7 +295,12 @@ export class JoiningSteps {
     const checked = userAccountId ? { ...person, userAccountId } : await this.checkUser(person, others);
     if (!checked) return;
     this.correct(this.dependantDetailsForm(), person, checked);
-    this[type].update((known) => [...known.slice(0, index), checked, ...known.slice(index + 1)]);
+    const known = this[type]();
+    this[type].set([...known.slice(0, index), checked, ...known.slice(index + 1)]);
+    if (this.isLockedOut(checked)) {
+      this[type].set(known);
+      this.ask.refuseContact(checked, type === 'players' && this.isGuardian());
+    }
     this.summary();
   }
 
@@ -596,7 +601,15 @@ export class JoiningSteps {
       (person) => this.owner('email', person.email) === person && this.isBorrowed(person),
     );
     if (borrows) this.ask.refuseContact(borrows);
+    const lockedOut = this.family().find((person) => this.isLockedOut(person));
+    if (lockedOut) this.ask.refuseContact(lockedOut, this.isGuardian() && this.players().includes(lockedOut));
     return true;
+  }
+
+  /** Children are reached through their parents, but an adult couldn't sign in with what is another's. */
+  private isLockedOut(person: RegistrationPerson): boolean {
+    const { own, through } = this.reached(person);
+    return !isJunior(person) && !own.length && !!through;
   }
 
   /** The account of somebody who isn't in the family has this address. */

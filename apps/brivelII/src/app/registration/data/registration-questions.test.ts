@@ -62,6 +62,7 @@ it('says of nobody that they have answered everything when it can’t be found o
   trouble('getContacts', { refuse: 'Not today' });
   trouble('getContacts', { refuse: 'Not today' });
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
+  expect(ros.regFormRequired.value).toBeUndefined();
   expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
 });
 

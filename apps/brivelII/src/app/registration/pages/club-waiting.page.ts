@@ -209,7 +209,12 @@ export class ClubWaitingPage {
     this.registrationFormDue.set(false);
     const isDue = await this.ros.checkRegistrationRequired(user.userAccountId, club);
     if (this.currentClub().club !== club.club) return;
-    this.registrationFormDue.set(!!isDue);
+    if (isDue === undefined) {
+      // Whether they have to answer first isn't known yet: the next look finds out.
+      this.hasCheckedRegOptions = '';
+      return;
+    }
+    this.registrationFormDue.set(isDue);
     const { address } = user;
     if (!address) return;
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];

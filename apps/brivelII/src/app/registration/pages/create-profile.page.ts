@@ -140,8 +140,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
         prove: (person) => this.people.check(person, club),
         isThem: (person, owner) => this.people.isThem(person, owner),
         isOne: (person) => this.people.isOne(person),
-        refuseContact: ({ firstName: name }) => {
-          throw new RequestError(this.language.text('createProfilePage.owner.needsOwn', { name }));
+        refuseContact: ({ firstName: name }, mayHaveNone) => {
+          const text = `createProfilePage.owner.${mayHaveNone ? 'needsOwnOrNone' : 'needsOwn'}`;
+          throw new RequestError(this.language.text(text, { name }));
         },
         withOwnContact: (child) => this.people.withOwnContact(child),
         knownChild: (names) => this.showDepAlert(names),

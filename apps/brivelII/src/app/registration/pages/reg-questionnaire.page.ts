@@ -199,7 +199,8 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     else if (isDue === undefined) this.failed(() => this.showNext(club));
     // The club may write to who left something unsigned: they find the form as they sent it.
     else if (this.account.isByLink) {
-      await this.show(club, { preview: false, justLive: true, showAnswers: true });
+      const targetUserAccountId = await this.ros.findUnsigned(club);
+      await this.show(club, { preview: false, justLive: true, showAnswers: true, targetUserAccountId });
     } else await this.nextSteps();
   }
 

@@ -1,10 +1,11 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, input, signal } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { fullName } from '@common/members';
+import { ageOf, fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { SearchbarCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -41,6 +42,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   protected readonly heading = computed(() =>
     this.title() === 'Author' ? 'selectContact.author' : this.title() || 'selectContact.title',
   );
+  private readonly language = inject(LanguageService);
   private readonly typed = signal('');
   protected readonly noneText = computed(
     () => this.none() ?? (this.title() === 'Author' ? 'selectContact.noAuthor' : undefined),
@@ -48,13 +50,31 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
 
   private readonly byName = computed(() =>
     this.members()
-      .map((member) => ({ member, name: fullName(member) }))
+      .map((member) => ({ member, name: fullName(member), folded: foldText(fullName(member)) }))
       .sort((one, other) => collator.compare(one.name, other.name)),
   );
+  private readonly shared = computed(() => {
+    const seen = new Set<string>();
+    return new Set(
+      this.byName().flatMap(({ folded }) => (seen.has(folded) ? folded : (seen.add(folded), []))),
+    );
+  });
   protected readonly filteredContactList = computed(() => {
     const text = foldText(this.typed().trim());
-    return this.byName().flatMap(({ member, name }) => (foldText(name).includes(text) ? member : []));
+    return this.byName()
+      .filter(({ folded }) => folded.includes(text))
+      .map(({ member, folded }) => ({
+        member,
+        more: this.shared().has(folded) ? this.tellApart(member) : '',
+      }));
   });
+
+  /** A mother and her daughter may have one name. */
+  private tellApart({ dob, email }: Contact): string {
+    const age = ageOf(dob);
+    const years = age === 'Unknown' ? '' : this.language.text('selectContact.age', { age });
+    return [years, email].filter(Boolean).join(', ');
+  }
 
   protected searchContact({ detail }: SearchbarCustomEvent): void {
     this.typed.set(detail.value ?? '');

@@ -144,6 +144,13 @@ export class SignUpComponent {
     if (!email) return;
     const result = await this.send('register', email);
     if (result !== 'please_use_login') return;
+    // They may be in another club, and go on with theirs once they are signed in.
+    await this.router.navigate([], {
+      queryParams: { returnUrl: '/welcome/create' },
+      queryParamsHandling: 'merge',
+      replaceUrl: true,
+      state: { inFlow: true },
+    });
     await this.alerts.tell('signUp.knownEmail', 'signUp.useLogin');
     this.toggleLogin(true);
   });
