@@ -58,6 +58,8 @@ export class LongList<Row> {
   /** The row that can always reach the top. */
   private reaching = -1;
   private width = 0;
+  /** Where the scroll stood when it last moved. */
+  private stood = 0;
   private still?: ReturnType<typeof setTimeout>;
   private readonly resizes = new ResizeObserver(() => this.measure());
   private readonly observed = new WeakSet<Element>();
@@ -105,6 +107,7 @@ export class LongList<Row> {
   }
 
   private onScroll(): void {
+    this.stood = this.element?.scrollTop ?? 0;
     this.update();
     this.tell();
     clearTimeout(this.still);
@@ -190,8 +193,9 @@ export class LongList<Row> {
   /** Other rows: what was at the top stays there, or else what followed it, unless they are another view. */
   private take(rows: readonly Row[], isOther: boolean): void {
     const { key } = this.options;
+    const { lost } = this;
     this.places = new Map(rows.map((row, index) => [key(row), index]));
-    const from = this.indexAt(this.top);
+    const from = this.indexAt(this.top + lost);
     const stays = this.list.findIndex((row, index) => index >= from && this.places.has(key(row)));
     const staying = this.list[stays];
     const place = this.topOf(stays);
@@ -200,9 +204,16 @@ export class LongList<Row> {
     this.sizes = this.sizesOf(rows);
     this.offsets = this.sum();
     const now = isOther ? undefined : staying && this.places.get(key(staying));
-    this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0);
+    this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0) - lost;
     if (isOther && this.element) this.element.scrollTop = 0;
     this.update();
+  }
+
+  /** New rows may take less than those in whose place they stand until all are measured: then the browser has gone back. */
+  private get lost(): number {
+    const { scrollTop, clientHeight, scrollHeight } = this.element ?? document.body;
+    const isAtEnd = clientHeight > 0 && scrollTop + clientHeight >= scrollHeight - 1;
+    return isAtEnd ? Math.max(0, this.stood - scrollTop) : 0;
   }
 
   private sizesOf(rows: readonly Row[]): number[] {
@@ -303,6 +314,7 @@ export class LongList<Row> {
     this.shift = 0;
     this.keepPlaces();
     element.scrollTop = scrollTop - shift;
+    this.stood = element.scrollTop;
   }
 
   private async jump(place: number): Promise<void> {
