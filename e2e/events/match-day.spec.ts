@@ -135,6 +135,7 @@ test('who writes down a match before anybody said where it was keeps what each s
   const form = page.locator('app-fixture-result');
   await form.getByRole('button', { name: 'Under 12 Otters: one more' }).click();
   await form.getByRole('button', { name: 'Add what happened' }).click();
+  await expect(form.getByLabel('Description')).toBeHidden();
   await form.getByRole('button', { name: 'Add a description' }).click();
   await page.keyboard.type('From the halfway line');
   await expect(form.getByLabel('Description')).toHaveValue('From the halfway line');
