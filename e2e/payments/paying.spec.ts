@@ -355,6 +355,24 @@ test.describe('in a club that collects every month', () => {
     await expect(page.getByText('Nothing will be taken')).toHaveCount(0);
   });
 
+  test('who deletes their last card reads at once that nothing is taken from it any more', async ({
+    page,
+    server,
+  }) => {
+    statementsOf(server.world);
+    ask(server.world, 'Match fee', ['Noor Haddad'], 'tern');
+    await page.goto('/app/payments');
+    const fee = page.locator('app-payments-due app-contact-invoice', { hasText: 'Match fee' });
+    await expect(fee).toContainText('AutoPay');
+    await page.getByRole('button', { name: 'Payment methods' }).click();
+    await page.locator('app-saved-cards').getByText('4242').click();
+    await page.getByRole('button', { name: 'Delete card' }).click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
+    await page.locator('app-details').getByRole('button', { name: 'Close' }).click();
+    await expect(page.getByRole('button', { name: 'Add payment method' })).toBeVisible();
+    await expect(fee).not.toContainText('AutoPay');
+  });
+
   test('the treasurer reads that it ends with the club’s last account', async ({ pageOf }) => {
     const page = await pageOf('Wren Ito', 'tern');
     await page.goto('/app/manage/accounts/manage');

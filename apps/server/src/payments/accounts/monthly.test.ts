@@ -17,7 +17,7 @@ import { ledgerOf } from '../invoices/ledger';
 import { sendTemplate } from '../invoices/mails';
 import { createInvoices } from '../invoices/making';
 import { shopOf } from '../products/shop';
-import { monthlyPayment } from './monthly-payment';
+import { monthlyMark, monthlyPayment } from './monthly-payment';
 import { statementsOf } from './statements';
 
 it('takes what members owe on the fifth, and tells them before and after', () => {
@@ -188,31 +188,36 @@ function owing(...titles: string[]) {
 }
 
 it.each([
-  ['a bill was made dearer than a month may be', ['due', 'paid']],
-  ['the club takes less by now', ['due', 'paid']],
-  ['she has stopped it', ['due', 'due']],
-] as const)('takes on the fifth what it still may, and fails for nothing else: %s', async (what, after) => {
-  const { ask, club, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
-  goTo(2);
-  const [hoodie = 0] = ids;
-  if (what.startsWith('a bill')) ledger.change(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
-  if (what.startsWith('the club')) world.clubs.get(club)!.autoPayLimit = 30;
-  const clubData = { autoPay: { paymentMethod: null } };
-  const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
-  if (what.startsWith('she')) await ask('Noor Haddad', 'updateProfile', stop);
-  const asked = { targetUserAccountId: noor, onlyPending: true };
-  const { autoPayStatements } = (await ask('Noor Haddad', 'autoPayStatements', asked)) as {
-    autoPayStatements: AutoPayStatement[];
-  };
-  expect(autoPayStatements.map(({ invoiceTotal }) => invoiceTotal)).toEqual([after[1] === 'paid' ? 650 : 0]);
-  goTo(6);
-  expect(states()).toEqual(after);
-  expect(ledger.find(hoodie)).toMatchObject({ autoPayStatementId: 0, goCardlessStatus: null });
-  const told = notificationsOf(world)
-    .of(noor)
-    .find((one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie);
-  expect(told).toBeDefined();
-});
+  ['a bill was made dearer than a month may be', 650, ['due', 'paid']],
+  ['the club takes less by now', 650, ['due', 'paid']],
+  ['she has stopped it', 0, ['due', 'due']],
+  ['the club has ended it', 3850, ['due', 'due']],
+] as const)(
+  'takes on the fifth what it still may, and fails for nothing else: %s',
+  async (what, shown, after) => {
+    const { ask, club, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
+    goTo(2);
+    const [hoodie = 0] = ids;
+    if (what.startsWith('a bill')) ledger.change(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
+    if (what.endsWith('less by now')) world.clubs.get(club)!.autoPayLimit = 30;
+    if (what.endsWith('ended it')) monthlyMark(world, world.clubs.get(club)!)!.value = '';
+    const clubData = { autoPay: { paymentMethod: null } };
+    const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
+    if (what.startsWith('she')) await ask('Noor Haddad', 'updateProfile', stop);
+    const asked = { targetUserAccountId: noor, onlyPending: true };
+    const { autoPayStatements } = (await ask('Noor Haddad', 'autoPayStatements', asked)) as {
+      autoPayStatements: AutoPayStatement[];
+    };
+    expect(autoPayStatements.map(({ invoiceTotal }) => invoiceTotal)).toEqual([shown]);
+    goTo(6);
+    expect(states()).toEqual(after);
+    expect(ledger.find(hoodie)).toMatchObject({ autoPayStatementId: 0, goCardlessStatus: null });
+    const told = notificationsOf(world)
+      .of(noor)
+      .find((one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie);
+    expect(told).toBeDefined();
+  },
+);
 
 it('begins a month once, however a club moves around the first', () => {
   const { club, month, states, world } = owing(...Array<string>(4).fill('Club hoodie'));

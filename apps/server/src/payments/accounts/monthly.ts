@@ -9,7 +9,7 @@ import { isOpen, type KeptInvoice, knownLedgers, type Ledger, ledgerOf } from '.
 import { remindOf } from '../invoices/overdue';
 import { tellTaken } from '../invoices/telling';
 import { collectStatement } from './collecting';
-import { type MonthlyPayment, monthlyPayment } from './monthly-payment';
+import { monthlyMark, type MonthlyPayment, monthlyPayment } from './monthly-payment';
 import { keepOnly, type KeptStatement, partsOf, statementsOf } from './statements';
 
 /** The same moment for all, at which it is the first nearly everywhere: no club begins a month twice by moving to another zone. */
@@ -30,10 +30,11 @@ export function collectMonthly(world: World, since: number, now: number): void {
   const begins = month.plus(BEGINS).toMillis();
   for (const [club, ledger] of knownLedgers(world))
     aside(() => {
-      const payment = monthlyPayment(world, club);
       const record = world.clubs.get(club);
-      if (!payment || !record) return;
-      if (begins > since && begins <= now) drawUp(world, record, ledger, month, payment);
+      if (!record || !monthlyMark(world, record)) return;
+      const payment = monthlyPayment(world, club);
+      if (payment && begins > since && begins <= now) drawUp(world, record, ledger, month, payment);
+      // Once the club has ended it, what is left of a month is due by hand.
       for (const statement of statementsOf(world).values()) {
         if (statement.dravoVoucherId !== record.dravoVoucherId) continue;
         if (isReady(statement, now)) take(statement, new Session(world, statement.userAccountId, club));
