@@ -132,10 +132,15 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
   for (let count = 1; count <= 60; count++) {
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
+  const reports = () => server.received('viewedMessage').length;
+  const before = reports();
   await page.goto(chat);
   await expect(opened.getByText('New messages')).toBeInViewport({ timeout: 60_000 });
   await expect(lap(1)).toBeInViewport();
   await expect(lap(60)).not.toBeInViewport();
+  await expect.poll(() => server.received('openedConversation').length).toBeGreaterThan(1);
+  expect(reports()).toBe(before);
   await page.getByRole('button', { name: 'To the newest message' }).click();
   await expect(lap(60)).toBeInViewport();
+  await expect.poll(reports).toBeGreaterThan(before);
 });

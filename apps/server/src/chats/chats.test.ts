@@ -311,8 +311,10 @@ it('tells each device of a person what they have read, and what is left after a 
   const { latestMessageId } = await ask(noor, 'getConversation', key);
   await ask(noor, 'viewedMessage', { ...key, conversationMessageId: latestMessageId });
   await ask(noor, 'markUnread', key);
-  await sees(3_600_000);
-  expect(await count()).toBe(1);
+  for (const waited of [3_600_000, 30_000]) {
+    await sees(waited);
+    expect(await count()).toBe(1);
+  }
   await sees();
   expect(await count()).toBe(0);
 });

@@ -137,7 +137,8 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { chats, chat, own } = access;
     const { world, club, userId } = session;
     chats.viewed(chat, own, id, viewedTimestamp);
-    if (!session.isOlderThan(chat.markedUnread.get(userId))) chat.markedUnread.delete(userId);
+    // What was seen before the person marked it as unread may have waited on the device.
+    if ((chat.markedUnread.get(userId) ?? 0) <= session.saidAt) chat.markedUnread.delete(userId);
     chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);

@@ -212,3 +212,12 @@ it('invites members of the club only, and without any sends the sender a test', 
     world.personNamed(administrator).email,
   ]);
 });
+
+it('notifies who still waits to be let in, for those who may know of them', async () => {
+  const { ask, id } = setUp();
+  const waiting = id('Priyanka Venkataraghavan');
+  const notification = { userAccountIds: [waiting], message: 'Come by on Friday', showNotification: true };
+  const notify = (name: string) => ask(name, 'sendNotification', whole('sendNotification', notification));
+  expect(await notify(administrator)).toEqual({ sent: 1 });
+  await expect(notify('Jó Baptista')).rejects.toThrow();
+});

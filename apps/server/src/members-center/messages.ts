@@ -1,5 +1,5 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { acceptedAmong } from '../contacts/doors';
+import { acceptedAmong, reachableAmong } from '../contacts/doors';
 import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { asWritten, readersOf, writeTo } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
@@ -32,11 +32,12 @@ export function notifyMembers(
   userAccountIds: readonly (Named | number)[],
   directMessage: { message: string; targetUrl?: string | undefined },
 ): number {
-  const readers = readersOf(session, membersAmong(userAccountIds, session));
+  const members = reachableAmong(session, userAccountIds).map(({ userAccountId }) => userAccountId);
+  const readers = readersOf(session, members);
   for (const reader of readers) reader.notify('created', { contentType: 'DirectMessage', directMessage });
   return new Set(readers.flatMap(({ people }) => people)).size;
 }
 
 /** Each once. */
-export const membersAmong = (ids: readonly (Named | number)[], session: Session): number[] =>
+const membersAmong = (ids: readonly (Named | number)[], session: Session): number[] =>
   acceptedAmong(session, ids).map(({ userAccountId }) => userAccountId);

@@ -44,6 +44,10 @@ export abstract class MessageContent extends Conversations {
     for (const news of [this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe]) {
       news.subscribe((poll) => this.quietly(this.updateChatPolls(poll)));
     }
+    this.wss.reconnected.subscribe(() => {
+      const open = this.stored.get(this.openChatIdSubject.value ?? 0);
+      if (open) this.quietly(this.fetchPollsData(open));
+    });
     // What goes into a folder concerns no message.
     inject(UploaderService)
       .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
@@ -208,10 +212,14 @@ export abstract class MessageContent extends Conversations {
   ): Promise<ConversationMessage | undefined> {
     const id = pollIdOf(message);
     if (!id) return undefined;
-    const fetched = isStale(message.poll) && (await this.polls.getPoll(id));
+    const fetched = this.isStale(message.poll) && (await this.polls.getPoll(id));
     if (returnMessage) return fetched ? { ...message, poll: fetched.pollQuestion } : message;
     if (fetched) await this.setPolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
     return undefined;
+  }
+
+  private isStale({ lastFetch = 0 }: Partial<PollQuestion> = {}): boolean {
+    return lastFetch < Math.max(this.polls.hearsSince, Date.now() - POLL_HOLDS);
   }
 
   async fetchPollsData({ conversationId, messages }: Conversation): Promise<void> {
@@ -220,7 +228,9 @@ export abstract class MessageContent extends Conversations {
       this.earlyPolls.delete(conversationMessageId);
       if (poll) await this.updateMessagePoll(conversationMessageId, poll, conversationId);
     }
-    const ids = new Set(messages.filter(({ poll }) => isStale(poll)).flatMap((one) => pollIdOf(one) ?? []));
+    const ids = new Set(
+      messages.filter(({ poll }) => this.isStale(poll)).flatMap((one) => pollIdOf(one) ?? []),
+    );
     const polls = new Map<number, PollQuestion>();
     await Promise.all(
       [...ids].map(async (id) => {
@@ -354,5 +364,3 @@ function isNamed(attachment: Attachment, { contentId, localId, attachmentLocalId
 
 const lacksQuote = ({ quotedMessageId, quotedMessage }: ConversationMessage) =>
   (quotedMessageId ?? -1) > 0 && !quotedMessage;
-
-const isStale = (poll: PollQuestion | undefined) => !poll || Date.now() - (poll.lastFetch ?? 0) > POLL_HOLDS;

@@ -50,7 +50,11 @@ export class PollsService {
     this.wss.pushes('savePoll', { everyClub: true }).pipe(map(dirty)),
   );
 
+  /** Nobody heard of the answers before: the connection was lost. */
+  hearsSince = 0;
+
   constructor() {
+    this.wss.reconnected.subscribe(() => (this.hearsSince = Date.now()));
     // A chat that is opened from now on shows these answers.
     merge(this.pollAnswerSubscribe, this.savePollSubscribe).subscribe(({ pollQuestion }) => {
       this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
@@ -81,7 +85,7 @@ export class PollsService {
         'pollById',
         { pollQuestionId },
         pollQuestionId,
-        holds,
+        Math.min(holds, Date.now() - this.hearsSince),
       );
       return { pollQuestion: { ...pollQuestion, lastFetch: Date.now() } };
     } catch (error) {

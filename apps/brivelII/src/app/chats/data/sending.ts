@@ -395,7 +395,10 @@ export abstract class Sending extends Messages {
     if (!present.length) return;
     const chat = await this.stored.change(conversation.conversationId, (held) => ({
       ...held,
-      newMessages: this.staysUnread(held.conversationId) ? held.newMessages : this.leftToResolve(held),
+      // What is new is read once the person gets there.
+      newMessages: this.staysUnread(held.conversationId)
+        ? held.newMessages
+        : this.leftToResolve(held, held.newMessages),
       conversationUsers: users.map((user) => ({
         ...held.conversationUsers.find((known) => known.conversationUserId === user.conversationUserId),
         ...user,

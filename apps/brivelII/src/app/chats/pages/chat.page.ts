@@ -284,6 +284,11 @@ export class ChatPage extends NoAlertBannerPage {
   /** The message to which the person is being brought. */
   protected readonly sought = signal<number | undefined>(undefined);
   protected readonly isNearToBottom = signal(true);
+  /** What is new is there, or can't be had. */
+  private readonly isCaughtUp = signal(false);
+  /** The chat has opened where they go on reading. Until then nothing is known of what they see. */
+  private readonly isPlaced = signal(false);
+  private readonly isAtNewest = computed(() => this.isCaughtUp() && this.isPlaced() && this.isNearToBottom());
   protected readonly hasOlder = signal(true);
   private isFetchingPrevious = false;
   /** The person has just come, and done nothing here yet. */
@@ -327,16 +332,17 @@ export class ChatPage extends NoAlertBannerPage {
       untracked(() => this.maintainScrollPosition());
     });
     effect(() => {
-      const latest = this.viewMessages().filter(isSent).at(-1);
-      if (latest && this.messagesReady() && this.isNearToBottom()) untracked(() => void this.reportViewed());
-    });
-    effect(() => {
       const messages = this.viewMessages();
       untracked(() => this.checkMissingMessages(messages));
     });
     effect(() => {
       const chat = this.isArriving() && this.messagesReady() && this.conversation();
       if (chat) untracked(() => this.show(chat));
+    });
+    // After that: what has just come may lead them to another place.
+    effect(() => {
+      const latest = this.viewMessages().filter(isSent).at(-1);
+      if (latest && this.isAtNewest()) untracked(() => void this.reportViewed());
     });
     this.state.paused
       .pipe(
@@ -503,7 +509,10 @@ export class ChatPage extends NoAlertBannerPage {
     if (!stored) return;
     // The latest message alone would be a strange beginning, but better than none without a connection.
     if (stored.messages.length > 1) this.show(stored);
-    const patience = setTimeout(() => this.show(stored), PATIENCE);
+    const patience = setTimeout(() => {
+      this.show(stored);
+      this.isCaughtUp.set(true);
+    }, PATIENCE);
     try {
       await this.chats.catchUp(id);
       await this.reachUnread(id);
@@ -516,6 +525,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.destroyed.destroyed) return;
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
+    this.isCaughtUp.set(true);
     // What is new may still be on its way into the list.
     setTimeout(() => this.isArriving.set(false), PATIENCE);
     await this.changeClub(conversation);
@@ -544,10 +554,11 @@ export class ChatPage extends NoAlertBannerPage {
     this.viewedBefore ??= conversation.userConversationData?.viewedId;
     const first = firstUnread(conversation, this.viewedBefore);
     // What came meanwhile may have moved it out of sight, or begin earlier. Who reads elsewhere by now stays there.
-    const isPlaced = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
-    if (this.messagesReady() && (!first || isPlaced || this.goesOwnWay)) return;
+    const isThere = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
+    if (this.messagesReady() && (!first || isThere || this.goesOwnWay)) return;
     this.unreadHeading.set(first);
     this.messagesReady.set(true);
+    this.isPlaced.set(false);
     this.onceDrawn(() => void this.place());
   }
 
@@ -555,7 +566,7 @@ export class ChatPage extends NoAlertBannerPage {
   private async place(): Promise<void> {
     const named = Number(this.conversationMessageId() ?? 0);
     const id = named || this.unreadHeading();
-    if (!id) return void this.scrolled();
+    if (!id) return this.begin();
     // The person is on the way there.
     if (this.sought() === id) return;
     // However far back it is, unless the person begins to look round.
@@ -563,7 +574,7 @@ export class ChatPage extends NoAlertBannerPage {
     while (isFurtherBack() && !this.goesOwnWay && !this.destroyed.destroyed) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
     }
-    if (this.goesOwnWay) return this.scrolled();
+    if (this.goesOwnWay) return this.begin();
     this.sought.set(id);
     await new Promise<void>((drawn) => this.onceDrawn(drawn));
     const element = this.scroller()?.nativeElement;
@@ -574,7 +585,12 @@ export class ChatPage extends NoAlertBannerPage {
       if (named || !isInSight) await this.bringTo(id);
     }
     if (this.sought() === id) this.sought.set(undefined);
+    this.begin();
+  }
+
+  private begin(): void {
     this.scrolled();
+    this.isPlaced.set(true);
   }
 
   /** What is drawn on the way there, a little later, is higher or lower than it was thought to be. */
@@ -629,7 +645,7 @@ export class ChatPage extends NoAlertBannerPage {
     const conversation = this.conversation();
     const latest = conversation?.messages.filter(isSent).at(-1);
     const seen = conversation?.userConversationData?.viewedId ?? 0;
-    if (!conversation || !latest || this.state.isPaused || !this.messagesReady()) return;
+    if (!conversation || !latest || this.state.isPaused || !this.isAtNewest()) return;
     if (this.chats.staysUnread(conversation.conversationId)) return;
     const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
     const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';

@@ -1,9 +1,11 @@
-import { Component, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -44,6 +46,9 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   /** An administrator looks after another member's preferences. */
   readonly isAdmin = input(false);
 
+  private readonly clubs = inject(ClubService);
+  protected readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
+  protected readonly hasOtherClubs = computed(() => !!this.club() && this.clubs.getClubs().length > 1);
   protected readonly kinds: Stop[] = [
     'stopBrivelMailTimestamp',
     'stopBrivelNewMessageTimestamp',

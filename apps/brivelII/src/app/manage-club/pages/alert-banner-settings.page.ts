@@ -14,6 +14,8 @@ import { RoPublishService } from '@app/website/data/ro-publish.service';
 import type { AlertTicker } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
+const MINUTE = 60_000;
+
 const isSeen = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
   !!text && (inApp !== false || !!onWeb) && (expiry ?? 0) > Date.now();
 
@@ -82,8 +84,8 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     if (await this.save(this.ticker())) await this.close();
   });
 
-  /** Takes the notice down. */
-  protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() }));
+  /** Takes the notice down, also where the clock only knows the last full minute. */
+  protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE }));
 
   /** Others may have changed the rest meanwhile. */
   private async save(alertTicker: AlertTicker): Promise<boolean> {

@@ -45,7 +45,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { pagePart } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SiteNewsService } from '@app/website/data/site-news.service';
@@ -93,7 +93,7 @@ const FRESH = 1_800_000;
   templateUrl: './team.page.html',
   styleUrl: './team.page.css',
 })
-export class TeamPage extends ModalScreen<void> {
+export class TeamPage extends LinkedModalScreen {
   private readonly adding = inject(AddContactService);
   private readonly goto = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
@@ -337,13 +337,14 @@ export class TeamPage extends ModalScreen<void> {
 
   protected async openStats(contactLabel: ContactLabel, season?: ClubSeason): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), season };
-    if (!(await this.stackPages.push(teamStats, inputs))) {
+    // The club's own pages would change behind it.
+    if (this.inModal() || !(await this.stackPages.push(teamStats, inputs))) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
     }
   }
 
   protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
-    if (await this.stackPages.push(attendanceReport, { contactLabel })) return;
+    if (!this.inModal() && (await this.stackPages.push(attendanceReport, { contactLabel }))) return;
     await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
   }
 
