@@ -27,6 +27,8 @@ export interface MenuEntry {
   shown?: Job<Observable<boolean>>;
   /** Also where the maker of posts is an app of its own. */
   inMaker?: true;
+  /** What is counted on the portrait that opens the menu waits here. */
+  hasBadge?: true;
 }
 
 /** The parts of the first page, from top to bottom. Each draws its own shape while it loads. */

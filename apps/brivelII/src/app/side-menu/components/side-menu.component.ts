@@ -16,6 +16,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { BadgesService } from '@app/shared/data/badges.service';
 import { followJob } from '@app/shared/data/follow-job';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
@@ -143,6 +144,7 @@ export class SideMenuComponent {
     ).pipe(map((entries) => entries.filter((entry) => entry !== undefined))),
     { initialValue: [] },
   );
+  protected readonly waiting = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
 
   constructor() {
     void this.version.look();
