@@ -37,7 +37,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   private readonly members = toSignal(this.book.viewAddressBook);
   protected readonly least = least;
   protected readonly currency = computed(() => this.currentClub().currency);
-  private readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
+  protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
 
   protected readonly dependants = computed(() =>
     this.relativesOf('dependants').filter(
