@@ -1,4 +1,7 @@
 import { humanToken } from '@common/human-token';
+import { directoryOf } from '../../apps/server/src/contacts/state';
+import { checkedOf } from '../../apps/server/src/registration/checked';
+import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { makeClub } from '../new-club';
 
@@ -21,6 +24,30 @@ test('an administrator lets in who waits, and they hear of it at once', async ({
   await expect(page.getByRole('heading', { name: 'You are in!' })).toBeVisible();
   await page.getByRole('button', { name: 'Enter the club' }).click();
   await expect(page).toHaveURL(/dashboard/);
+});
+
+test('who waits stays inactive as long as nobody can say what they have to answer', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  const { addressId, waiting, userAccountId } = world.membership(
+    'saltmarsh',
+    world.personNamed('Íñigo Etxeberria').userAccountId,
+  )!;
+  waiting!.message = 'I can bring a ball.';
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), inactive: Date.now() });
+  world.clubs.get('saltmarsh')!.registrationSettings!.registrationCompulsory = true;
+  for (const key of questionsOf(world).answers.keys())
+    if (key.endsWith(` ${userAccountId}`)) questionsOf(world).answers.delete(key);
+  checkedOf(world).set(addressId, -1);
+  server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
+  await page.goto('/club/waiting');
+  await expect(page.getByText('The questions couldn’t be loaded')).toBeVisible();
+  await page.reload();
+  await expect(page.getByText('Answers required')).toBeVisible();
+  expect(server.received('activateUser')).toHaveLength(0);
 });
 
 test.describe('an administrator', () => {

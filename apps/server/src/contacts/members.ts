@@ -170,9 +170,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
     mayGive(session, role?.name);
     const known = findAccount(session, person);
-    if (known && world.membership(club, known.userAccountId)) {
+    const there = known && world.membership(club, known.userAccountId);
+    if (there) {
       const { firstName } = world.personIn(club, known.userAccountId) as Account;
-      return { message: `${firstName} is already part of this club` };
+      return {
+        message: `${firstName} is ${there.waiting ? 'waiting to be let in' : 'already part of this club'}`,
+      };
     }
     const isAnew = !!known && isNobodysWord(session, known);
     // They find it so when they open the club, too.

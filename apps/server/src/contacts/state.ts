@@ -1,5 +1,4 @@
 import { mailNameOf } from '@common/mail-name';
-import { ageOf, isAdult } from '@common/members';
 import type { Unseen } from '@common/sight';
 import { languageOf } from '@common/site-pages';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
@@ -7,6 +6,7 @@ import { england } from '../demo/clubs';
 import { at, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
 import { checkedOf } from '../registration/checked';
+import { isGuarded } from '../sign-up/accounts';
 import { areaState, type Member, type Team, type World } from '../world';
 
 /** What the club keeps of its people and teams beyond who is on which team. */
@@ -239,7 +239,8 @@ export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 export function sinceFirst(world: World, member: Member): void {
   const { club, userAccountId, addressId } = member;
   const before = directoryOf(world).left.get(club)?.get(userAccountId);
-  if (!before || isAdult(ageOf(world.accounts.get(userAccountId)?.dob))) return;
+  const account = world.accounts.get(userAccountId);
+  if (!before || !account || !isGuarded(account)) return;
   member.joined = before.address.createdTimestamp;
   checkedOf(world).set(addressId, -1);
 }

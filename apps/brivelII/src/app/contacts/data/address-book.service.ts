@@ -6,7 +6,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { EmailService } from '@app/shared/data/email.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { fullName, isWaiting } from '@common/members';
+import { fullName } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import type {
   BrivelSettings,
@@ -68,7 +68,7 @@ export class AddressBookService extends AddressBook {
     if (!contact || message?.includes('already part')) {
       const owner = this.ownerOf(person);
       const isOther = owner && fullName(owner) !== name.fullName;
-      const waits = owner && isWaiting(owner);
+      const waits = message?.includes('is waiting');
       const reason = waits ? 'isWaiting' : isOther ? 'addressTaken' : 'alreadyMember';
       void tell(
         this.language.text(`contacts.${reason}`, { name: fullName(owner ?? person) }),
