@@ -4,6 +4,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LogOutService } from '@app/session/data/log-out.service';
+import { PersistedQueue } from '@app/session/data/persisted-queue';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -22,9 +23,10 @@ it('asks who logs out while the photos of a post are on their way', async () => 
       { provide: BrandingService, useValue: {} },
       { provide: LanguageService, useValue: { text: (_key: string, { count }: { count: number }) => count } },
       { provide: NavController, useValue: {} },
+      { provide: PersistedQueue, useValue: { takeOthers: async () => undefined } },
       {
         provide: StoreWorkerAdapterService,
-        useValue: { isLoaded: of(true), getCollectionData: async () => [] },
+        useValue: { isLoaded: of(true), getRowsOfAllTabs: async () => [] },
       },
       { provide: UserAccountService, useValue: { logout } },
       { provide: WebsocketService, useValue: { networkConnected: of(false), notSent: [] } },

@@ -7,6 +7,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { LogOutService } from './log-out.service';
+import { PersistedQueue } from './persisted-queue';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { UserAccountService } from './user-account.service';
@@ -32,9 +33,10 @@ function setUp(notSent: () => string[] = () => []) {
       { provide: LanguageService, useValue: { text: String } },
       { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
       { provide: NavController, useValue: { navigateRoot: vi.fn() } },
+      { provide: PersistedQueue, useValue: { takeOthers: async () => undefined } },
       {
         provide: StoreWorkerAdapterService,
-        useValue: { isLoaded: of(true), getCollectionData: async () => [] },
+        useValue: { isLoaded: of(true), getRowsOfAllTabs: async () => [] },
       },
       { provide: UserAccountService, useValue: { logout } },
       { provide: WebsocketService, useValue: socket },

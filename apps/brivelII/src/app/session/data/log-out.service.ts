@@ -9,6 +9,7 @@ import { isWritingElsewhere, reloadAtOnce } from '@app/platform/data/reload';
 import { wait } from '@common/wait';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, map, race, timer } from 'rxjs';
+import { PersistedQueue } from './persisted-queue';
 import { signedOutPage } from './signed-out-page';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
@@ -32,6 +33,7 @@ export class LogOutService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly platform = inject(PlatformService);
+  private readonly queue = inject(PersistedQueue);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly stored = inject(StoredLoginService);
@@ -76,6 +78,7 @@ export class LogOutService {
       // Who has just opened the app by a link.
       race(this.store.isLoaded.pipe(filter(Boolean)), timer(PATIENCE).pipe(map(() => false))),
     );
+    if (isOpen) await this.queue.takeOthers().catch(() => undefined);
     const waiting = await this.waiting(isOpen);
     if (!waiting.isLeaving || !(await firstValueFrom(this.socket.networkConnected))) return waiting.count;
     // With a connection it is there in a moment.
@@ -94,7 +97,7 @@ export class LogOutService {
   /** What has not reached the server, and whether some of it is on its way by itself. */
   private async waiting(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
     const requests = this.socket.notSent;
-    const messages = isOpen ? await this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES) : [];
+    const messages = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.UNSENT_MESSAGES) : [];
     const posts = await this.files.list('data', unsentPosts).catch(() => []);
     const names = [
       ...requests,

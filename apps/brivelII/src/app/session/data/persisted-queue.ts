@@ -63,8 +63,8 @@ export class PersistedQueue {
     this.wasConnected = true;
   }
 
-  /** What was done without a network in a tab that is closed by now. The server does nothing twice. */
-  private async takeOthers(): Promise<void> {
+  /** What was done without a network in other tabs, which may be closed by now. The server does nothing twice. */
+  async takeOthers(): Promise<void> {
     const rows = await this.store.getRowsOfAllTabs(collectionName);
     const others = rows.filter(({ uuid }) => !this.find(uuid));
     if (others.length) this.publish([...this.rows.value, ...others]);

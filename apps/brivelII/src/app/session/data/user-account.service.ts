@@ -675,10 +675,13 @@ export class UserAccountService {
 
   /** What they wrote waits on the device until they have signed in again. */
   private async signOutForNow(userAccountId: number): Promise<void> {
-    const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
-    const taken = takeWritten(this.store, this.clubService.getCurrentClub().club).catch(() => undefined);
+    const taken = this.persistedQueue
+      .takeOthers()
+      .then(() => takeWritten(this.store, this.clubService.getCurrentClub().club))
+      .catch(() => undefined);
     // A device that can't read it any more signs them out all the same.
     const here = await Promise.race([taken, wait(STORE_PATIENCE).then(() => undefined)]);
+    const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const waiting = this.waitsForClub;
     const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
     const isRemembered = this.keepsLogin;

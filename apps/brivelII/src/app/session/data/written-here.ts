@@ -32,11 +32,12 @@ export const hasDraft = ({
 
 export async function takeWritten(store: StoreWorkerAdapterService, club: string): Promise<Written> {
   const [unsent, drafts, all, pages] = await Promise.all([
-    store.getCollectionData(UNSENT_MESSAGES),
-    store.getCollectionData(DRAFTS),
+    // Other tabs lose theirs at the same moment.
+    store.getRowsOfAllTabs(UNSENT_MESSAGES),
+    store.getRowsOfAllTabs(DRAFTS),
     store.getCollectionData(CONVERSATIONS),
     // A club that is just being changed has none to give.
-    store.getCollectionData(UNSAVED_PAGES).catch(() => []),
+    store.getRowsOfAllTabs(UNSAVED_PAGES).catch(() => []),
   ]);
   const waiting = new Set(
     [...unsent.map(({ message }) => message), ...drafts].map(({ conversationId }) => conversationId),
