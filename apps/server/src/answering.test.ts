@@ -189,4 +189,10 @@ it('keeps the notes of events from a widget on the web', async () => {
   expect((await show({ userHash: '', apiKey })).notes).toBe('');
   events.set(eventFixtureId, { ...event!, notes: '<p>Conceded</p><p>Their keeper was ill</p>' });
   expect((await show({ userHash: '', apiKey })).notes).toBe('Conceded');
+  // What a committee plans for itself isn't there at all.
+  const { teamId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'group')!;
+  events.set(eventFixtureId, { ...event!, contactLabelIds: [teamId] });
+  expect((await show({})).eventFixtureId).toBe(eventFixtureId);
+  const asked = { eventFixtureId, userHash: '', apiKey };
+  expect(await ask('Maëlle Kowalczyk', 'getEventFixture', asked)).toMatchObject({ responseType: 'error' });
 });

@@ -1,6 +1,7 @@
 import {
   deadlinePassed,
   freePlacesLeft,
+  isAmongGroups,
   isDrafted,
   isLiveEvent,
   isSelected,
@@ -134,6 +135,7 @@ export class EventView {
   /** Drafts are for those who make them. Who is invited finds out when the time comes. */
   sees(event: KeptEvent): boolean {
     const { eventFixtureId, publishOptions } = event;
+    if (this.isInPage && isAmongGroups(event, [...this.labels.values()])) return false;
     if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
     return this.manages(event) || (this.isAsked(event) && this.calendar.isAnnounced(event));
   }
