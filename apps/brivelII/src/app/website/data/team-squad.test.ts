@@ -13,7 +13,7 @@ const member = (
   const addressLabels = roles.map((role) => ({
     contactLabelId: 5,
     deletedTimestamp,
-    clubRole: { name: role },
+    clubRole: { name: role, isPlayer: role === 'Player' },
   }));
   return { userAccountId, firstName, lastName, address, addressLabels } as unknown as Contact;
 };
@@ -27,11 +27,13 @@ it('begins a squad with everybody on the team by last name, without who refused 
     member(4, 'Wren Ito', { publicationConsent: false }),
     member(5, 'Jo Left', {}, { deletedTimestamp: 1700000000000 }),
     member(6, 'Paz Parent', {}, { roles: ['Guardian'] }),
-    member(7, 'Una Zz', {}, { roles: ['Guardian', 'Coach'] }),
+    member(7, 'Una Zz', { position: { shirtNo: '9', position: 'ST' } }, { roles: ['Guardian', 'Coach'] }),
   ];
   const { squad, excluded } = squadOf(members, 5);
   expect(ids(squad)).toEqual([3, 1, 2, 7]);
   expect(squad[1]).toMatchObject({ clubRole: 'GK', shirtNo: '7', useProfileImage: true, canMessage: false });
+  // Where she only coaches, nobody asks where she plays herself.
+  expect(squad[3]).toMatchObject({ clubRole: 'Coach', shirtNo: '' });
   expect(ids(excluded)).toEqual([4]);
   expect(squadOf(members, 6)).toEqual({ squad: [], excluded: [] });
 });

@@ -27,7 +27,7 @@ export function squadOf(
   const entry = (contact: Contact): SquadPerson => ({
     userAccountId: contact.userAccountId,
     contact,
-    ...placeOf(contact),
+    ...roleOn(contactLabelId, contact),
     useProfileImage: true,
     canMessage: false,
   });
@@ -60,6 +60,17 @@ export function squadInfo(squad: readonly SquadPerson[]): SquadEntry[] {
       ...(useProfileImage && { useProfileImage }),
     };
   });
+}
+
+/** Who only looks after the team has their position in another one. */
+function roleOn(contactLabelId: number, contact: Contact): { clubRole: string; shirtNo: string } {
+  const roles = contact.addressLabels
+    .filter((place) => place.contactLabelId === contactLabelId && isLive(place))
+    .map(({ clubRole }) => clubRole);
+  const own = roles.find(({ name }) => name !== 'Guardian');
+  return roles.some(({ isPlayer }) => isPlayer) || !own
+    ? placeOf(contact)
+    : { clubRole: own.name, shirtNo: '' };
 }
 
 function placeOf({ address }: Contact): { clubRole: string; shirtNo: string } {
