@@ -2,6 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ageOf, isAdult, relativeIds } from '@common/members';
@@ -19,6 +20,7 @@ export class AfterRegistrationService {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
+  private readonly leaving = inject(LogOutService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
@@ -73,7 +75,8 @@ export class AfterRegistrationService {
         !(reply.guardians[0]?.waiting ?? club.registrationSettings?.waitingRoom !== false) &&
         !!email &&
         registrant?.email.trim().toLowerCase() === email.toLowerCase();
-      if (userHash && isParent && reply.players.some((player) => player.userAccountId === known)) {
+      const isKnownChild = reply.players.some((player) => player.userAccountId === known);
+      if (userHash && isParent && isKnownChild && (await this.mayBecome(userAccountId))) {
         await this.become(userAccountId, userHash, club, this.account.rememberMe);
       }
       // The waiting room shows the family as it is now.
@@ -91,6 +94,9 @@ export class AfterRegistrationService {
     if (hasQuestions && first && Number(skipped) === Number(first)) return this.complete(club, reply);
     // Who proved nothing gets no way in by this; their next sign-in shows the club.
     if (!userHash) return this.complete(club, reply);
+    const isIn = !this.waits(club);
+    const signsIn = hasQuestions || !isIn || this.isNative || this.isKnown;
+    if (signsIn && !(await this.mayBecome(userAccountId))) return this.complete(club, reply);
     if (hasQuestions) {
       this.saved = reply;
       register.setJustReg(userHash, userAccountId, club.club);
@@ -102,8 +108,7 @@ export class AfterRegistrationService {
     }
 
     if (await this.confirmsMobile(reply.mobileNumber, club)) return;
-    const isIn = !this.waits(club);
-    if (isIn && !this.isNative && !this.isKnown) return this.complete(club, reply);
+    if (!signsIn) return this.complete(club, reply);
     await this.become(userAccountId, userHash, club, isIn);
     await this.enter(club, isIn);
   }
@@ -158,6 +163,12 @@ export class AfterRegistrationService {
     const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
     await this.injector.get(MobileConfirmationService).confirmMobileAndContinue(mobileNumber, club);
     return true;
+  }
+
+  /** Who lent them the device may have written there what no server has yet. */
+  private async mayBecome(userAccountId: number): Promise<boolean> {
+    const known = this.account.getCurrentUser().userAccountId;
+    return !known || known === userAccountId || this.leaving.mayLose();
   }
 
   /** Signs in as the new member, unless they are already. */

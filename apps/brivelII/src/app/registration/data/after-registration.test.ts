@@ -5,6 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -26,6 +27,7 @@ it.each([
     providers: [
       { provide: AddRelativeService, useValue: { added: async () => done.push('told') } },
       { provide: LanguageService, useValue: {} },
+      { provide: LogOutService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot } },
       { provide: PlatformService, useValue: { isNative: false } },
       { provide: ToastService, useValue: {} },
@@ -64,6 +66,7 @@ it.each([
       providers: [
         { provide: AddRelativeService, useValue: { added: vi.fn() } },
         { provide: LanguageService, useValue: {} },
+        { provide: LogOutService, useValue: { mayLose: async () => true } },
         { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
         { provide: NavController, useValue: { navigateRoot: vi.fn() } },
         { provide: PlatformService, useValue: { isNative: false } },
@@ -105,6 +108,7 @@ it.each([
     providers: [
       { provide: FamilyDuesService, useValue: { has } },
       { provide: LanguageService, useValue: {} },
+      { provide: LogOutService, useValue: {} },
       { provide: LoaderService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
       { provide: PlatformService, useValue: { isNative: false } },
@@ -137,6 +141,7 @@ it('leaves a member signed in who brings a child, with a way back to their other
     providers: [
       { provide: AddressBookService, useValue: { getMissingContactList: askedAnew } },
       { provide: LanguageService, useValue: {} },
+      { provide: LogOutService, useValue: {} },
       { provide: LoaderService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot: async (path: string) => been.push(path) } },
       { provide: PlatformService, useValue: { isNative: true } },
@@ -158,4 +163,39 @@ it('leaves a member signed in who brings a child, with a way back to their other
   expect(askedAnew).toHaveBeenCalledWith([1, 2]);
   expect([been, register.showChangeClub]).toEqual([['/club/waiting'], true]);
   expect(account.logout).not.toHaveBeenCalled();
+});
+
+it.each([
+  [false, ['/club/register', 'tern', 'complete'], []],
+  [true, '/club/waiting', [2]],
+])('signs out who lent the device only if they may lose what waits: %s', async (mayLose, page, ids) => {
+  const been: unknown[] = [];
+  const account = {
+    waitingIsLive: true,
+    getCurrentUser: () => ({ userAccountId: 1 }),
+    currentUser: of({ userAccountId: 2 }),
+    login: vi.fn(),
+    logout: vi.fn(),
+    keepInTab: vi.fn(),
+    setCurrentClubByCode: async () => true,
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: LanguageService, useValue: {} },
+      { provide: LogOutService, useValue: { mayLose: async () => mayLose } },
+      { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
+      { provide: NavController, useValue: { navigateRoot: async (path: unknown) => been.push(path) } },
+      { provide: PlatformService, useValue: { isNative: false } },
+      { provide: ToastService, useValue: {} },
+      { provide: UserAccountService, useValue: account },
+    ],
+  });
+  TestBed.inject(ClubRegisterService).initRegObj('myself');
+  const players = [{ userAccountId: 2, contactAccount: false, waiting: true }];
+  const reply = { userAccountId: 2, userHash: 'h', mobileNumber: '', players, guardians: [] };
+  const club = { club: 'tern' } as ClubRecord;
+  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  expect(been).toEqual([page]);
+  expect(account.logout).toHaveBeenCalledTimes(ids.length);
+  expect(account.login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
 });
