@@ -4,6 +4,8 @@ const CHUNKS = 'chunks';
 const CONTENTS = 'contents';
 /** Some browsers never answer when their storage is broken. A slow phone with much to do may take some seconds. */
 const PATIENCE = 15_000;
+/** Who logs out waits for what their other tabs have. */
+const MOMENT = 2000;
 
 /** Of a transaction that fails, one error is enough. */
 const ignore = () => undefined;
@@ -43,7 +45,7 @@ export class Disk {
 
   /** Of these chunks, what other tabs wrote since. */
   news(chunks: string[]): Promise<Map<string, unknown>> {
-    return inTime(this.readNews(chunks));
+    return inTime(this.readNews(chunks), MOMENT);
   }
 
   private async read(): Promise<Map<string, unknown>> {
@@ -176,10 +178,10 @@ async function emptyExisting(name: string, stays: (chunk: string) => boolean): P
   }
 }
 
-function inTime<T>(work: Promise<T>): Promise<T> {
+function inTime<T>(work: Promise<T>, patience = PATIENCE): Promise<T> {
   let timer: ReturnType<typeof setTimeout>;
   const late = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => fail(new Error('The device does not answer')), PATIENCE);
+    timer = setTimeout(() => fail(new Error('The device does not answer')), patience);
   });
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

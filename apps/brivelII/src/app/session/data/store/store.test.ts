@@ -316,6 +316,18 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await written;
   });
 
+  it('tells at least what this tab has when the device answers no more', async () => {
+    const store = await start();
+    await store.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid: 'a' } as never });
+    await store.save();
+    vi.useFakeTimers();
+    vi.spyOn(indexedDB, 'open').mockReturnValue(new EventTarget() as IDBOpenDBRequest);
+    const rows = store.getRowsOfAllTabs(PERSISTED_WEB_SOCKETS);
+    // Who logs out waits for it.
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(await rows).toHaveLength(1);
+  });
+
   it('says when it cannot write members', async () => {
     const store = await start(false);
     const row = contact(1);
