@@ -67,10 +67,10 @@ export class CloudDriveService {
   /** It may have signed the person out. Of an answer that got lost nobody has to sign in again. */
   private refusal(): ReadableError {
     this.token = '';
-    return this.failure();
+    return this.failure('refused');
   }
 
-  private failure(): ReadableError {
-    return new ReadableError(this.language.text('cloudDrive.failed'));
+  private failure(why: 'failed' | 'refused' = 'failed'): ReadableError {
+    return new ReadableError(this.language.text(`cloudDrive.${why}`));
   }
 }
