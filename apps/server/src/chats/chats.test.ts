@@ -429,6 +429,12 @@ describe('a child is never alone in a conversation', () => {
       (one: { conversationId: number }) => one.conversationId === conversationId,
     );
     expect(shown.addressBookId).toBe(world.clubs.get('saltmarsh')?.addressBookId);
+
+    // A group may be the two as well, and his first club may be all that knows whose child he is.
+    delete sami!.parentIds;
+    const group = { ...wish, localId: 2, conversationType: 'Group', title: 'Us' };
+    const us = await ask('Wren Ito', 'createConversation', group);
+    expect(people(world, us.conversationId)).toEqual(['Noor', 'Sami', 'Wren']);
   });
 
   it('and hears no more of who is out of the club', async () => {

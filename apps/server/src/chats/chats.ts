@@ -87,14 +87,14 @@ export class Chats {
       read: new Map(),
       leftAt: new Map(),
     };
-    for (const id of this.withGuardians(club, userIds, isForTwo(chat))) this.enter(chat, id, time);
+    for (const id of this.withGuardians(club, userIds, isByChoice(chat))) this.enter(chat, id, time);
     this.all.set(conversationId, chat);
     return chat;
   }
 
   /** Puts somebody into a conversation, or back into it, and with a child who answers for it. */
   join(chat: Chat, userAccountId: number, time = Date.now()): KeptMember {
-    const family = this.withGuardians(chat.club, [userAccountId], isForTwo(chat));
+    const family = this.withGuardians(chat.club, [userAccountId], isByChoice(chat));
     const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && takesPart(one));
     const isNews = !family.every(isIn);
     const [joined] = family.map((id) => this.enter(chat, id, time));
@@ -116,8 +116,8 @@ export class Chats {
   }
 
   /** These people, and then who answers for the children among them: a child is never alone in a conversation. */
-  withGuardians(club: string, userIds: number[], areTwo = false): number[] {
-    return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id, areTwo))])];
+  withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
+    return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id, isByChoice))])];
   }
 
   isChild(club: string, userAccountId: number): boolean {
@@ -128,9 +128,9 @@ export class Chats {
   /**
    * Who answers for a child in this club. Anybody can make a club and enter it there, so until one of its parents is there,
    * too, they read along from the clubs that knew it before. Where no family has named any, whom the first of these named
-   * does so, while an adult writes to the child alone.
+   * does so, wherever people choose with whom they write: a group may be an adult and the child alone.
    */
-  private guardiansOf(club: string, userAccountId: number, areTwo: boolean): number[] {
+  private guardiansOf(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !isGuarded(account)) return [];
@@ -141,7 +141,7 @@ export class Chats {
       .trustedBy(userAccountId)
       .filter((member) => member !== here && !isNew(member))
       .sort((one, other) => one.joined - other.joined);
-    const [first] = account.parentIds || !areTwo ? [] : before;
+    const [first] = account.parentIds || !isByChoice ? [] : before;
     const parents = first
       ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)
       : world.parentsOf(userAccountId, before);
@@ -153,7 +153,7 @@ export class Chats {
     return chat.members.some(
       (member) =>
         takesPart(member) &&
-        this.guardiansOf(chat.club, member.userAccountId, isForTwo(chat)).includes(userAccountId),
+        this.guardiansOf(chat.club, member.userAccountId, isByChoice(chat)).includes(userAccountId),
     );
   }
 
@@ -232,7 +232,7 @@ export class Chats {
 
   /** Somebody isn't in the team of a match any more, and whoever was there for a child leaves with it. */
   leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
-    for (const id of this.withGuardians(chat.club, [userAccountId], isForTwo(chat))) {
+    for (const id of this.withGuardians(chat.club, [userAccountId], isByChoice(chat))) {
       const own = chat.members.find((member) => member.userAccountId === id);
       if (own && takesPart(own) && !stays(id) && !this.answersFor(chat, id)) this.leave(chat, own);
     }
@@ -302,7 +302,7 @@ export class Chats {
       this.partFromGrown([chat]);
       const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
       // Who has come to answer for a child since then reads it, too.
-      for (const id of this.withGuardians(chat.club, present, isForTwo(chat))) {
+      for (const id of this.withGuardians(chat.club, present, isByChoice(chat))) {
         if (!present.includes(id)) this.enter(chat, id, time);
       }
     }
@@ -514,7 +514,11 @@ export class Chats {
   }
 }
 
-const isForTwo = ({ record }: Chat) => record.conversationType === 'Standard';
+/** Who is on a team, or at a match, is in its chat; two people are in theirs. */
+export const isOpenGroup = ({ record }: Chat): boolean =>
+  record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
+
+const isByChoice = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
 /** Who joined or left is told in a line of its own, and is no message to read. */
 const isNews = ({ userAccountId, deleted = -1, statusMessage }: KeptMessage, own: KeptMember) =>

@@ -11,7 +11,7 @@ import { EventView } from '../events/view';
 import { allow, type Fields, type Handlers, insist, type Named, Refusal, type Session } from '../handlers';
 import { asName, Wording, writeTo, writeToAddress } from '../letters';
 import { type Access, reading, takingPart } from './access';
-import { type Chat, type Chats, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
+import { type Chat, type Chats, isOpenGroup, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
 import { reportLetter } from './letters';
 import { oneToOne } from './messages';
 import { chatsOf } from './state';
@@ -66,7 +66,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     insist(!isIn, `${firstName} is in this conversation already`);
     insist(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
     chats.join(chat, added.userAccountId);
-    const family = chats.withGuardians(chat.club, [added.userAccountId]);
+    const family = chats.withGuardians(chat.club, [added.userAccountId], true);
     const [conversationUser, ...guardianConversationUsers] = family.flatMap((id) =>
       chat.members.filter(({ userAccountId }) => userAccountId === id).map(withoutOwnMarks),
     ) as [ConversationUser];
@@ -151,11 +151,6 @@ function mark({ chats, chat, own }: Access, session: Session, marks: Partial<Acc
   return { conversationUser };
 }
 
-/** Who is on a team, or at a match, is in its chat; two people are in theirs. */
-function isOpenGroup({ record }: Chat): boolean {
-  return record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
-}
-
 /** The chat of a match is open to who manages it and was asked to come, also when somebody else began it. */
 function comeToMatch(named: Named, session: Session): void {
   const { world, club, userId } = session;
@@ -220,7 +215,7 @@ function create(chats: Chats, wish: Fields<NewConversation>, session: Session): 
   insist(asked.length || !others.length, 'There is no such member');
   const chosen = [...asked, ...membersOn({ world, club }, labels)].map(({ userAccountId }) => userAccountId);
   const people = [userId, ...chosen, ...picked];
-  if (chats.withGuardians(club, people).length > MOST_MEMBERS) {
+  if (chats.withGuardians(club, people, !labels.length && !match).length > MOST_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }
   const chat = chats.start(club, people, {

@@ -231,7 +231,6 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
 /** By which Play-Cricket knows a member. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
-/** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */
 /**
  * A child who comes back has been in the club since its first day there: else one that it joined meanwhile would have known
  * it longer. Its questions are open all the same.
@@ -245,6 +244,7 @@ export function sinceFirst(world: World, member: Member): void {
   checkedOf(world).set(addressId, -1);
 }
 
+/** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */
 export function keptOf(world: World, club: string, userAccountId: number): Partial<ContactAddress> {
   const before = directoryOf(world).left.get(club)?.get(userAccountId)?.address;
   if (!before) return {};

@@ -26,7 +26,7 @@ export function discussionFor(
   const started = {
     discussionId: world.nextId('discussion'),
     // As in the chats, nobody talks to children behind their guardians' backs.
-    userAccountIds: chatsOf(world).withGuardians(club, [userId, ...members], members.length === 1),
+    userAccountIds: chatsOf(world).withGuardians(club, [userId, ...members], true),
     postItemId,
     comments: [],
   };

@@ -66,16 +66,22 @@ it('gives a child the membership that a parent pays', () => {
 });
 
 it('splits what a family bought together to the penny, and has only one of them owe it', () => {
-  const line = (userAccountId: number, cost: number) => ({ userAccountId, stripeInvoiceProduct: { cost } });
+  const products = ['Adult', 'Junior'].map((title, at) => ({ title, stripeInvoiceProductId: at + 1 }));
+  const line = (userAccountId: number, cost: number) => ({
+    userAccountId,
+    stripeInvoiceProduct: { ...products[userAccountId === 2 ? 1 : 0], cost },
+  });
   const family = invoice({
     amount: 100,
     amountCash: 10,
+    invoiceProducts: products as never,
     stripeInvoiceItems: [line(1, 20), line(2, 20), line(-1, 20)] as never,
   });
   const shares = [1, 2].map((id) => shareOf(family, id));
-  expect(shares.map(({ amount, amountCash }) => [amount, amountCash])).toEqual([
-    [66.67, 6.67],
-    [33.33, 3.33],
+  const titlesOf = (one: Invoice) => one.invoiceProducts.map(({ title }) => title).join();
+  expect(shares.map((one) => [one.amount, one.amountCash, titlesOf(one)])).toEqual([
+    [66.67, 6.67, 'Adult'],
+    [33.33, 3.33, 'Junior'],
   ]);
   const owing = (listed: number[]) => [...invoicesByDebtor([family], (id) => listed.includes(id)).keys()];
   expect([owing([1, 2]), owing([2])]).toEqual([[1], [2]]);

@@ -104,24 +104,28 @@ export function invoicesByDebtor(
   return byMember;
 }
 
-/** An invoice with a member's part of its amounts, by its lines. All parts together are the whole, to the penny. */
+/**
+ * An invoice with a member's part of its amounts, by its lines, and with what these are for. All parts together are the
+ * whole, to the penny.
+ */
 export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
   const people = [...concerned(invoice)];
   if (people.length < 2 || !people.includes(userAccountId)) return invoice;
-  const costs = people.map((id) =>
-    sumOf(
-      invoice.stripeInvoiceItems
-        .filter((item) => (item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId) === id)
-        .map(({ stripeInvoiceProduct: { cost } }) => cost),
-    ),
-  );
+  const boughtFor = (id: number) =>
+    invoice.stripeInvoiceItems
+      .filter((item) => (item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId) === id)
+      .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
+  const costs = people.map((id) => sumOf(boughtFor(id).map(({ cost }) => cost)));
   const all = sumOf(costs);
   const at = people.indexOf(userAccountId);
   const upTo = (amount: number, count: number) =>
     Math.round((inMinor(amount) * (all ? sumOf(costs.slice(0, count)) : count)) / (all || people.length));
   const part = (amount: number) => fromMinor(upTo(amount, at + 1) - upTo(amount, at));
+  const own = new Set(boughtFor(userAccountId).map(({ stripeInvoiceProductId }) => stripeInvoiceProductId));
+  const invoiceProducts = invoice.invoiceProducts.filter((one) => own.has(one.stripeInvoiceProductId));
   const { amount, amountCash = amount, partPaid = 0 } = invoice;
-  return { ...invoice, amount: part(amount), amountCash: part(amountCash), partPaid: part(partPaid) };
+  const parts = { amount: part(amount), amountCash: part(amountCash), partPaid: part(partPaid) };
+  return { ...invoice, ...parts, invoiceProducts };
 }
 
 const collator = new Intl.Collator();
@@ -343,5 +347,7 @@ export function withProducts(
     : [...rows];
 }
 
-const firstTitles = ({ invoices }: MembershipRow) =>
-  firstInstalments(invoices).flatMap(({ invoiceProducts }) => invoiceProducts[0]?.title ?? []);
+const firstTitles = ({ invoices, contact }: MembershipRow) =>
+  firstInstalments(invoices).flatMap(
+    (invoice) => shareOf(invoice, contact.userAccountId).invoiceProducts[0]?.title ?? [],
+  );
