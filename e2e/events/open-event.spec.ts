@@ -1,4 +1,4 @@
-import { eventsOf } from '../../apps/server/src/events/state';
+import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.describe('a player', () => {
@@ -78,5 +78,32 @@ test.describe('by a link', () => {
       new Date(later.startDate).toLocaleDateString('en-GB', { month: 'long', year: 'numeric' }),
     );
     expect(await month.innerText()).not.toBe(now);
+  });
+
+  test('the event that is open stands whole in the calendar, also once the children’s answers above it are there @wide', async ({
+    page,
+    server,
+    isMobile,
+  }) => {
+    test.skip(!!isMobile, 'There an event fills the screen.');
+    const calendar = calendarOf(server.world, 'saltmarsh');
+    const child = server.world.personNamed('Sami Haddad').userAccountId;
+    const own = calendar.planned
+      .filter((event) => event.eventType !== 'Social' && calendar.placesOf(event).has(child))
+      .sort((a, b) => a.startDate - b.startDate);
+    for (const event of own) {
+      const places = calendar.placesOf(event);
+      places.set(child, { ...places.get(child)!, responseType: 'Yes', respondedDate: Date.now() });
+    }
+    // Above it stands their match.
+    const { eventFixtureId } = own.filter(({ eventType }) => eventType === 'Training')[3]!;
+    await page.goto(`/app/events/open-md/${eventFixtureId}`);
+    const list = page.locator('app-calendar-list');
+    await expect(list.getByRole('button', { name: /^Sami: Yes/ }).first()).toBeVisible();
+    await expect(
+      list.locator('app-event-item', { has: page.locator(`a[href$="/${eventFixtureId}"]`) }),
+    ).toBeInViewport({
+      ratio: 1,
+    });
   });
 });

@@ -16,6 +16,8 @@ const MISSING = 0.2;
 /** After so long without a movement, the scroll has ended. */
 const STILL = 150;
 const GLIDE = 300;
+/** Of a row of which no more is in sight, that is only the space below it. */
+const SPACE = 12;
 
 export interface LongListOptions<Row> {
   rows: Signal<readonly Row[]>;
@@ -261,7 +263,7 @@ export class LongList<Row> {
     const { start } = this.shown;
     const { key } = this.options;
     // What was seen before stays; a row that has just been drawn may be higher than expected.
-    const top = this.indexAt(this.top);
+    const top = this.indexAt(this.top + SPACE);
     const end = this.indexAt(this.top + element.clientHeight);
     const seen = this.list.slice(top, end + 1).findIndex((row) => this.heights.has(key(row)));
     const first = top + Math.max(0, seen);

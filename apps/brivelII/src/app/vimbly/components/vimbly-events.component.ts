@@ -2,11 +2,12 @@ import { Component, computed, inject, resource } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
+import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isPlayed } from '@common/scores';
 import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { entriesOf, listFrom, ROOM } from '../data/fixtures-list';
+import { entriesOf, listFrom, ROOM, roomIn } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { VimblySectionScreen } from '../data/sections';
@@ -77,7 +78,7 @@ import { SectionFrameComponent } from './section-frame.component';
           }
         </div>
         @if (tooMany(); as count) {
-          <p class="soft">{{ 'Vimbly.first.tooMany' | translate: { count, room: room() } }}</p>
+          <p class="soft">{{ 'Vimbly.first.tooMany' | translate: { count, room: events().length } }}</p>
         }
       }
     </app-section-frame>
@@ -110,16 +111,13 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     (this.data().eventsList ?? []).flatMap(({ eventFixture }) => eventFixture ?? []),
   );
 
-  protected readonly room = computed(() => (this.post().format === 'Post' ? ROOM.Post : ROOM.other));
   private readonly allOfDays = resource({
-    // Only a full picture can leave some out.
-    params: () => {
+    // Only a full picture can leave some out, or one that was full before it got another format.
+    params: stable(() => {
       const { startDate, endDate, eventsList = [] } = this.data();
-      return startDate && endDate && eventsList.length >= this.room()
-        ? JSON.stringify([startDate, endDate])
-        : undefined;
-    },
-    loader: ({ params }) => this.matchesOf(...(JSON.parse(params) as [string, string])),
+      return startDate && endDate && eventsList.length >= ROOM.Post ? { startDate, endDate } : undefined;
+    }),
+    loader: ({ params: { startDate, endDate } }) => this.matchesOf(startDate, endDate),
   });
   /** How many matches there are, if the last ones have no room. Who chose some themselves knows it. */
   protected readonly tooMany = computed(() => {
@@ -168,7 +166,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     if (from !== startDate || to !== endDate) return;
     if (!found) return this.update(before);
     const { rows } = listFrom(eventsList, found);
-    this.update({ eventsList: entriesOf(rows.slice(0, this.room())) }, { updateThumb: true });
+    this.update({ eventsList: entriesOf(rows.slice(0, roomIn(this.post().format))) }, { updateThumb: true });
   }
 
   /** False when the server refused. */

@@ -12,6 +12,7 @@ export const fixtureRow = (fixture: VimblyFixture): ListRow => ({ type: 'fixture
 
 /** So many rows have room in a picture. */
 export const ROOM = { Post: 12, other: 16 };
+export const roomIn = (format: string): number => (format === 'Post' ? ROOM.Post : ROOM.other);
 
 /**
  * The list as the person left it, with the matches as they are now, and those that they left out. Of days from which
@@ -52,7 +53,7 @@ export function lastInPicture(
   format: string,
   isHidden: (row: ListRow) => boolean,
 ): number {
-  const room = format === 'Post' ? ROOM.Post : ROOM.other;
+  const room = roomIn(format);
   const shown = rows.flatMap((row, index) => (isHidden(row) ? [] : index));
   return shown.length > room ? (shown[room - 1] ?? -1) : -1;
 }
