@@ -1,3 +1,4 @@
+import { DateTime } from 'luxon';
 import { eventsOf, told } from '../../apps/server/src/events/state';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
@@ -216,6 +217,24 @@ test('says that the match of a team sheet was called off', async ({ page, server
     server.push('saveEvent', 'saltmarsh', { eventFixture: told(eventFixture) });
   }
   await expect(builder.getByText('The match is cancelled')).toBeVisible();
+});
+
+test('says which matches have no room in a picture, and has them in a reel', async ({ page, server }) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
+  const today = DateTime.now().setZone('Europe/London').startOf('day');
+  const saturday = today.plus({ days: (13 - today.weekday) % 7, hours: 14 }).toMillis();
+  for (let eventFixtureId = 9000; eventFixtureId < 9010; eventFixtureId++) {
+    events.set(eventFixtureId, { ...match, eventFixtureId, startDate: saturday, matchTime: saturday });
+  }
+  await page.goto('/app/vimbly');
+  await page.getByRole('button', { name: 'Fixtures', exact: true }).click();
+  const told = page.getByText(/matches, and room for 12/);
+  await expect(told).toBeVisible();
+  const poster = page.locator('.poster[role=img]');
+  await expect(poster).not.toContainText('Sun');
+  await page.locator('ion-segment-button', { hasText: 'Reel' }).click();
+  await expect(poster).toContainText('Sun');
 });
 
 test('offers a post again that was never saved when the app was closed', async ({ page, server }) => {

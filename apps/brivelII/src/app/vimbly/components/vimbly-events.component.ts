@@ -1,13 +1,12 @@
-import { Component, computed, inject, resource } from '@angular/core';
+import { Component, computed, inject } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { isPlayed } from '@common/scores';
 import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { entriesOf, listFrom, ROOM, roomIn } from '../data/fixtures-list';
+import { entriesOf, listFrom, roomIn } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { VimblySectionScreen } from '../data/sections';
@@ -77,9 +76,6 @@ import { SectionFrameComponent } from './section-frame.component';
             <app-fixture-line [match]="event" [showScore]="!!event.hasScore" />
           }
         </div>
-        @if (tooMany(); as count) {
-          <p class="soft">{{ 'Vimbly.first.tooMany' | translate: { count, room: events().length } }}</p>
-        }
       }
     </app-section-frame>
   `,
@@ -110,22 +106,6 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   protected readonly events = computed(() =>
     (this.data().eventsList ?? []).flatMap(({ eventFixture }) => eventFixture ?? []),
   );
-
-  private readonly allOfDays = resource({
-    // Only a full picture can leave some out, or one that was full before it got another format.
-    params: stable(() => {
-      const { startDate, endDate, eventsList = [] } = this.data();
-      return startDate && endDate && eventsList.length >= ROOM.Post ? { startDate, endDate } : undefined;
-    }),
-    loader: ({ params: { startDate, endDate } }) => this.matchesOf(startDate, endDate),
-  });
-  /** How many matches there are, if the last ones have no room. Who chose some themselves knows it. */
-  protected readonly tooMany = computed(() => {
-    const all = (this.allOfDays.hasValue() && this.allOfDays.value()) || [];
-    const shown = this.events();
-    const isFirst = shown.every(({ eventFixtureId }, at) => eventFixtureId === all[at]?.eventFixtureId);
-    return isFirst && all.length > shown.length ? all.length : 0;
-  });
 
   protected readonly findEvents = new Task(async () => {
     const { startDate = '', endDate = '', eventsList = [] } = this.data();
@@ -160,19 +140,14 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     endDate: string,
     before: Partial<VimblyEventsSectionData>,
   ): Promise<void> {
-    const found = await this.matchesOf(startDate, endDate);
+    const found = await this.fixtures.between(startDate, endDate);
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
     // The latest dates win.
     if (from !== startDate || to !== endDate) return;
     if (!found) return this.update(before);
-    const { rows } = listFrom(eventsList, found);
+    const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
+    const { rows } = listFrom(eventsList, fixtures);
     this.update({ eventsList: entriesOf(rows.slice(0, roomIn(this.post().format))) }, { updateThumb: true });
-  }
-
-  /** False when the server refused. */
-  private async matchesOf(startDate: string, endDate: string) {
-    const found = await this.fixtures.between(startDate, endDate);
-    return found && (this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures);
   }
 
   /** Follows the dates until somebody writes their own. */

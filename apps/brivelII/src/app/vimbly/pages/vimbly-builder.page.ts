@@ -41,7 +41,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, merge, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
+import { entriesOf, fixtureRow, roomIn } from '../data/fixtures-list';
 import { LatestMatchesService } from '../data/latest-matches.service';
+import { leftOutMatches } from '../data/left-out-matches';
 import { PostMatchService } from '../data/post-match.service';
 import { PostSaver } from '../data/post-saver';
 import { peopleOn, photographedOn, PublishedPeopleService } from '../data/published-people.service';
@@ -121,6 +123,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly isCalledOff = toSignal(
     toObservable(this.matchId).pipe(switchMap((id) => this.matches.isCalledOff(id))),
   );
+  protected readonly leftOut = leftOutMatches(this.post);
   private readonly formerSponsors = signal<readonly VimblySponsor[]>([]);
   /** Nobody should go on thanking them unawares. */
   protected readonly partedFrom = computed(() => {
@@ -269,7 +272,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   protected setFormat(format: VimblyPost['format']): void {
-    if (format !== this.post().format) this.change({ format, updateThumb: true });
+    if (format === this.post().format) return;
+    const { matches } = this.leftOut() ?? {};
+    this.change({ format, updateThumb: true });
+    // One has room for more than the other.
+    if (matches) {
+      const eventsList = entriesOf(matches.slice(0, roomIn(format)).map(fixtureRow));
+      this.socialPostUpdater().change('Events', { eventsList });
+    }
   }
 
   protected setPlayMode(playMode: VimblyPost['playMode']): void {
