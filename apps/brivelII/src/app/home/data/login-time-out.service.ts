@@ -29,10 +29,12 @@ export class LoginTimeOutService {
     console.warn('failed 666 to setup on loggedInTimeout');
     this.analytics.emitEvent('loginError', 'loggedInTimeout', String(new Date().getUTCDate()));
     if (isKnown) this.waitsLong.set(true);
-    else await this.leave();
+    else await this.leaving.leave(false);
   }
 
+  /** For who doesn't want to wait. */
   async leave(): Promise<void> {
+    if (!(await this.leaving.mayLose())) return;
     this.waitsLong.set(false);
     await this.leaving.leave(false);
   }
