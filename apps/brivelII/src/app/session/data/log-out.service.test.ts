@@ -82,3 +82,12 @@ it.each([
   expect(confirm).toHaveBeenCalledTimes(questions);
   expect(logout).toHaveBeenCalledTimes(1 - questions);
 });
+
+it('starts anew also where no network brings the page for visitors', async () => {
+  vi.useFakeTimers();
+  const leaving = setUp();
+  const missing = new TypeError('Failed to fetch dynamically imported module');
+  vi.mocked(TestBed.inject(NavController).navigateRoot).mockRejectedValueOnce(missing);
+  await expect(leaving.logout()).rejects.toBe(missing);
+  expect(vi.getTimerCount()).toBe(1);
+});

@@ -45,9 +45,8 @@ export class LogOutService {
       return reloadAtOnce();
     }
     if (!(await this.mayLose())) return;
-    await this.leave(true);
-    // A fresh start leaves nothing of the person in memory.
-    setTimeout(reloadAtOnce, 1000);
+    // A fresh start leaves nothing of the person in memory, also where no network brings the page for visitors.
+    await this.leave(true).finally(() => setTimeout(reloadAtOnce, 1000));
   }
 
   /** Asks who would lose something by it, since all that the device keeps of them goes. False when they stay. */
