@@ -4,7 +4,7 @@ import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
 import { statementsOf } from './accounts/statements';
 import { ledgerOf, type KeptInvoice } from './invoices/ledger';
-import { answersFor, mayCollect, maySee, seesInvoice } from './invoices/rights';
+import { answersFor, childrenLeft, mayCollect, maySee, seesInvoice } from './invoices/rights';
 import { shopOf } from './products/shop';
 
 const onlyTreasurers = 'Only treasurers can do this';
@@ -39,11 +39,16 @@ export const payer = door(
   },
 );
 
-/** Those of them who are in the club: the app may not have heard yet that one has left. */
+/**
+ * Those of them who are in the club: the app may not have heard yet that one has left. What an own child owed then is still to
+ * be paid.
+ */
 export function payers(session: Session, named: readonly Named[]): number[] {
+  const { world, club } = session;
   const isNamed = anyOf(named);
-  const members = session.world.members(session.club).filter((one) => isNamed(one.userAccountId));
-  return members.map(({ userAccountId }) => payer(session, userAccountId, 'know').userAccountId);
+  const members = world.members(club).filter((one) => isNamed(one.userAccountId));
+  const ids = members.map(({ userAccountId }) => payer(session, userAccountId, 'know').userAccountId);
+  return [...ids, ...childrenLeft([session.userId], session).filter(isNamed)];
 }
 
 /** What stands for sale at a price as it is now. */

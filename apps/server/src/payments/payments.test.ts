@@ -1672,8 +1672,8 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: paid!.stripeInvoiceId, collectorId: 0 });
   const [owed] = await charge(await named('Water bottle'), 'Sami Haddad', { by: treasurer });
   await ask(administrator, 'deleteContact', { targetUserAccountId: sami });
-  const lists = async (by: string) => {
-    const who = { userAccountIds: [noor] };
+  const lists = async (by: string, payer = noor) => {
+    const who = { userAccountIds: [payer] };
     const { paymentsDue } = await ask(by, 'getPaymentsDue', { ...who, livemode: true });
     const { stripeInvoices } = await ask(by, 'getPaymentHistory', { ...who, productTypeKeys: [] });
     return [paymentsDue, stripeInvoices].map((list) => list.map(({ stripeInvoiceId }) => stripeInvoiceId));
@@ -1681,6 +1681,9 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   const [due, history] = await lists('Noor Haddad');
   expect(due).toContain(owed!.stripeInvoiceId);
   expect(history).toContain(paid!.stripeInvoiceId);
+  // The app asks once more for what is about to be paid.
+  expect((await lists('Noor Haddad', sami))[0]).toEqual([owed!.stripeInvoiceId]);
+  expect(await lists('Wren Ito', sami)).toEqual([[], []]);
   const told = vi.spyOn(world, 'deliver');
   await ask(treasurer, 'editInvoice', { ...owed!, amount: 5, amountCash: 5, notes: '' });
   const readers = told.mock.calls.flatMap(([{ method, userIds = [] }]) =>
