@@ -4,7 +4,7 @@ import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
 import { statementsOf } from './accounts/statements';
 import { ledgerOf, type KeptInvoice } from './invoices/ledger';
-import { answersFor, childrenLeft, mayCollect, maySee, seesInvoice } from './invoices/rights';
+import { answersFor, mayCollect, maySee, seesInvoice } from './invoices/rights';
 import { shopOf } from './products/shop';
 
 const onlyTreasurers = 'Only treasurers can do this';
@@ -48,7 +48,8 @@ export function payers(session: Session, named: readonly Named[]): number[] {
   const isNamed = anyOf(named);
   const members = world.members(club).filter((one) => isNamed(one.userAccountId));
   const ids = members.map(({ userAccountId }) => payer(session, userAccountId, 'know').userAccountId);
-  return [...ids, ...childrenLeft([session.userId], session).filter(isNamed)];
+  const others = [...new Set(named.map(Number))].filter((id) => !world.membership(club, id));
+  return [...ids, ...others.filter((id) => answersFor(session, id))];
 }
 
 /** What stands for sale at a price as it is now. */
