@@ -77,6 +77,7 @@ test('who has just archived a season finds the members of the next one', async (
   await press('Season and products');
   await page.getByText('Archive season', { exact: true }).click();
   await press('Archive');
+  await page.locator('ion-alert').getByRole('button', { name: 'Archive', exact: true }).click();
   await press('Done');
   await open('Payments centre');
   await expect(season).toBeVisible();

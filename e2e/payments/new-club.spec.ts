@@ -41,6 +41,8 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   await page.getByText('Archive season', { exact: true }).click();
   const archive = page.locator('app-season-archive-dialog');
   await button(archive, 'Archive').click();
+  // The one that runs has months to go.
+  await button(page.locator('ion-alert'), 'Archive').click();
   await button(archive, 'Done').click();
 
   const [details, payment, overview] = ['product-details', 'product-payment-details', 'manage-product'].map(

@@ -105,6 +105,8 @@ export class TicketBookingComponent {
   protected readonly isOwnWish = isOwnWish;
   protected readonly optionName = optionName;
   protected readonly isConcession = isConcession;
+  /** The invoice whose payment is on its way. */
+  protected readonly paying = signal(0);
   private readonly chosen = signal<number | undefined>(undefined);
   protected readonly ticketProduct = computed<Product | undefined>(() => {
     const { ticketProducts } = this.state();
@@ -303,7 +305,7 @@ export class TicketBookingComponent {
     const [invoice] = invoices || [];
     if (invoice) {
       this.startAnew();
-      if (this.pus.takesPayments(product)) await this.pus.payNow(invoice, true);
+      if (this.pus.takesPayments(product)) await this.pay(invoice);
       // What was booked stands at the top, also when it isn't paid yet.
       this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
@@ -330,9 +332,14 @@ export class TicketBookingComponent {
         return;
     }
     if (!(await this.isSure(invoice))) return;
-    await this.pus.payNow(invoice, true);
+    await this.pay(invoice);
     this.startAnew();
     this.changed.emit();
+  }
+
+  private async pay(invoice: Invoice): Promise<void> {
+    this.paying.set(invoice.stripeInvoiceId);
+    await this.pus.payNow(invoice, true).finally(() => this.paying.set(0));
   }
 
   private paidFor({ userAccountId, name }: CoveredPerson): string {

@@ -1,12 +1,15 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isArchived } from '@common/invoices';
-import type { Product } from '@common/wire/payments/products';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Ends a season and begins another that was prepared. Closes with "reload" once that is done. */
@@ -98,7 +101,10 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class SeasonArchiveDialog extends ModalScreen<'reload'> {
+  private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
 
   protected readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ force: true }) });
   protected readonly isMissing = computed(
@@ -127,10 +133,18 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
 
   protected readonly archive = new Task(async () => {
     const [old, next] = [this.selectedSeason(), this.selectedTargetSeason()];
-    if (!old || !next) return;
+    if (!old || !next || !(await this.isOver(old))) return;
     const skipped = await this.cps.archiveSeason(old.clubSeasonId, next.clubSeasonId, this.copyProducts());
     if (skipped) this.productConflicts.set(skipped);
   });
+
+  /** Nobody brings a season back that others are still playing. */
+  private async isOver({ title, endTimestamp }: ClubSeason): Promise<boolean> {
+    if (endTimestamp < Date.now()) return true;
+    const day = this.dates.toFormat(endTimestamp, 'd MMMM yyyy');
+    const question = this.language.text('seasonArchive.early', { title, day });
+    return this.alerts.confirm('seasonArchive.title', question, 'seasonArchive.button');
+  }
 
   protected choose(key: string, clubSeasonId: number): void {
     this.chosen.update((chosen) => ({ ...chosen, [key]: clubSeasonId }));

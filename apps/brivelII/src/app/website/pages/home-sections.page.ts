@@ -2,7 +2,6 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { escapeMarkup } from '@app/platform/data/markup';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { FormScreen } from '@app/shared/form-screen';
@@ -167,7 +166,7 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
     this.teamIds.update((ids) => withId(ids, contactLabelId, isOn));
     if (!isOn) return;
     if (!isPublicTeam(team)) {
-      const message = this.language.text('website.home.notPublicSure', { name: escapeMarkup(name) });
+      const message = this.language.text('website.home.notPublicSure', { name });
       if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
         this.teamIds.update((ids) => withId(ids, contactLabelId, false));
         // A team that stands by itself is its own section.
