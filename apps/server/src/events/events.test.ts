@@ -272,17 +272,15 @@ it('keeps what people have answered while an event was with the wrong team for a
   const pick = { eventFixtureId, targetUserAccountId: id('Wren Ito'), notifyUser: false, position: '' };
   await ask(manager, 'selectForEvent', pick);
   const before = [player, 'Wren Ito'].map(place);
-  const give = (teams: number[]) =>
-    ask(administrator, 'saveEvent', {
-      eventFixtureId,
-      localId: 1,
-      contactLabelIds: teams,
-      sendPrompts: false,
-    });
+  const give = (teams: number[], sendPrompts = false) =>
+    ask(administrator, 'saveEvent', { eventFixtureId, localId: 1, contactLabelIds: teams, sendPrompts });
   await give([team('Men’s 1sts')]);
   expect([place(player), place('Wren Ito')?.roleInTeam]).toEqual([undefined, 'Guest']);
-  await give(contactLabelIds);
+  await give(contactLabelIds, true);
   expect([player, 'Wren Ito'].map(place)).toEqual(before);
+  // Her answer stands, so nobody asks her again.
+  const { email } = world.personNamed(player);
+  expect(world.outbox.letters.filter(({ to }) => to === email).at(-1)?.text).toContain('has changed');
 });
 
 it('keeps the answers, but not the pick, of who is put back into a team', async () => {

@@ -128,7 +128,9 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const reason = updateFields.notificationText;
       const hasNews = isMoved || isCancelled(event);
       // Who has answered isn't asked again because of a note. Who comes in with another team never heard what it was before.
-      const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
+      // Unless that was a slip, and they have their answer back.
+      const hearsNews = (id: number) =>
+        wasTold && (places.has(id) ? hasNews || !silent.has(id) : !!nowInvited.get(id)?.responseType);
       const knew = userIds.filter(hearsNews);
       const others = userIds.filter((id) => !hearsNews(id));
       const isOneOfMany = isNew || publishICal === false;
