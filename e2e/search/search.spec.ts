@@ -69,7 +69,8 @@ test('finds members without a connection', async ({ page, context, announced }) 
   await expect(page.getByText('Nothing found for “zzyzx”')).toBeVisible();
 });
 
-test('the way back closes the search, and leaves the page only then @phone', async ({ page }) => {
+test('the way back closes the search, and leaves the page only then', async ({ page, isMobile }) => {
+  test.skip(!isMobile, 'On a wide window it opens below its button');
   await page.goto('/app/notifications');
   await page.getByRole('tab', { name: 'Chats' }).click();
   const bar = page.getByPlaceholder('Search Chats & more');
@@ -85,7 +86,7 @@ test('the way back closes the search, and leaves the page only then @phone', asy
   await expect(page).toHaveURL(/\/app\/notifications$/);
 });
 
-test('the way back out of the first search after a start leaves nobody outside of the app @phone', async ({
+test('the way back out of the first search after a start leaves nobody outside of the app', async ({
   page,
 }) => {
   await page.goto('/app/dashboard');
