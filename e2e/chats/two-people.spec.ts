@@ -129,18 +129,20 @@ test('a chat with many new messages opens at the first of them', async ({ page, 
   await expect.poll(() => server.received('viewedMessage').length).toBeGreaterThan(0);
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Calendar' })).toBeVisible();
+  const last = chats.all.get(1)!.messages.at(-1)!.conversationMessageId;
   for (let count = 1; count <= 60; count++) {
     chats.add(chats.all.get(1)!, { userAccountId, message: `Lap ${count}` });
   }
-  const reports = () => server.received('viewedMessage').length;
-  const before = reports();
+  // An earlier receipt may come again, if the page was left before its answer came.
+  const reports = () =>
+    server.received('viewedMessage').filter(({ fields }) => Number(fields['conversationMessageId']) > last);
   await page.goto(chat);
   await expect(opened.getByText('New messages')).toBeInViewport({ timeout: 60_000 });
   await expect(lap(1)).toBeInViewport();
   await expect(lap(60)).not.toBeInViewport();
   await expect.poll(() => server.received('openedConversation').length).toBeGreaterThan(1);
-  expect(reports()).toBe(before);
+  expect(reports()).toEqual([]);
   await page.getByRole('button', { name: 'To the newest message' }).click();
   await expect(lap(60)).toBeInViewport();
-  await expect.poll(reports).toBeGreaterThan(before);
+  await expect.poll(reports).not.toEqual([]);
 });
