@@ -2,8 +2,7 @@ import { Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ResultOverride } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-
-const LONGEST = 30;
+import { LONGEST_SENTENCE } from '../data/platform-result';
 
 const outcomes: Record<string, ResultOverride['result'] | undefined> = {
   won: 'win',
@@ -22,7 +21,7 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
         interface="popover"
         [label]="'events.result.outcome' | translate"
         [value]="override.result"
-        (ionChange)="overrideChange.emit({ ...override, result: $event.detail.value })"
+        (ionChange)="change(override, { result: $event.detail.value })"
       >
         @for (result of results; track result) {
           <ion-select-option [value]="result">{{
@@ -37,7 +36,7 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
         [label]="'events.result.overview' | translate"
         [placeholder]="'events.result.explain' | translate"
         [value]="override.sentence"
-        (ionInput)="overrideChange.emit({ ...override, sentence: $event.detail.value ?? '' })"
+        (ionInput)="change(override, { sentence: $event.detail.value ?? '' })"
       />
       <ion-button fill="clear" size="small" (click)="overrideChange.emit(undefined)">{{
         'events.result.calculated' | translate
@@ -73,6 +72,11 @@ export class ResultOverrideComponent {
 
   /** Who only wants to explain the result doesn't turn it round. */
   protected readonly byFigures = computed(() => outcomes[this.outcome() ?? ''] ?? 'win');
-  protected readonly longest = LONGEST;
+  protected readonly longest = LONGEST_SENTENCE;
   protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
+
+  /** From now on it is the person's word, whatever the league says later. */
+  protected change({ result, sentence }: ResultOverride, fields: Partial<ResultOverride>): void {
+    this.overrideChange.emit({ result, sentence, ...fields });
+  }
 }

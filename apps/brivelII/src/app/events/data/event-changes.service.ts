@@ -171,6 +171,16 @@ export class EventChangesService {
     return !!(await this.events.cancelEvent(eventFixtureId));
   }
 
+  /** Named by its day where that is what has changed. */
+  askToRestore({ eventType, title, startDate }: EventFixture, byDay: boolean): Promise<boolean> {
+    return this.alerts.confirm(
+      `events.editEvent.restore${eventType}`,
+      byDay ? this.dates.toFormat(startDate, 'DDDD') : title,
+      'events.newEvent.multipleFixtures.yes',
+      'events.newEvent.multipleFixtures.no',
+    );
+  }
+
   async reinstate(event: EventFixture): Promise<boolean> {
     const { eventFixtureId } = event;
     const restored = await this.events.cancelEvent(eventFixtureId, true);

@@ -1,4 +1,5 @@
-import type { CricketScore, EventFixture } from '@common/wire/events';
+import { cricketScore, outcomeOf } from '@common/scores';
+import type { CricketScore, EventFixture, ResultOverride } from '@common/wire/events';
 import type { CricketScorecard, Figure } from '@common/wire/scorecards';
 import type { FullTimeFixtureDetail } from './full-time-page';
 
@@ -7,12 +8,20 @@ type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'notes'>;
 /** How a match stands where its score doesn't say it. Whoever asks the platform next reads it in the notes. */
 const standing = /^<p>(In Progress|Conceded)<\/p>/;
 
+/** So long may be what explains a result. */
+export const LONGEST_SENTENCE = 30;
+
+/** The platform's own words where they say that a match didn't take place, or not to its end. */
+export const offWords = (text = ''): string | undefined =>
+  /postponed|cancell?ed|abandoned/i.test(text) ? text.trim() : undefined;
+
 /** What the event has to learn from the platform; empty when it knows all. */
 export function newResult(
   event: EventFixture,
   fetched: CricketScorecard | FullTimeFixtureDetail,
 ): Partial<Result> {
-  const { homeScore, awayScore, text } = 'innings' in fetched ? inCricket(fetched) : inFootball(fetched);
+  const { homeScore, awayScore, text } =
+    'innings' in fetched ? inCricket(fetched, event) : inFootball(fetched);
   const found = /In Progress|Conceded/i.exec(text)?.[0].toLowerCase();
   const mark = found && `<p>${found === 'conceded' ? 'Conceded' : 'In Progress'}</p>`;
   const notes = (mark ?? '') + (event.notes ?? '').replace(standing, '');
@@ -29,16 +38,60 @@ function inFootball({ homeScore = '', awayScore = '', scoreText = '' }: FullTime
   return { homeScore: goals(homeScore), awayScore: goals(awayScore), text: scoreText };
 }
 
-function inCricket({ home_team_id, away_team_id, innings, result_description }: CricketScorecard) {
-  const sides = [home_team_id, away_team_id].map((id) => {
+function inCricket(card: CricketScorecard, { homeScore: known, homeFixture }: EventFixture) {
+  const { home_team_id, away_team_id, innings, result_description: text } = card;
+  if (!innings.length) return { homeScore: '', awayScore: '', text };
+  const [home = {}, away = {}] = [home_team_id, away_team_id].map((id): CricketScore => {
     const own = innings.filter(({ team_batting_id }) => String(team_batting_id) === String(id));
     const last = own.at(-1);
     const runs = own.reduce((sum, turn) => sum + Number(turn.runs), 0);
-    const score: CricketScore = last
-      ? { runs, wickets: Number(last.wickets), overs: last.overs satisfies Figure }
-      : {};
-    return JSON.stringify(score);
+    return last ? { runs, wickets: Number(last.wickets), overs: last.overs satisfies Figure } : {};
   });
-  const [homeScore, awayScore] = innings.length ? sides : ['', ''];
-  return { homeScore, awayScore, text: result_description };
+  const [homeScore, awayScore] = [JSON.stringify(home), JSON.stringify(away)];
+  const before = cricketScore(known)?.override;
+  // Whoever put the result right by hand knows better.
+  const override =
+    before && !before.byPlatform ? before : saidBy(card, { homeScore, awayScore, homeFixture });
+  return { homeScore: override ? JSON.stringify({ ...home, override }) : homeScore, awayScore, text };
+}
+
+/** The result in the platform's words where its figures tell another one, as after rain. */
+function saidBy(
+  card: CricketScorecard,
+  match: Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>,
+): ResultOverride | undefined {
+  const text = card.result_description.trim();
+  const isOurs = winnerOf(card) === (match.homeFixture === 'Away' ? 'away' : 'home');
+  const byFigures = outcomeOf(match);
+  const say = (result: ResultOverride['result'], words: string): ResultOverride => ({
+    result,
+    sentence: words.slice(0, LONGEST_SENTENCE),
+    byPlatform: true,
+  });
+  if (winnerOf(card)) {
+    if (byFigures === (isOurs ? 'won' : 'lost')) return undefined;
+    const how = /\bwon (by .*)/i.exec(text)?.[1];
+    const word = isOurs ? 'Won' : 'Lost';
+    return say(isOurs ? 'win' : 'lose', how ? `${word} ${how}` : '');
+  }
+  if (byFigures === 'drawn') return undefined;
+  if (/\btied?\b/i.test(text)) return say('tie', text);
+  return /\b(drawn?|abandoned|cancell?ed|no result)\b/i.test(text) ? say('draw', text) : undefined;
+}
+
+/** "Oxley CC - Won by 5 runs", and of two sides of one club with the name of the team. */
+function winnerOf({
+  home_club_name,
+  home_team_name,
+  away_club_name,
+  away_team_name,
+  result_description,
+}: CricketScorecard): 'home' | 'away' | undefined {
+  const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');
+  const winner = plain(/^(.*?)\bwon\b/i.exec(result_description)?.[1] ?? '');
+  if (!winner) return undefined;
+  const isIt = (club: string, team: string) => [club, club + team].some((name) => plain(name) === winner);
+  const sides = [isIt(home_club_name, home_team_name), isIt(away_club_name, away_team_name)];
+  if (sides[0] === sides[1]) return undefined;
+  return sides[0] ? 'home' : 'away';
 }

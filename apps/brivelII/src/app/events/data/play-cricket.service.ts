@@ -9,6 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
+import { isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { isScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -16,11 +17,13 @@ import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
+import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
+import { platformKey } from './import/imported-fixture';
 import {
   atTime,
   camelCaseToCapitalizedHyphenated,
@@ -28,7 +31,7 @@ import {
   onDay,
   type PlatformChange,
 } from './platform-changes';
-import { newResult } from './platform-result';
+import { newResult, offWords } from './platform-result';
 import { cleanVenue } from './venue-fields';
 
 /** The page on which somebody looks at the event. */
@@ -53,6 +56,7 @@ const DAYS = 24 * HOUR;
 export class PlayCricketService {
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);
+  private readonly changes = inject(EventChangesService);
   private readonly rights = inject(EventRightsService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly pickers = inject(EventPickersService);
@@ -262,8 +266,9 @@ export class PlayCricketService {
     page.checkedPlatform.set(true);
     const detail = await this.getFAFixtureDetail(event);
     if (!detail) return event;
-    const { match_date: date, match_time: time } = detail;
-    return this.takeOver(page, event, changesOf(event, { date, time }, this.dates), force, 'FullTime');
+    const { match_date: date, match_time: time, scoreText } = detail;
+    const changes = changesOf(event, { date, time }, this.dates);
+    return this.takeOver(page, event, changes, force, { name: 'FullTime', says: offWords(scoreText) });
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
@@ -272,39 +277,65 @@ export class PlayCricketService {
     page.checkedPlatform.set(true);
     const scorecard = await this.getScoredcardAPI(event);
     if (!scorecard) return;
-    const { match_date: date, ground_name: ground } = scorecard;
+    const { match_date: date, ground_name: ground, result_description } = scorecard;
     const changes = changesOf(event, { date, ground }, this.dates);
-    const checked = await this.takeOver(page, event, changes, force, 'Play Cricket');
+    const platform = { name: 'Play Cricket', says: offWords(result_description) };
+    const checked = await this.takeOver(page, event, changes, force, platform);
     await this.updateAndSaveEvent(scorecard, checked);
   }
 
-  /** Saves what the person accepts, and that the match was looked at. Gives the event as it will be. */
+  /**
+   * Saves what the person accepts, of which its people hear, and that the match was looked at. Gives the event as it will
+   * be.
+   */
   private async takeOver(
     page: CheckingPage,
     event: EventFixture,
     changes: PlatformChange[],
     showTitle: boolean,
-    platform: string,
+    { name: platform, says }: { name: string; says: string | undefined },
   ): Promise<EventFixture> {
-    const accepted = await this.pcChangesAlert(changes, event, page, showTitle);
+    const news = this.isReplaced(event) ? [] : changes;
+    const accepted = await this.pcChangesAlert(news, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     await this.events.mergeEvents([{ ...event, platformData }], { knownOnly: true, persist: false });
     const hasChanged = Object.keys(accepted).length > 0;
+    const next = { ...event, ...accepted, platformData };
+    const isOff = isCancelled(this.events.find(event.eventFixtureId) ?? event);
+    const isToCome = hasChanged && isAhead(next);
+    // Then its people hear that it is on again, and when.
+    const isBack =
+      isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));
     const save = async () => {
-      const saved = await this.save(event, { ...accepted, platformData });
+      const saved = await this.save(event, { ...accepted, platformData }, isToCome && !isOff);
+      if (!saved || (isBack && !(await this.changes.reinstate(next)))) return;
+      if (says) {
+        void this.toasts.presentToastWithOptions(
+          this.language.text('event.platform.off', { platform, says }),
+        );
+        return;
+      }
       const text = hasChanged ? 'event.platform.updated' : 'event.platform.same';
-      if (saved) void this.toasts.presentToast(this.language.text(text, { platform }));
+      void this.toasts.presentToast(this.language.text(text, { platform }));
     };
     // The result is looked up meanwhile.
     const loader = { message: 'event.platform.updating', spinner: 'bubbles' } as const;
     (hasChanged ? this.loader.withLoader(save, undefined, loader) : save()).catch((error) => {
       if (!(error instanceof TimeOutError)) console.error('The match was not updated', error);
     });
-    return { ...event, ...accepted, platformData };
+    return next;
   }
 
-  private save({ eventFixtureId }: EventFixture, updateFields: Partial<EventFixture>) {
-    return this.events.saveEvent({ eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false });
+  /** It was called off, and its new day has a match of its own. */
+  private isReplaced(event: EventFixture): boolean {
+    const key = platformKey(event);
+    const isNewer = (other: EventFixture) =>
+      platformKey(other) === key && isLiveEvent(other) && !isCancelled(other);
+    return isCancelled(event) && !!key && this.events.events.some(isNewer);
+  }
+
+  private save({ eventFixtureId }: EventFixture, updateFields: Partial<EventFixture>, sendPrompts = false) {
+    return this.events.saveEvent({ eventFixtureId, localId: Date.now(), updateFields, sendPrompts });
   }
 
   /** The club may know the place by another name. */

@@ -2,7 +2,9 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { cricketScore } from '@common/scores';
 import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
 import { defer, throwError } from 'rxjs';
@@ -117,6 +119,33 @@ describe('a match that a platform knows', () => {
       expect(find(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId).matchTime).toBe(
         there?.start,
       );
+      // Whoever has planned with the old day hears of it.
+      expect(device.asked('saveEvent')[0]?.fields['sendPrompts']).toBe(true);
+    });
+
+    it.each([
+      ['on again', 'confirm', 1],
+      ['still off', 'cancel', 0],
+    ])('that was called off and has a new day is %s, as its manager says', async (_, answer, times) => {
+      const event = moved();
+      await TestBed.inject(EventFixtureService).cancelEvent(event.eventFixtureId);
+      answers = ['confirm', 'cancel', answer];
+      await check(find(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId));
+      expect(questions).toHaveLength(3);
+      expect(device.asked('saveEvent')[0]?.fields['sendPrompts']).toBe(false);
+      expect(device.asked('reinstateEventFixture')).toHaveLength(times);
+    });
+
+    it('says that its league has put it off', async () => {
+      const event = find(
+        ({ platformData }) =>
+          !!platformMatches(device.world).get(String(platformData?.fixtureId))?.isPostponed,
+      );
+      const said = vi.spyOn(TestBed.inject(LanguageService), 'text');
+      await check(event);
+      expect(toasts()).toContain('event.platform.off');
+      expect(toasts()).not.toContain('event.platform.same');
+      expect(said).toHaveBeenCalledWith('event.platform.off', { platform: 'FullTime', says: 'Postponed' });
     });
 
     it('stays as it is when every change is declined', async () => {
@@ -288,5 +317,48 @@ describe('what a platform changes', () => {
       awayScore: '{"runs":88,"wickets":10,"overs":"17.4"}',
       notes: `<p>Conceded</p>${notes}`,
     });
+  });
+
+  const card = (result_description: string, [home, away] = [120, 95]) =>
+    ({
+      home_team_id: 1,
+      away_team_id: 2,
+      home_club_name: 'Oxley',
+      away_club_name: 'Oxley Park',
+      home_team_name: 'Firsts',
+      away_team_name: 'Firsts',
+      result_description,
+      innings: [
+        { team_batting_id: 1, runs: home, wickets: 5, overs: '20' },
+        { team_batting_id: 2, runs: away, wickets: 6, overs: '18' },
+      ],
+    }) as CricketScorecard;
+  const overrideIn = (fields: Partial<EventFixture>) => cricketScore(fields.homeScore)?.override;
+
+  it.each<[string, 'Home' | 'Away', string | undefined, string?]>([
+    ['Oxley - Won by 25 runs', 'Home', undefined],
+    ['Oxley Park - Won by 4 wickets (DLS)', 'Home', 'lose', 'Lost by 4 wickets (DLS)'],
+    ['Oxley Park, Firsts - Won by 4 wickets (DLS)', 'Away', 'win', 'Won by 4 wickets (DLS)'],
+    ['Match Abandoned', 'Home', 'draw', 'Match Abandoned'],
+    ['Match Drawn', 'Away', 'draw', 'Match Drawn'],
+    ['Match Tied', 'Home', 'tie', 'Match Tied'],
+    ['Oxley - Conceded', 'Home', undefined],
+  ])(
+    'is how cricket ended by the words “%s” for the side that played %s',
+    (words, homeFixture, result, sentence) => {
+      const found = overrideIn(newResult(event({ homeFixture }), card(words)));
+      expect(found).toEqual(result && { result, sentence, byPlatform: true });
+    },
+  );
+
+  it('corrects what the platform had said, and nobody else', () => {
+    const first = event({ homeFixture: 'Home', ...newResult(event({}), card('Match Abandoned')) });
+    expect(overrideIn(first)?.result).toBe('draw');
+    const corrected = newResult(first, card('Oxley - Won by 25 runs'));
+    expect(overrideIn({ ...first, ...corrected })).toBeUndefined();
+
+    const override = { result: 'win', sentence: 'DLS' } as const;
+    const byHand = event({ homeScore: JSON.stringify({ runs: 90, override }) });
+    expect(overrideIn(newResult(byHand, card('Oxley Park - Won', [95, 120])))).toEqual(override);
   });
 });

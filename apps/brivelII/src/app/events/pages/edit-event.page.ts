@@ -255,7 +255,7 @@ export class EditEventComponent extends FormScreen<void> {
     if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
     // Whoever gives it another day mostly means that it takes place then.
     const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
-    if (isMoved && (await this.askToRestore(event, true))) return this.bringBack(event);
+    if (isMoved && (await this.changes.askToRestore(event, true))) return this.bringBack(event);
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
     const others = await this.changes.chooseBatch(event, this.edits(), undefined, this.beforeSeries);
     if (!others) return;
@@ -639,16 +639,7 @@ export class EditEventComponent extends FormScreen<void> {
   private async unCancelEvent(): Promise<void> {
     const event = this.event();
     if (!event || (this.eventChanges() && !this.isComplete(event))) return;
-    if (await this.askToRestore(event, event.eventType !== 'Fixture')) await this.bringBack(event);
-  }
-
-  private askToRestore({ eventType, title, startDate }: EventFixture, byDay: boolean): Promise<boolean> {
-    return this.alerts.confirm(
-      `events.editEvent.restore${eventType}`,
-      byDay ? this.dates.toFormat(startDate, 'DDDD') : title,
-      'events.newEvent.multipleFixtures.yes',
-      'events.newEvent.multipleFixtures.no',
-    );
+    if (await this.changes.askToRestore(event, event.eventType !== 'Fixture')) await this.bringBack(event);
   }
 
   private async bringBack(event: EventFixture): Promise<void> {

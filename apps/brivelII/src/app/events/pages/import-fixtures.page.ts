@@ -73,6 +73,7 @@ import {
   isElsewhere,
   isOfOthers,
   isReady,
+  KnownMatches,
   matchKey,
   movedFields,
   movedTwins,
@@ -611,7 +612,7 @@ export class ImportFixturesPage {
     const events = drafts.map(({ event }) => event);
     const calendar = await this.calendarIn(reachOf(events));
     if (!calendar) return;
-    const known = this.byKey(calendar);
+    const known = new KnownMatches(calendar, this.reading());
     const twins = await this.askAboutTwins(events, calendar);
     if (!twins) return;
     // A match that stands in the table twice is made once.
@@ -619,8 +620,8 @@ export class ImportFixturesPage {
     const moves = new Map<ImportRow, Change>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
-      const linked = known.get(platformKey(event) ?? '') ?? twins.moved.get(event);
-      const there = linked ?? twins.kept.get(event) ?? known.get(key);
+      const linked = known.linkedTo(event) ?? twins.moved.get(event);
+      const there = linked ?? twins.kept.get(event) ?? known.on(event);
       const updateFields = linked && movedFields(linked, event, this.dates);
       const twin = fresh.get(key);
       if (linked && updateFields) {
@@ -637,6 +638,7 @@ export class ImportFixturesPage {
       const questions = [
         of ? this.text('saveText', { count: of, twice }) : '',
         moved ? this.text('moveText', { count: moved }) : '',
+        moved && !this.sendPrompts() ? this.text('moveSilent') : '',
       ];
       const question = questions.filter(Boolean).join(' ');
       if (!(await this.alerts.confirm('fixtures.save', question, 'fixtures.saveYes'))) return;
@@ -715,20 +717,6 @@ export class ImportFixturesPage {
   private async calendarIn({ from, to, teams }: Reach): Promise<EventFixture[] | undefined> {
     const ids = teams.split(' ').filter(Boolean).map(Number);
     return (await this.events.getClubEvents(from, to, ['Fixture'], ids)) || undefined;
-  }
-
-  /** By what makes two matches the same. */
-  private byKey(calendar: readonly EventFixture[]): ReadonlyMap<string, EventFixture> {
-    return new Map(
-      calendar.flatMap((event) =>
-        [
-          ...event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, this.reading())),
-          platformKey(event) ?? [],
-        ]
-          .flat()
-          .map((key) => [key, event] as const),
-      ),
-    );
   }
 
   private mark(rows: readonly ImportRow[], event: EventFixture | undefined): void {

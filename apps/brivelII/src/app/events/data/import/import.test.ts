@@ -24,6 +24,7 @@ import {
   type ImportSettings,
   isOfOthers,
   isReady,
+  KnownMatches,
   movedFields,
   movedTwins,
 } from './imported-fixture';
@@ -322,6 +323,17 @@ test('finds the match that a list has on another day or at another time, unless 
     match('2026-12-06', 'Athletic', { platformData: { platformName: 'fullTime', fixtureId: 7 } }),
   ];
   expect([...movedTwins(list, calendar, reading)]).toEqual([[list[0], calendar[0]]]);
+
+  // What was called off comes again as a new match, unless that is there already.
+  const platformData = { platformName: 'fullTime', fixtureId: 7 };
+  const off = match('2026-11-07', 'Rovers', { platformData, cancelledDate: 1 });
+  const [again, sameDay] = ['2026-11-08', '2026-11-07'].map((day) => match(day, 'Rovers', { platformData }));
+  expect(movedTwins([match('2026-11-08', 'Rovers')], [off], reading).size).toBe(0);
+  expect(new KnownMatches([off], reading).linkedTo(again!)).toBeUndefined();
+  expect(new KnownMatches([off], reading).linkedTo(sameDay!)).toBe(off);
+  expect(
+    new KnownMatches([off, again!], reading).linkedTo(match('2026-11-09', 'Rovers', { platformData })),
+  ).toBe(again);
 
   const at = (hour: number) =>
     match('2026-11-07', 'Rovers', { matchTime: Date.parse(`2026-11-07T${hour}:00Z`) });

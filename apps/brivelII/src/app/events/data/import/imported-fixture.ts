@@ -1,4 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { isCancelled } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
@@ -120,6 +121,45 @@ export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>
   return platformName && fixtureId ? `${platformName}|${fixtureId}` : undefined;
 }
 
+/**
+ * The matches of a calendar by what makes them the same as one of a list. What was called off and comes again on another day
+ * is a new match, for which people are asked anew: its number counts on its own day only.
+ */
+export class KnownMatches {
+  private readonly byDay = new Map<string, EventFixture>();
+  private readonly byNumber = new Map<string, EventFixture[]>();
+
+  constructor(
+    calendar: readonly EventFixture[],
+    private readonly reading: Pick<Reading, 'dates'>,
+  ) {
+    const isOff = (event: EventFixture) => Number(isCancelled(event));
+    for (const event of [...calendar].sort((one, other) => isOff(one) - isOff(other))) {
+      for (const key of keysOf(event, reading)) if (!this.byDay.has(key)) this.byDay.set(key, event);
+      const number = platformKey(event);
+      if (number) this.byNumber.set(number, [...(this.byNumber.get(number) ?? []), event]);
+    }
+  }
+
+  /** The one with the league's number, wherever it stands by now. */
+  linkedTo(listed: EventFixture): EventFixture | undefined {
+    const { dates } = this.reading;
+    const isSameDay = ({ startDate }: EventFixture) =>
+      dates.fromMillis(startDate).hasSame(dates.fromMillis(listed.startDate), 'day');
+    const numbered = this.byNumber.get(platformKey(listed) ?? '');
+    return numbered?.find((event) => !isCancelled(event) || isSameDay(event));
+  }
+
+  /** The one of the same day. */
+  on(listed: EventFixture): EventFixture | undefined {
+    return this.byDay.get(matchKey(listed, this.reading));
+  }
+}
+
+/** One for each of its teams. */
+const keysOf = (event: EventFixture, reading: Pick<Reading, 'dates'>) =>
+  event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, reading));
+
 /** What its league has changed of when and where a match in the calendar is played. Nothing once it has a result. */
 export function movedFields(
   known: EventFixture,
@@ -164,15 +204,13 @@ export const isElsewhere = (known: Placed, listed: Placed): boolean =>
 /**
  * Matches of a list that has no numbers for them, and those in the calendar that they may be: against the same side, but on
  * another day, or on the same one at another time or place, or with home and away swapped. What another row stands for is
- * none of them, nor what has a result.
+ * none of them, nor what has a result, nor on another day what was called off.
  */
 export function movedTwins(
   events: readonly EventFixture[],
   calendar: readonly EventFixture[],
   reading: Pick<Reading, 'dates'>,
 ): ReadonlyMap<EventFixture, EventFixture> {
-  const keysOf = (event: EventFixture) =>
-    event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, reading));
   const rows = new Map<string, EventFixture[]>();
   for (const event of events) {
     const key = matchKey(event, reading);
@@ -180,10 +218,13 @@ export function movedTwins(
   }
   const known = new Map<string, EventFixture[]>();
   for (const event of calendar) {
-    for (const key of keysOf(event)) known.set(key, [...(known.get(key) ?? []), event]);
+    for (const key of keysOf(event, reading)) known.set(key, [...(known.get(key) ?? []), event]);
   }
   const free = new Set(
-    calendar.filter((event) => !hasScore(event) && !keysOf(event).some((key) => rows.has(key))),
+    calendar.filter(
+      (event) =>
+        !hasScore(event) && !isCancelled(event) && !keysOf(event, reading).some((key) => rows.has(key)),
+    ),
   );
   const twins = new Map<EventFixture, EventFixture>();
   for (const event of events) {
