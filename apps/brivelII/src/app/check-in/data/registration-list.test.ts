@@ -43,6 +43,41 @@ it.each([
   );
 });
 
+it.each([
+  [
+    'beside their parent, by their own number',
+    [
+      [
+        'Parent first name',
+        'Parent last name',
+        'Parent email',
+        'First name',
+        'Last name',
+        'Club ID',
+        'Member ID',
+      ],
+      ['Noor', 'Haddad', 'family@club.example', 'Sami', 'Haddad', '4', '77'],
+      ['Wren', 'Ito', 'wren@club.example', 'Wilma', 'Ito', '4', '78'],
+    ],
+    [[2, '77']],
+  ],
+  [
+    'whose single name stands behind the mother’s',
+    [
+      ['Mother', 'Name', 'Club membership number', 'Date of birth', 'Registered'],
+      ['Noor Haddad', 'Haddad, Sami', '77', '', '01/09/2026'],
+      ['Noor Haddad', 'Núñez, José', '78', '3/4/2012', '01/09/2026'],
+    ],
+    [
+      [2, '77'],
+      [3, '78'],
+    ],
+  ],
+])('registers the child, %s', (_, rows, expected) => {
+  const found = namesOf(rows, members, () => false).filter(({ match }) => match);
+  expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
+});
+
 it('lists who needs a mark first, and a member with several panels once', () => {
   const rows = [
     ['Name', 'Panels', 'Gender'],

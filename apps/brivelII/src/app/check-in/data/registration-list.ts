@@ -21,19 +21,34 @@ export interface NamesRow {
   ehParticipation?: boolean;
 }
 
-/** What a column is about, by its heading. */
+const ids = /\b(no|nr|num|number|n[úu]mero|id|licen[cs]e|licencia)\b/.source;
+const noPhone = /(?!n[or]\.?$)(?!.*(phone|mobile|tel|contact|m[óo]vil))/.source;
+
+/** What a column is about, by its heading. The first of these that fits a heading finds it. */
 const headings = {
-  first: /first ?name|forename|given|^nombre/i,
-  last: /last ?name|surname|family name|apellido/i,
-  gender: /gender|^sex|g[ée]nero|^sexo/i,
-  age: /^age|^edad/i,
-  teams: /team|equipo/i,
-  panels: /panel/i,
-  // "Membership No.", "GMS number", "Licence", "ID"
-  memNum:
-    /^(?!n[or]\.?$)(?!.*(phone|mobile|tel|contact|m[óo]vil)).*\b(no|nr|num|number|n[úu]mero|id|licen[cs]e|licencia)\b/i,
+  first: [/^(first ?name|forename|given)/i, /first ?name|forename|given|^nombre( de pila)?$/i],
+  last: [/^(last ?name|surname|family name|apellido)/i, /last ?name|surname|family name|^primer apellido/i],
+  // "Name", "Player's full name", "Child"
+  whole: [
+    /^((full|member|player|child|athlete|participant)\S* )*name$|^nombre (completo|y apellidos?|del)/i,
+    /^(player|child|athlete|participant|member|jugador|deportista|socio)$/i,
+  ],
+  birthday: [/birth|\bborn\b|\bd\.?o\.?b\b|\bnac/i],
+  gender: [/gender|^sex|g[ée]nero|^sexo/i],
+  age: [/^age|^edad/i],
+  teams: [/team|equipo/i],
+  panels: [/panel/i],
+  // "Membership No.", "GMS number", "Licence", "ID", but not the club's own number.
+  memNum: [
+    new RegExp(`^${noPhone}(?=.*(member|player|licen|socio|jugador)).*${ids}`, 'i'),
+    new RegExp(`^${noPhone}(?!.*(club|team|equipo)).*${ids}`, 'i'),
+  ],
 } as const;
 type Column = keyof typeof headings;
+
+/** These columns are about somebody else than who is registered. */
+const ofOthers =
+  /parent|guardian|mother|father|\b(mum|dad)\b|carer|emergency|next of kin|padre|madre|tutor|emergencia/i;
 
 const isDate = (cell: string) => /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(cell);
 const key = (...names: string[]) => plain(names.join(' ')).replace(/\s+/g, ' ').trim();
@@ -50,21 +65,36 @@ export function namesOf(
   const byEmail = group(members, ({ email }) => (email ? email.toLowerCase() : ''));
   const byName = group(members, ({ firstName, lastName }) => key(firstName, lastName));
   const [head = []] = rows;
+  const titles = head.map((title) => (ofOthers.test(title) ? '' : title.trim()));
+  const at = (column: Column) =>
+    headings[column].map((one) => titles.findIndex((title) => one.test(title))).find((place) => place > -1) ??
+    -1;
+  const columns = Object.keys(headings) as Column[];
   const hasHead =
-    !personIn(head, byEmail, byName) &&
-    Object.values(headings).some((one) => head.some((cell) => one.test(cell)));
-  const at = (column: Column) => (hasHead ? head.findIndex((cell) => headings[column].test(cell)) : -1);
-  const places = Object.fromEntries(
-    (Object.keys(headings) as Column[]).map((column) => [column, at(column)]),
-  ) as Record<Column, number>;
+    !personIn({ own: head, names: head }, byEmail, byName) && columns.some((column) => at(column) > -1);
+  const places = Object.fromEntries(columns.map((column) => [column, hasHead ? at(column) : -1])) as Record<
+    Column,
+    number
+  >;
+  const isApart = places.first > -1 && places.last > -1;
+  if (!isApart && places.whole > -1) places.first = places.whole;
+  const isNamed = isApart || places.whole > -1;
 
   const names = new Map<string, NamesRow>();
   for (const row of hasHead ? rows.slice(1) : rows) {
     if (!row.some((cell) => cell.trim())) continue;
     const cell = (column: Column) => row[places[column]]?.trim() ?? '';
     const [first, last] = nameIn(row, places, hasHead);
-    // A middle name may stand between them.
-    const member = personIn(row, byEmail, byName, key(first, last));
+    const own = hasHead ? row.filter((_, place) => !ofOthers.test(head[place] ?? '')) : row;
+    const person = {
+      own,
+      // A parent may stand in the same row.
+      names: isNamed ? [cell('first'), cell('last')] : own,
+      // A middle name may stand between them.
+      headed: key(first, last),
+      birthday: hasHead ? cell('birthday') : row.find(isDate),
+    };
+    const member = personIn(person, byEmail, byName);
     const id = member ? `member ${member.userAccountId}` : `row ${names.size}`;
     const known = names.get(id);
     names.set(id, {
@@ -120,18 +150,29 @@ function nameIn(
 
 type Groups = ReadonlyMap<string, Contact[]>;
 
-function personIn(row: readonly string[], byEmail: Groups, byName: Groups, headed = ''): Contact | undefined {
-  const mailed = row.flatMap((cell) => (cell.includes('@') ? (byEmail.get(cell.toLowerCase()) ?? []) : []));
-  const named = row.flatMap((cell, at) => {
-    const next = row[at + 1] ?? '';
+/** What a row says of one person. */
+interface Described {
+  own: readonly string[];
+  names: readonly string[];
+  headed?: string;
+  birthday?: string;
+}
+
+function personIn(
+  { own, names, headed = '', birthday = '' }: Described,
+  byEmail: Groups,
+  byName: Groups,
+): Contact | undefined {
+  const mailed = own.flatMap((cell) => (cell.includes('@') ? (byEmail.get(cell.toLowerCase()) ?? []) : []));
+  const named = names.flatMap((cell, at) => {
+    const next = names[at + 1] ?? '';
     // "Haddad, Noor" and "Haddad | Noor" are as common as the other way round.
-    const names = [key(cell), key(cell, next), key(next, cell), key(...cell.split(',').reverse())];
-    return names.flatMap((name) => (name && byName.get(name)) || []);
+    const ways = [key(cell), key(cell, next), key(next, cell), key(...cell.split(',').reverse())];
+    return ways.flatMap((name) => (name && byName.get(name)) || []);
   });
   const people = [...new Set([...named, ...(byName.get(headed) ?? [])])];
-  const birthday = row.find(isDate);
   const isBornThen = ({ dob }: Contact) =>
-    !birthday || !givenBirthday(dob) || sameDay(givenBirthday(dob), birthday);
+    !isDate(birthday) || !givenBirthday(dob) || sameDay(givenBirthday(dob), birthday);
   const sameName = people.filter(isBornThen);
   // A family may share one address.
   const both = mailed.find((member) => people.includes(member));
@@ -141,7 +182,7 @@ function personIn(row: readonly string[], byEmail: Groups, byName: Groups, heade
   if (!alone || more.length || !isBornThen(alone)) return undefined;
   // The address may be a parent's.
   const initial = plain(alone.firstName).charAt(0);
-  const words = row.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
+  const words = names.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
   return !words.length || words.some((word) => word.startsWith(initial)) ? alone : undefined;
 }
 

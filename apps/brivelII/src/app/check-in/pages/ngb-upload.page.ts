@@ -21,7 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { BrivelSettings, Contact } from '@common/wire/contacts';
 import type { TextareaCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -195,7 +195,11 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   }
 
   private allMembers(): Promise<Contact[] | undefined> {
-    const known = this.centre.getMembers().pipe(filter((members) => members !== undefined));
+    const known = this.centre.getMembers().pipe(
+      filter((members) => members !== undefined),
+      // Who has left the club can't be marked, and may have the name of somebody who is there.
+      map((members) => members.filter((member) => !isDeletedMember(member))),
+    );
     return firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined))));
   }
 
