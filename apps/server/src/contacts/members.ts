@@ -261,7 +261,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
     insist(action === 'add' || action === 'remove', 'Somebody is an administrator, or not');
-    const officer = member(session, targetUserAccountId, 'appoint');
+    const isOwnEnd = action === 'remove' && !session.pass && isIt(targetUserAccountId, session.userId);
+    const officer = isOwnEnd ? session.member : member(session, targetUserAccountId, 'appoint');
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     insist(!last, 'A club needs an administrator');
     Object.assign(officer, { administrator: action === 'add', edited: Date.now() });

@@ -97,6 +97,19 @@ export function choiceOf(
   };
 }
 
+/** What somebody keeps whose post ends: what was given to them beside it. */
+export function besidePost(accesses: ClubAccesses): RoleChoice {
+  const { title, fixtureRole, socialMedia } = choiceOf(accesses, false);
+  const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);
+  const isOfPost = fixtureRole === 'readOnlyFixtures' && !!post?.access?.clubFixturesReadOnly;
+  return {
+    title: post ? '' : title,
+    fixtureRole: isOfPost ? undefined : fixtureRole,
+    socialMedia,
+    manages: true,
+  };
+}
+
 function on(...names: ClubAccess[]): ClubAccesses['access'] {
   return Object.fromEntries(names.map((name) => [name, true]));
 }

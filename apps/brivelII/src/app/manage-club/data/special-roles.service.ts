@@ -11,7 +11,9 @@ import { fullName, isDeletedMember } from '@common/members';
 import { setsUpClub } from '@common/rights';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
-import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
+import { accessesOf, besidePost, choiceOf, type RoleChoice, specialRoles } from './club-roles';
+
+type Post = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
 
 /** Gives members posts in the club, with the rights that belong to them. */
 @Injectable({ providedIn: 'root' })
@@ -39,9 +41,10 @@ export class SpecialRolesService {
     const makesAdmin = role?.makesAdmin;
     const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;
     const promotes = changes && makesAdmin;
-    if (changes && !(await (promotes ? this.mayPromote(contact, choice) : this.revokeAdmin(contact)))) {
+    if (changes && !(await (promotes ? this.mayPromote(contact, choice) : this.mayRevoke(contact)))) {
       return undefined;
     }
+    if (changes && !promotes) return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(choice) });
     const isLimited = !changes && setsUpClub(contact) && !!role?.access?.noClubAdmin;
     if (isLimited && !(await this.mayLimit(contact, role.ref))) return undefined;
     const saved = await this.finishSave(contact, choice, isWebmaster);
@@ -51,6 +54,30 @@ export class SpecialRolesService {
     }
     // Only now, whatever becomes of the connection: an officer without their limits would be a full administrator.
     return promotes ? this.makeAdmin(contact) : saved;
+  }
+
+  /** With all rights: a post that they had limits them no more. Whoever calls it has asked. */
+  async makeFullAdmin(userAccountId: number): Promise<Contact | undefined> {
+    const contact = await this.latest(userAccountId);
+    if (!contact) return undefined;
+    const { clubAccesses = {}, isWebmaster = false } = contact.address;
+    const before = choiceOf(clubAccesses, !!contact.voucherAdministrator);
+    const saved = await this.finishSave(
+      contact,
+      { ...before, specialRole: 'brivelAdmin', manages: true },
+      isWebmaster,
+    );
+    if (saved) return this.makeAdmin(contact);
+    await this.toasts.presentToast('clubTools.roles.wrong');
+    return undefined;
+  }
+
+  /** The post ends with the rights, or a treasurer would keep the club's money. Whoever calls it has asked. */
+  async endAdmin(userAccountId: number): Promise<Contact | undefined> {
+    const contact = await this.latest(userAccountId);
+    if (!contact) return undefined;
+    const { clubAccesses = {}, isWebmaster = false } = contact.address;
+    return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(besidePost(clubAccesses)) });
   }
 
   /** Takes the post and all that belongs to it. */
@@ -65,9 +92,9 @@ export class SpecialRolesService {
     if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
     const contact = await this.latest(userAccountId);
     if (!contact) return undefined;
-    if (contact.voucherAdministrator && !(await this.change(userAccountId, 'remove'))) return undefined;
     const nothing = { title: '', socialMedia: false, manages: false };
-    return this.finishSave(contact, nothing, false);
+    if (!contact.voucherAdministrator) return this.finishSave(contact, nothing, false);
+    return this.demote(contact, { isWebmaster: false, clubAccesses: accessesOf(nothing) });
   }
 
   /**
@@ -102,18 +129,36 @@ export class SpecialRolesService {
     return this.book.getContactSync(userAccountId);
   }
 
-  private async revokeAdmin(contact: Contact): Promise<boolean> {
-    const name = fullName(contact);
-    const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
-    const sure = await this.ask(
+  private mayRevoke(contact: Contact): Promise<boolean> {
+    const subHeader = this.language.text('clubTools.roles.removeAdminSub', { name: fullName(contact) });
+    return this.ask(
       'removeAdmin',
-      text('removeAdminSub', { name }),
-      text('removeAdminText'),
+      subHeader,
+      this.language.text('clubTools.roles.removeAdminText'),
       'revoke',
     );
-    if (!sure || !(await this.change(contact.userAccountId, 'remove'))) return false;
-    void this.toasts.presentToast(text('notAdmin', { name }));
-    return true;
+  }
+
+  /** From an administrator to what the record says. */
+  private async demote(contact: Contact, record: Post): Promise<Contact | undefined> {
+    const { address, userAccountId } = contact;
+    const name = fullName(contact);
+    // Without the rights nobody could end their own post.
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (!isOwn && !(await this.change(userAccountId, 'remove'))) return undefined;
+    const saved = await this.write(contact, record).catch(() => undefined);
+    if (!saved) {
+      const text = this.language.text(`clubTools.roles.${isOwn ? 'wrong' : 'keepsPost'}`, { name });
+      await this.toasts.presentToastWithOptions(text);
+      return undefined;
+    }
+    if (isOwn && !(await this.change(userAccountId, 'remove'))) {
+      const { clubAccesses = { access: {} }, isWebmaster = false } = address;
+      await this.write(contact, { clubAccesses, isWebmaster });
+      return undefined;
+    }
+    void this.toasts.presentToast(this.language.text('clubTools.roles.notAdmin', { name }));
+    return this.book.getContactSync(userAccountId);
   }
 
   /** A full administrator gets a post with fewer rights. */
@@ -144,7 +189,7 @@ export class SpecialRolesService {
 
   private async write(
     { address: { addressId }, userAccountId, addressBookId }: Contact,
-    address: Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>,
+    address: Post,
   ): Promise<Contact | undefined> {
     const update = {
       addressId,

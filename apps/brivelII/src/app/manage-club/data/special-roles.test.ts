@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { SpecialRolesService } from './special-roles.service';
@@ -29,7 +30,11 @@ async function open() {
     await vi.advanceTimersByTimeAsync(30_000);
     return saved;
   };
-  return { ...device, appoint, wren, place: () => device.world.membership('saltmarsh', userAccountId) };
+  const done = async <T>(work: Promise<T>) => {
+    await vi.advanceTimersByTimeAsync(30_000);
+    return work;
+  };
+  return { ...device, appoint, done, wren, place: () => device.world.membership('saltmarsh', userAccountId) };
 }
 
 it('makes an officer an administrator with the limits of their post', async () => {
@@ -51,4 +56,46 @@ it('leaves a member as they were when they may not become an administrator', asy
   trouble('clubAdmin', { refuse: 'Not today' });
   expect(await appoint()).toBeUndefined();
   expect(place()).toMatchObject({ administrator: false, treasurer: false });
+});
+
+it('ends the post of a treasurer with their rights, and says when it couldn’t', async () => {
+  const { appoint, done, place, trouble, wren } = await open();
+  const said = vi.spyOn(TestBed.inject(ToastService), 'presentToastWithOptions').mockResolvedValue({});
+  const roles = TestBed.inject(SpecialRolesService);
+  await appoint();
+  trouble('updateProfile', { refuse: 'Not today' });
+  expect(await done(roles.endAdmin(wren().userAccountId))).toBeUndefined();
+  expect(said).toHaveBeenLastCalledWith('clubTools.roles.keepsPost');
+  await appoint();
+  expect(await done(roles.endAdmin(wren().userAccountId))).toMatchObject({ voucherAdministrator: false });
+  expect(place()).toMatchObject({ administrator: false, treasurer: false });
+  expect(wren().address.clubAccesses).toEqual({ access: { socialMedia: false } });
+});
+
+it('makes who had a post a full administrator, without its limits', async () => {
+  const { appoint, done, wren } = await open();
+  const roles = TestBed.inject(SpecialRolesService);
+  await appoint();
+  await done(TestBed.inject(AddressBookService).clubAdmin(wren().userAccountId, 'remove'));
+  await done(roles.makeFullAdmin(wren().userAccountId));
+  expect(wren().address.clubAccesses?.access).toMatchObject({ noClubAdmin: false, noTeamAdmin: false });
+  expect(wren().voucherAdministrator).toBe(true);
+});
+
+it('lets an administrator give up their own post, unless nobody else is left', async () => {
+  const { done, world } = await open();
+  const roles = TestBed.inject(SpecialRolesService);
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const own = () => world.membership('saltmarsh', userAccountId);
+  const others = world.members('saltmarsh').filter((one) => one.administrator && one !== own());
+  for (const other of others) other.administrator = false;
+  expect(await done(roles.endAdmin(userAccountId))).toBeUndefined();
+  expect(own()).toMatchObject({ administrator: true });
+  world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId)!.administrator = true;
+  const post = { title: '', specialRole: 'covidOfficer', socialMedia: false, manages: false } as const;
+  const me = TestBed.inject(AddressBookService).getContactSync(userAccountId)!;
+  expect(await done(roles.saveChanges(me, post, false))).toMatchObject({ voucherAdministrator: false });
+  expect(
+    TestBed.inject(AddressBookService).getContactSync(userAccountId)?.address.clubAccesses?.roleRef,
+  ).toBe('covidOfficer');
 });

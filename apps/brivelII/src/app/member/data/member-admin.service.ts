@@ -1,6 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { SpecialRolesService } from '@app/manage-club/data/special-roles.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -30,6 +31,7 @@ export class MemberAdminService {
   private readonly membership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
     ?.membership;
   private readonly plans = inject(OpenPlanService);
+  private readonly roles = inject(SpecialRolesService);
   private readonly toasts = inject(ToastService);
 
   /** Asks all that has to be asked first. True once the member is gone. */
@@ -64,11 +66,13 @@ export class MemberAdminService {
   }
 
   async makeAdmin(contact: Contact): Promise<boolean> {
-    return this.changeRights(contact, 'add', 'makeAdmin');
+    const isSure = await this.askRights(contact, 'makeAdmin');
+    return isSure && !!(await this.roles.makeFullAdmin(contact.userAccountId));
   }
 
   async revokeAdmin(contact: Contact): Promise<boolean> {
-    return this.changeRights(contact, 'remove', 'revokeAdmin');
+    const isSure = await this.askRights(contact, 'revokeAdmin');
+    return isSure && !!(await this.roles.endAdmin(contact.userAccountId));
   }
 
   /** Its page shows a code: an administrator's phone that scans it signs the browser in as the member. */
@@ -126,20 +130,12 @@ export class MemberAdminService {
     await this.plans.offerEnd(guardian, due);
   }
 
-  private async changeRights(
-    contact: Contact,
-    action: 'add' | 'remove',
-    texts: 'makeAdmin' | 'revokeAdmin',
-  ): Promise<boolean> {
+  private askRights(contact: Contact, texts: 'makeAdmin' | 'revokeAdmin'): Promise<boolean> {
     const text = (key: string) =>
       this.language.text(`contactDetail.${texts}.${key}`, { fullName: fullName(contact) });
-    const isSure = await this.alerts.confirm(text('header'), text('meaning'), text('yes'), 'Cancel', {
+    return this.alerts.confirm(text('header'), text('meaning'), text('yes'), 'Cancel', {
       subHeader: text('who'),
     });
-    if (!isSure) return false;
-    const done = await this.working(() => this.book.clubAdmin(contact.userAccountId, action));
-    await this.toasts.presentToast(done ? text('done') : 'contactDetail.wentWrong');
-    return !!done;
   }
 
   private working<T>(work: () => Promise<T>): Promise<T> {
