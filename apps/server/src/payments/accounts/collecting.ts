@@ -57,7 +57,9 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
   }
 
-  if (monthly.handler === 'GOCARDLESS') return paid(debited(bills, credits, payerId, session));
+  if (monthly.handler === 'GOCARDLESS') {
+    return paid(debited(bills, credits, { payerId, accountId: monthly.accountId }, session));
+  }
   const card = walletIn(session, payerId).paying;
   insist(card, 'There is no card to take it from');
   for (const invoice of bills) ledger.endPayment(invoice);
@@ -72,7 +74,8 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     return { ...statement, failed: Date.now(), info };
   }
   for (const { stripeInvoiceId } of taken) {
-    ledger.note(stripeInvoiceId, { stripeTransactionId: payment.id });
+    const stripeConnectedAccountId = monthly.accountId;
+    ledger.note(stripeInvoiceId, { stripeTransactionId: payment.id, stripeConnectedAccountId });
   }
   return paid(ledger.settle(payment));
 }
@@ -81,7 +84,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
 function debited(
   bills: KeptInvoice[],
   credits: KeptInvoice[],
-  payerId: number,
+  { payerId, accountId }: { payerId: number; accountId: number },
   session: Session,
 ): KeptInvoice[] {
   const { world, club } = session;
@@ -95,10 +98,9 @@ function debited(
   const collected = bills.map(({ stripeInvoiceId, amount }) => {
     const part = Math.min(credit, inMinor(amount));
     credit -= part;
-    return ledger.collect(stripeInvoiceId, mandate.goCardlessMandateId, payerId, {
-      sum: fromMinor(part),
-      by,
-    });
+    const credited = { sum: fromMinor(part), by };
+    ledger.collect(stripeInvoiceId, mandate.goCardlessMandateId, payerId, credited);
+    return ledger.note(stripeInvoiceId, { goCardlessAccountId: accountId });
   });
   const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
   return [...collected, ...credits.map((one) => ledger.change(one.stripeInvoiceId, fields, session))];

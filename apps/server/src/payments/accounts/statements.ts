@@ -56,6 +56,26 @@ export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session
   return kept;
 }
 
+/** These are due later than when their month was drawn up, or by somebody else: another month takes them. */
+export function leaveMonths(invoices: readonly KeptInvoice[], session: Where): void {
+  const { world, club } = session;
+  const ids = new Set(
+    invoices.flatMap((one) => ((one.autoPayStatementId ?? 0) > 0 ? one.stripeInvoiceId : [])),
+  );
+  if (!ids.size) return;
+  const isLeaving = ({ stripeInvoiceId }: KeptInvoice) => ids.has(stripeInvoiceId);
+  for (const statement of statementsOf(world).values()) {
+    const { paid, dravoVoucherId, stripeInvoices } = statement;
+    const isOurs = paid <= 0 && dravoVoucherId === world.clubs.get(club)?.dravoVoucherId;
+    if (!isOurs || !stripeInvoices.some(isLeaving)) continue;
+    keepOnly(
+      stripeInvoices.filter((one) => !isLeaving(one)),
+      statement,
+      session,
+    );
+  }
+}
+
 /** As it is after what a treasurer changed about its invoices, or took off it. */
 export function upToDate(statement: KeptStatement, session: Where): KeptStatement {
   if (statement.paid > 0) return statement;

@@ -4,11 +4,20 @@ import { member as memberDoor, team } from '../../contacts/doors';
 import { bringGuardians, putOn } from '../../contacts/roles';
 import type { Named, Session } from '../../handlers';
 import type { World } from '../../world';
-import { ledgerOf, type KeptInvoice } from '../invoices/ledger';
+import type { KeptInvoice } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 
 /** The teams that somebody has chosen, as a request names them. */
-export type WishedTeams = readonly { userAccountId: Named; teams: readonly (Named | number)[] }[];
+export type WishedTeams = readonly {
+  userAccountId: Named | number;
+  teams: readonly (Named | number)[];
+}[];
+
+/** Somebody's place on a team. */
+export interface JoinedTeam {
+  userAccountId: number;
+  teamId: number;
+}
 
 /** Nothing where no team was chosen. */
 export function teamsIn(wishes: WishedTeams | undefined, session: Session): { userTeams?: UserTeams } {
@@ -20,36 +29,50 @@ export function teamsIn(wishes: WishedTeams | undefined, session: Session): { us
   return { userTeams };
 }
 
+export const isOnTeam = (world: World, club: string, { userAccountId, teamId }: JoinedTeam): boolean =>
+  !!world
+    .membership(club, userAccountId)
+    // Parents are there for their children's sake.
+    ?.roles.some((role) => role.teamId === teamId && role.name !== 'Guardian');
+
 const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
  * Who has paid for a place on a team gets it, and a place that is there stays as it is. They join only teams to which what
- * they bought leads, and bring only their family.
+ * they bought leads, and bring only their family. Answers with the places that they have by it: `known` are those that they
+ * had before, and whoever was taken off such a team since stays off.
  */
-export function joinTeams(world: World, club: string, invoice: KeptInvoice): void {
+export function joinTeams(
+  world: World,
+  club: string,
+  invoice: KeptInvoice,
+  known: readonly JoinedTeam[],
+): JoinedTeam[] {
   const { userTeams, invoiceProducts, userAccountId: debtor, paidById } = invoice;
   const payer = paidById || debtor;
+  const places: JoinedTeam[] = [];
   const offered = new Set(invoiceProducts.flatMap((line) => teamsOf(world, club, line)));
   for (const { userAccountId, teams } of userTeams?.length
     ? userTeams
     : withoutChoice(world, club, invoice)) {
+    const had = new Set(known.flatMap((one) => (one.userAccountId === userAccountId ? one.teamId : [])));
     const member = world.membership(club, userAccountId);
     const isFamily = userAccountId === payer || member?.guardianIds.includes(payer);
-    for (const joined of member && isFamily ? new Set(teams) : []) {
-      const isOn = member?.roles.some(({ teamId, name }) => teamId === joined && name !== 'Guardian');
-      if (!member || isOn || !offered.has(joined)) continue;
-      putOn(world, member, joined, player);
-      bringGuardians(world, member, joined);
+    for (const teamId of member && isFamily ? new Set(teams) : []) {
+      if (!member || !offered.has(teamId) || had.has(teamId)) continue;
+      const place = { userAccountId, teamId };
+      places.push(place);
+      if (isOnTeam(world, club, place)) continue;
+      putOn(world, member, teamId, player);
+      bringGuardians(world, member, teamId);
     }
   }
+  return places;
 }
 
 /** Where something leads to one team only, nobody had to choose it. */
 function withoutChoice(world: World, club: string, invoice: KeptInvoice): UserTeams {
-  const { stripeInvoiceItems, userAccountId: payer, stripeInvoiceId } = invoice;
-  // Who has left the team since the first instalment isn't put on it again by the next one.
-  const [first = invoice] = ledgerOf(world)(club).planOf(invoice);
-  if (first.stripeInvoiceId !== stripeInvoiceId) return [];
+  const { stripeInvoiceItems, userAccountId: payer } = invoice;
   return stripeInvoiceItems.flatMap(({ userAccountId: id, stripeInvoiceProduct: line }) => {
     if (line.boughtContactLabelIds?.length !== 1) return [];
     const teams = teamsOf(world, club, line).filter((teamId) => teamId > 0);
@@ -63,8 +86,7 @@ function teamsOf(
   club: string,
   { stripeProductId, boughtContactLabelIds = [] }: InvoiceProduct,
 ): number[] {
-  const shop = shopOf(world)(club);
-  const product = shop.of(-1).find((one) => shop.withConcessions([one.stripeProductId]).has(stripeProductId));
+  const product = shopOf(world)(club).soldAs(stripeProductId);
   if (!product?.displayOptions?.joinOnPurchase?.joinParentGroup) return boughtContactLabelIds;
   return boughtContactLabelIds.flatMap((id) => [id, world.teams.get(id)?.parentId ?? 0]);
 }

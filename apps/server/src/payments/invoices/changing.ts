@@ -7,22 +7,24 @@ import {
   isPaid,
   isReceived,
   isWaived,
+  receivingAccounts,
   shownSum,
   taxIn,
 } from '@common/invoices';
 import { fromMinor, inMinor, isPrice, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { languageOf } from '@common/site-pages';
-import type { InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
+import type { InvoiceProduct, InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
 import { isDeepStrictEqual } from 'node:util';
 import { isIt, isNone } from '../../doors';
 import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
+import { leaveMonths } from '../accounts/statements';
 import { teamsIn } from '../checkout/joining';
 import { bill, payer } from '../doors';
-import { offered } from '../products/offer';
+import { offered, type Line } from '../products/offer';
 import { shopOf } from '../products/shop';
 import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
-import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
+import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from './making';
 import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer } from './telling';
 
@@ -44,6 +46,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     giveBack(invoice, session);
     const fields = {
       ...unpaid,
+      ...accountsOf(invoice, session),
       ...taxChange(amountAsked(invoice), invoice.amount, invoice),
       // Why it counted as paid doesn't hold any more.
       ...(paidFrom && { notes: paidFrom.notes }),
@@ -317,13 +320,17 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
   // The club may have deleted some of its instalments, and asks for these no more.
-  const instalments = Math.max(
-    ...first.stripeInvoiceItems.map((item) => item.stripeInvoiceProduct.instalmentCount ?? 1),
-  );
+  const instalments = Math.max(...soldWith(first).map(({ instalmentCount = 1 }) => instalmentCount));
   const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
   insist(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
   // Who chose another price for themselves reads of no change that somebody made.
   const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
+  const before = soldWith(plan.find(isOpen) ?? first);
+  const isRate = isOtherRate(before, lines, session);
+  const firstDay = firstDayOf(first, lines[0], isRate);
+  const offers = teamsOf(lines.map((line) => line.stripeInvoiceProduct));
+  // Who chose among other teams has to choose anew.
+  const hasSameTeams = isDeepStrictEqual(teamsOf(before), offers);
 
   if (isSamePlan) {
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
@@ -331,25 +338,35 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       notes,
       stripeInvoiceProduct: price,
     }));
+    const days = isRate ? undefined : newDays(product, plan, firstDay, session.clubRecord.timezone);
+    const fieldsOf = {
+      clubSeasonId: product.clubSeasonId,
+      amendedAmountTimestamp,
+      ...receivingAccounts(product, session.clubRecord),
+      ...(!hasSameTeams && { userTeams: undefined }),
+      ...teamsIn(wish.userTeams, session),
+    };
     const changes = plan.flatMap((one) => {
       if (!isOpen(one)) return [];
       const left = leftOf(amounts(items, userAccountId, instalmentNumber(one) - 1), one);
-      const of = { clubSeasonId: product.clubSeasonId, amendedAmountTimestamp };
-      return { id: one.stripeInvoiceId, fields: { ...left, ...of, ...teamsIn(wish.userTeams, session) } };
+      const paymentDueTimestamp = days?.get(one.stripeInvoiceId) ?? one.paymentDueTimestamp;
+      return { id: one.stripeInvoiceId, fields: { ...left, ...fieldsOf, paymentDueTimestamp } };
     });
     const changed = changes.map(({ id, fields }) => ledger.change(id, fields, session));
+    if (days) {
+      const isAhead = (one: KeptInvoice) => one.paymentDueTimestamp > Date.now();
+      leaveMonths(changed.filter(isAhead), session);
+    }
     if (notifyUser) tellPayer(changed, session);
     return changed;
   }
-  const isPlan = (stripeInvoiceProduct.instalmentCount ?? 1) > 1;
   const request = {
     targetUserAccountId: userAccountId,
     eventFixtureId,
     description,
     sendNotification: notifyUser,
-    userTeams: wish.userTeams,
-    // Who was late and may pay in parts now pays the first one today, and not all of them.
-    paymentDueDate: Math.max(first.paymentDueTimestamp, isPlan ? Date.now() : 0),
+    userTeams: wish.userTeams ?? (hasSameTeams ? first.userTeams : undefined),
+    paymentDueDate: firstDay,
     invoiceItems: lines.map(({ userAccountId: id, notes = '' }) => ({
       stripeInvoiceProductId,
       userAccountId: id,
@@ -359,6 +376,54 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const made = createInvoices(request, session, { replaced });
   for (const id of replaced) ledger.delete(id, session);
   return made;
+}
+
+const soldWith = ({ stripeInvoiceItems }: KeptInvoice): InvoiceProduct[] =>
+  stripeInvoiceItems.map((item) => item.stripeInvoiceProduct);
+
+/**
+ * When something is due that takes the place of this. Who was late and may pay in parts now pays the first one today, and not
+ * all of them.
+ */
+function firstDayOf(
+  { paymentDueTimestamp }: KeptInvoice,
+  { product, stripeInvoiceProduct }: Line,
+  isRate: boolean,
+): number {
+  const { paymentDueDateTimestamp = -1 } = product;
+  if (!isRate && paymentDueDateTimestamp > Date.now()) return paymentDueDateTimestamp;
+  const isPlan = (stripeInvoiceProduct.instalmentCount ?? 1) > 1;
+  return Math.max(paymentDueTimestamp, isPlan ? Date.now() : 0);
+}
+
+/** Whether what is sold stays the same, and on the same terms: then its days do, too. */
+function isOtherRate(
+  before: readonly InvoiceProduct[],
+  lines: readonly Line[],
+  { world, club }: Session,
+): boolean {
+  const termsOf = ({ instalmentCount = 1, instalmentPeriod, instalmentPeriodType }: InvoiceProduct) =>
+    instalmentCount > 1 ? [instalmentPeriod, instalmentPeriodType] : [];
+  const shop = shopOf(world)(club);
+  return lines.every(({ product, stripeInvoiceProduct: now }) =>
+    before.every(
+      (was) =>
+        shop.soldAs(was.stripeProductId)?.stripeProductId === product.stripeProductId &&
+        isDeepStrictEqual(termsOf(was), termsOf(now)),
+    ),
+  );
+}
+
+/** Those among which its buyer chooses. */
+const teamsOf = (products: readonly InvoiceProduct[]): number[] =>
+  [...new Set(products.flatMap(({ boughtContactLabelIds = [] }) => boughtContactLabelIds))].sort(
+    (one, other) => one - other,
+  );
+
+/** Where its money goes if somebody pays it now: another account may have taken the place of the one of then. */
+function accountsOf({ invoiceProducts: [line] }: KeptInvoice, { world, club, clubRecord }: Session) {
+  const product = line && shopOf(world)(club).soldAs(line.stripeProductId);
+  return receivingAccounts(product ?? line ?? {}, clubRecord);
 }
 
 /**
@@ -386,7 +451,9 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   const credited = (minor: number) => (minor ? { sum: fromMinor(minor), by } : undefined);
   const worth = { clubIncome: fromMinor(money), credited: credited(moved - money) };
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
-  const { collectedById, paidTimestamp } = existing;
+  const { collectedById, paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = existing;
+  // There the money is, wherever it would go if it were paid now.
+  const accounts = { stripeConnectedAccountId, goCardlessAccountId };
   const stripeInvoice =
     moved === wanted
       ? ledger.change(
@@ -394,6 +461,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           {
             ...paidBy(invoice, paymentType),
             ...worth,
+            ...accounts,
             goCardlessStatus,
             goCardlessMandateId,
             stripeTransactionId,
@@ -430,7 +498,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
   // The money is there, only its invoice is another.
-  const part = { paymentType, paidTimestamp, ...worth, paidFrom: { invoice: existing } };
+  const part = { paymentType, paidTimestamp, ...worth, ...accounts, paidFrom: { invoice: existing } };
   const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, part)]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }

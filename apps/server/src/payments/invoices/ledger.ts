@@ -6,8 +6,8 @@ import { eventsOf, told } from '../../events/state';
 import { insist, Refusal, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { statementsOf } from '../accounts/statements';
-import { joinTeams } from '../checkout/joining';
-import { type Intent, providerOf } from '../checkout/provider';
+import { isOnTeam, joinTeams, type JoinedTeam } from '../checkout/joining';
+import { providerOf, type Intent } from '../checkout/provider';
 import { demoInvoices } from './demo';
 
 /** With a change of these, nobody may agree any more to a payment about which a bank still asks. */
@@ -25,6 +25,8 @@ export type KeptInvoice = Unseen<Invoice> & {
   credited?: { sum: number; by: number[] };
   /** When a bank was told to collect it, whatever was noted of it since. */
   collectedSince?: number;
+  /** Whom paying it has put on which team, or found there. */
+  joined?: JoinedTeam[];
 };
 
 /** How far a payment is. None of it says what is owed, or that it is paid. */
@@ -132,7 +134,10 @@ export class Ledger {
   add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
     const editedTimestamp = this.now();
     const list = monthly ? this.monthly : this.standing;
-    list.push(...invoices.map((invoice) => ({ ...invoice, ...taxOf(invoice), editedTimestamp })));
+    const added = invoices.map((invoice) => ({ ...invoice, ...taxOf(invoice), editedTimestamp }));
+    list.push(...added);
+    // What costs nothing is paid at once.
+    for (const invoice of added.filter(isPaid)) this.join(invoice);
     return invoices.map(({ stripeInvoiceId }) => this.find(stripeInvoiceId));
   }
 
@@ -149,10 +154,13 @@ export class Ledger {
     // Who pays something later has agreed to that sum, and to no higher one.
     const isDearer = putOffBy(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
     Object.assign(invoice, isDearer && { goCardlessStatus: null, deferred: 0, deferredById: 0 }, fields);
-    if (wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1) this.oweAgain(invoice);
+    if (wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1) {
+      this.oweAgain(invoice);
+      this.forgetPlaces(invoice);
+    }
     Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
     Object.assign(invoice, taxOf(invoice));
-    if (!wasPaid && isPaid(invoice)) joinTeams(this.world, this.club, invoice);
+    if (!wasPaid && isPaid(invoice)) this.join(invoice);
     return this.show(invoice);
   }
 
@@ -196,7 +204,7 @@ export class Ledger {
     const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
     const time = this.now();
     Object.assign(invoice, fields, { paidById, credited, collectedSince: time, editedTimestamp: time });
-    joinTeams(this.world, this.club, invoice);
+    this.join(invoice);
     return this.show(invoice);
   }
 
@@ -218,7 +226,11 @@ export class Ledger {
         Object.assign(credit, { paidTimestamp: -1, editedTimestamp: this.now() });
       }
       const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0, credited: undefined } as const;
-      Object.assign(invoice, { ...before, goCardlessStatus: 'FAILED', editedTimestamp: this.now() });
+      // A month may have sent it elsewhere than it goes by hand.
+      const goCardlessAccountId = invoice.invoiceProducts[0]?.goCardlessAccountId;
+      const failed = { ...before, goCardlessAccountId, goCardlessStatus: 'FAILED' };
+      Object.assign(invoice, failed, { editedTimestamp: this.now() });
+      this.forgetPlaces(invoice);
     }
   }
 
@@ -257,7 +269,7 @@ export class Ledger {
         stripeFee: fromMinor(fee),
         clubIncome: fromMinor(amount - fee),
       });
-      joinTeams(this.world, this.club, invoice);
+      this.join(invoice);
     }
     return invoices.map((invoice) => this.show(invoice));
   }
@@ -295,6 +307,19 @@ export class Ledger {
     if (month && month.paid > 0) invoice.autoPayStatementId = 0;
     const hasFailed = month && month.failed > month.paid;
     invoice.goCardlessStatus = hasFailed ? 'FAILED' : putOffBy(invoice) ? 'DEFERRED' : null;
+  }
+
+  /** All payments of a plan lead onto a team once, also when one of them was undone or deleted since. */
+  private join(invoice: KeptInvoice): void {
+    const plan = [...this.all(), ...this.deleted].filter((one) => planId(one) === planId(invoice));
+    const known = plan.flatMap(({ joined = [] }) => joined);
+    const places = joinTeams(this.world, this.club, invoice, known);
+    if (places.length) invoice.joined = [...(invoice.joined ?? []), ...places];
+  }
+
+  /** Who loses a place while nobody has paid for it gets it with the payment. Who was taken off before stays off. */
+  private forgetPlaces(invoice: KeptInvoice): void {
+    invoice.joined = invoice.joined?.filter((place) => !isOnTeam(this.world, this.club, place));
   }
 
   private all(): KeptInvoice[] {

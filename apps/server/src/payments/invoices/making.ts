@@ -1,4 +1,4 @@
-import { isPaid, receivingAccounts, taxIn } from '@common/invoices';
+import { instalmentNumber, receivingAccounts, taxIn } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
@@ -8,7 +8,7 @@ import { event as eventDoor } from '../../events/doors';
 import { insist, type Named, type Session } from '../../handlers';
 import { isTime, textOf } from '../../values';
 import type { World } from '../../world';
-import { joinTeams, teamsIn, type WishedTeams } from '../checkout/joining';
+import { teamsIn, type WishedTeams } from '../checkout/joining';
 import { payer as payerDoor } from '../doors';
 import { offered, type Line, type Wished } from '../products/offer';
 import { ledgerOf, type KeptInvoice } from './ledger';
@@ -49,9 +49,10 @@ export function createInvoices(
 
   const userTeams = teamsIn(wish.userTeams, session);
   const asked = plan({ ...wish, payer, eventFixtureId }, lines, session);
-  const invoices = ledgerOf(world)(club).add(asked.map((one) => ({ ...one, ...userTeams })));
-  // What costs nothing is paid at once.
-  for (const invoice of invoices.filter(isPaid)) joinTeams(world, club, invoice);
+  const ledger = ledgerOf(world)(club);
+  // Who was taken off a team since isn't put back by what takes the place of that payment.
+  const joined = replaced.flatMap((id) => ledger.find(id).joined ?? []);
+  const invoices = ledger.add(asked.map((one) => ({ ...one, ...userTeams, joined })));
   if (sendNotification) tellPayer(invoices, session);
   return invoices;
 }
@@ -161,13 +162,46 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
   };
 }
 
-/** On the days that the club has fixed, else so long after the one before. A month after the 31st is the last day of the next. */
-function dueDate(product: Product, first: number, instalment: number, zone: string | undefined): number {
+/**
+ * When each open part of a plan is due that asks for something else from now on, with `first` for its first one. They follow
+ * on what is paid, and whoever is late by now pays one today and not all.
+ */
+export function newDays(
+  product: Product,
+  plan: readonly KeptInvoice[],
+  first: number,
+  zone: string | undefined,
+): Map<number, number> {
+  let [since, before] = [0, first];
+  const days = plan.map((invoice, at) => {
+    const instalment = instalmentNumber(invoice) - 1;
+    if (!at) since = instalment;
+    const isAsked = invoice.paidTimestamp === -1;
+    const due = isAsked ? dueDate(product, before, instalment, zone, since) : invoice.paymentDueTimestamp;
+    const day = isAsked && at ? Math.max(due, Date.now()) : due;
+    // The next ones are counted from here.
+    if (!isAsked || day > due) [since, before] = [instalment, day];
+    return [invoice.stripeInvoiceId, day] as const;
+  });
+  return new Map(days);
+}
+
+/**
+ * On the days that the club has fixed, else so long after the one before. A month after the 31st is the last day of the next.
+ * `first` is the day of the first one, or of the one that `since` says.
+ */
+function dueDate(
+  product: Product,
+  first: number,
+  instalment: number,
+  zone: string | undefined,
+  since = 0,
+): number {
   const { instalmentPeriod, instalmentPeriodType, displayOptions } = product;
   const fixed = displayOptions?.fixedInstalmentDates?.[instalment];
   if (fixed) return Math.max(fixed, Date.now());
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
-  const ahead = { [unit]: Math.max(1, instalmentPeriod) * instalment };
+  const ahead = { [unit]: Math.max(1, instalmentPeriod) * (instalment - since) };
   // The same day where the club is, not where the server is.
   return DateTime.fromMillis(first, { zone }).plus(ahead).toMillis();
 }

@@ -177,8 +177,8 @@ export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) =
   const ledger = ledgerOf(session.world)(session.club);
   return (invoices) =>
     invoices.filter(isTold).map((kept) => {
-      const { unseen, paidFrom, takenOff, credited, collectedSince, whole, ...invoice } = kept;
-      void [unseen, takenOff, credited, collectedSince, whole];
+      const { unseen, paidFrom, takenOff, credited, collectedSince, whole, joined, ...invoice } = kept;
+      void [unseen, takenOff, credited, collectedSince, whole, joined];
       const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
       const partPaid = ledger.partPaid(kept);
       return { ...invoice, ...(movedFromId && { movedFromId }), ...(partPaid && { partPaid }) };

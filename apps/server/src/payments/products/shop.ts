@@ -116,6 +116,14 @@ export class Shop {
     return new Set([...stripeProductIds, ...found.map(({ stripeProductId }) => stripeProductId)]);
   }
 
+  /** What was sold under this id, also when that was one of its lower prices. */
+  soldAs(stripeProductId: number): Product | undefined {
+    return (
+      this.products.get(stripeProductId) ??
+      this.of(-1).find((one) => this.withConcessions([one.stripeProductId]).has(stripeProductId))
+    );
+  }
+
   /** A membership without teams is required of everybody. */
   required(clubSeasonId: number): RequiredProduct[] {
     const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');

@@ -1,0 +1,172 @@
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product, SentProduct } from '@common/wire/payments/products';
+import { DateTime } from 'luxon';
+import { expect, it } from 'vitest';
+import { takeOff } from '../../contacts/roles';
+import { setUp, treasurer } from '../../testing/club-money';
+import { clubAccountsOf } from '../accounts/club-accounts';
+import { ledgerOf } from './ledger';
+
+const wren = 'Wren Ito';
+
+async function memberships() {
+  const club = await setUp();
+  const { ask, id, save, world } = club;
+  const ledger = ledgerOf(world)('saltmarsh');
+  const team = (name: string) => world.teamsOf('saltmarsh').find((one) => one.name === name)!.teamId;
+  const price = { cost: 45, instalmentCount: 3, instalmentCost: 45, instalmentPeriodType: 'MONTHS' as const };
+  return {
+    ...club,
+    ledger,
+    team,
+    plan: (title: string, fields: Partial<SentProduct> = {}, concessions?: Parameters<typeof save>[1]) =>
+      save({ title, stripeProductTypeId: ProductType.Membership, ...price, ...fields }, concessions),
+    change: async (
+      { stripeInvoiceId }: Invoice,
+      to: Pick<Product, 'currentStripeInvoiceProductId'>,
+      by = treasurer,
+    ) =>
+      (
+        await ask(by, 'transferInvoicesProduct', {
+          stripeInvoiceId,
+          stripeInvoiceProductId: to.currentStripeInvoiceProductId,
+          targetUserAccountId: id(wren),
+          notifyUser: false,
+          livemode: true,
+        })
+      ).updatedInvoices,
+    pay: ({ stripeInvoiceId }: Invoice, method: 'paidByBACS' | 'markCashPayment' = 'paidByBACS') =>
+      ask(treasurer, method, { stripeInvoiceId, collectorId: 0 }),
+    undo: ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId }),
+    kept: ({ stripeInvoiceId }: Invoice) => ledger.find(stripeInvoiceId),
+    isOn: (teamId: number) =>
+      world.membership('saltmarsh', id(wren))!.roles.some((role) => role.teamId === teamId),
+    leave: (teamId: number) => {
+      const member = world.membership('saltmarsh', id(wren))!;
+      for (const role of member.roles.filter((one) => one.teamId === teamId)) takeOff(world, member, role);
+    },
+  };
+}
+
+const monthsBetween = (invoices: readonly { paymentDueTimestamp: number }[], zone: string) =>
+  invoices.slice(1).map(({ paymentDueTimestamp }, at) => {
+    const [one, other] = [invoices[at]!.paymentDueTimestamp, paymentDueTimestamp].map((time) =>
+      DateTime.fromMillis(time, { zone }),
+    );
+    return Math.round(other!.diff(one!, 'months').months);
+  });
+
+it('has the days of another membership, and keeps them at another rate', async () => {
+  const { change, charge, kept, pay, plan, world } = await memberships();
+  const zone = world.clubs.get('saltmarsh')!.timezone!;
+  const student = { displayname: null, stripeConcessionId: -1, concessionType: 'Between jobs' };
+  const monthly = await plan('Monthly', { instalmentPeriod: 1 });
+  const rarely = await plan('Every 4 months', { instalmentPeriod: 4 }, [
+    { ...student, cost: 20, instalmentCost: 20 },
+  ]);
+  const made = await charge(monthly, wren, { by: treasurer });
+  expect(monthsBetween(await change(made[0]!, rarely), zone)).toEqual([4, 4]);
+  const days = made.map((one) => kept(one).paymentDueTimestamp);
+  const cheaper = await change(made[0]!, rarely.concessionaryProducts[0]!);
+  expect(cheaper.map(({ amount, paymentDueTimestamp }) => [amount, paymentDueTimestamp])).toEqual(
+    days.map((day) => [20, day]),
+  );
+
+  // What is left follows on what is paid.
+  await change(made[0]!, monthly);
+  await pay(made[0]!);
+  expect(await change(made[1]!, rarely)).toHaveLength(2);
+  expect(monthsBetween(made.map(kept), zone)).toEqual([4, 4]);
+});
+
+it('sends the money for another membership where that goes, and moved money stays where it is', async () => {
+  const { ask, change, charge, kept, named, pay, plan, undo, world } = await memberships();
+  const { cards } = clubAccountsOf(world).of('saltmarsh');
+  const usual = cards[0]!.stripeConnectedAccountId;
+  const juniors = usual + 1000;
+  cards.push({ ...cards[0]!, stripeConnectedAccountId: juniors });
+  const own = await plan('Juniors', { stripeConnectedAccountId: juniors });
+  const clubs = await plan('Everybody');
+  const [first] = (await charge(clubs, wren, { by: treasurer })) as [Invoice];
+  const account = (one: Invoice) => kept(one).stripeConnectedAccountId;
+  await change(first, own);
+  expect(account(first)).toBe(juniors);
+
+  await pay(first);
+  const [bottle] = (await charge(await named('Water bottle'), wren)) as [Invoice];
+  const [hoodie] = (await charge(await named('Club hoodie'), wren)) as [Invoice];
+  const move = ({ stripeInvoiceId }: Invoice) =>
+    ask(treasurer, 'recordPartPayment', {
+      stripeInvoiceId,
+      existingStripeInvoiceId: first.stripeInvoiceId,
+      amount: -1,
+      clubIncome: -1,
+      notes: 'Moved',
+    });
+  await move(bottle);
+  expect(account(bottle)).toBe(juniors);
+  await ask(treasurer, 'editInvoice', { ...hoodie, amount: 50, amountCash: 50, notes: '' });
+  const { creditStripeInvoice } = await move(hoodie);
+  expect(creditStripeInvoice?.stripeConnectedAccountId).toBe(juniors);
+  await undo(bottle);
+  expect(account(bottle)).toBe(usual);
+});
+
+it('puts who pays for another membership on its team', async () => {
+  const { ask, change, charge, id, isOn, ledger, pay, plan, team } = await memberships();
+  const [herons, veterans, seconds] = [team('Under 14 Herons'), team('Veterans'), team('Men’s 2nds')];
+  const young = await plan('Young', { boughtContactLabelIds: [herons] });
+  const old = await plan('Old', { boughtContactLabelIds: [veterans] });
+  const either = await plan('Either', { boughtContactLabelIds: [veterans, seconds] });
+  const alike = await plan('Either, by the year', {
+    boughtContactLabelIds: [seconds, veterans],
+    instalmentCount: 1,
+  });
+  const made = (await charge(young, wren, { by: treasurer })) as [Invoice, Invoice, Invoice];
+  ledger.note(made[0].stripeInvoiceId, { userTeams: [{ userAccountId: id(wren), teams: [herons] }] });
+  await change(made[0], old);
+  await pay(made[0]);
+  expect([herons, veterans].map(isOn)).toEqual([false, true]);
+
+  // Who changes in the middle of a plan joins the team of the rest.
+  await change(made[1], young);
+  await pay(made[1]);
+  expect(isOn(herons)).toBe(true);
+
+  // A choice holds as long as there are the same teams.
+  const [other] = (await charge(either, wren, { by: treasurer })) as [Invoice];
+  await ask(wren, 'transferInvoicesProduct', {
+    stripeInvoiceId: other.stripeInvoiceId,
+    stripeInvoiceProductId: either.currentStripeInvoiceProductId,
+    targetUserAccountId: id(wren),
+    notifyUser: false,
+    livemode: true,
+    userTeams: [{ userAccountId: id(wren), teams: [seconds] }],
+  });
+  const [yearly] = (await change(other, alike)) as [Invoice];
+  await pay(yearly);
+  expect(isOn(seconds)).toBe(true);
+});
+
+it('puts nobody back on a team by the next part of a payment, nor by a correction', async () => {
+  const { charge, isOn, leave, pay, plan, team, undo } = await memberships();
+  const herons = team('Under 14 Herons');
+  const joins = await plan('Joins', { boughtContactLabelIds: [herons] });
+  const [first, second] = (await charge(joins, wren, { by: treasurer })) as [Invoice, Invoice];
+  await pay(first, 'markCashPayment');
+  expect(isOn(herons)).toBe(true);
+  leave(herons);
+  await pay(second);
+  await undo(first);
+  await pay(first);
+  expect(isOn(herons)).toBe(false);
+
+  // Taken off since nobody had paid, they are on it again with the payment.
+  const [later] = (await charge(joins, wren, { by: treasurer })) as [Invoice];
+  await pay(later);
+  await undo(later);
+  leave(herons);
+  await pay(later);
+  expect(isOn(herons)).toBe(true);
+});
