@@ -1,3 +1,4 @@
+import { isCollected, isPutOff } from './invoices';
 import { ProductType } from './product-type';
 import type { Contact } from './wire/contacts';
 import type { Invoice } from './wire/payments/invoices';
@@ -66,8 +67,7 @@ export function isAutoPayable(
   if (!invoiceProducts.some(isCreditLine)) {
     // A place that others could still take is only kept once it is paid.
     if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
-    if (invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? ''))
-      return false;
+    if (invoice.paidTimestamp > 0 || isCollected(invoice)) return false;
     // What a month's payment failed to take waits until somebody tries again, also when they did so in vain.
     const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
     if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
@@ -103,6 +103,7 @@ export function deferral(
   invoice: Pick<
     Invoice,
     | 'goCardlessStatus'
+    | 'deferredById'
     | 'overdueScanned'
     | 'stripeChargeError'
     | 'handlerChargeError'
@@ -113,7 +114,7 @@ export function deferral(
   isTakenMonthly: boolean,
 ): { isDeferred: boolean; failNotes?: string } {
   const { overdueScanned, handlerChargeError = '', deferred = 0, invoiceProducts } = invoice;
-  if (invoice.goCardlessStatus !== 'DEFERRED' || (overdueScanned ?? 0) >= 3) return { isDeferred: false };
+  if (!isPutOff(invoice) || (overdueScanned ?? 0) >= 3) return { isDeferred: false };
   if (invoice.stripeChargeError || overdueScanned === undefined || isTakenMonthly)
     return { isDeferred: true };
   if (invoiceProducts.every(({ autoPay }) => autoPay)) return { isDeferred: false };

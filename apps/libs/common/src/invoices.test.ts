@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
-import { instalmentNumber, isOnSale, planTotal, receivingAccounts, taxIn } from './invoices';
+import { instalmentNumber, isOnSale, isOwed, planTotal, receivingAccounts, taxIn } from './invoices';
 import { inCoins, inMinor, isPrice, sumOf } from './money';
+import { ProductType } from './product-type';
+import type { Invoice } from './wire/payments/invoices';
 
 it.each([
   [0.1, 10],
@@ -19,6 +21,29 @@ it('adds amounts to the penny', () => {
   // The last is a club that hasn't said in which money it is paid.
   expect(['gbp', 'jpy', 'na'].map((currency) => inCoins(90.909, currency))).toEqual([90.91, 91, 90.91]);
   expect([8, 0, -1, 1.005, NaN, '8'].map(isPrice)).toEqual([true, true, false, false, false, false]);
+});
+
+it.each<[string, object, boolean]>([
+  ['what was asked', {}, true],
+  ['what was put off', { goCardlessStatus: 'DEFERRED' }, true],
+  ['what a bank refused', { goCardlessStatus: 'FAILED' }, true],
+  ['what is paid', { paidTimestamp: 5 }, false],
+  ['what was refunded', { paidTimestamp: 5, refundedTimestamp: 6 }, false],
+  ['what a bank collects', { goCardlessStatus: 'PENDING' }, false],
+  ['what is being charged', { inProgress: true }, false],
+  ['a credit', { invoiceProducts: [{ stripeProductTypeId: ProductType.Credit }] }, false],
+  ['a ticket', { invoiceProducts: [{ stripeProductTypeId: ProductType.Ticket }] }, true],
+  [
+    'a ticket for what was called off',
+    {
+      invoiceProducts: [{ stripeProductTypeId: ProductType.Ticket }],
+      invoiceEvent: { cancelledDate: 5 },
+    },
+    false,
+  ],
+])('knows whether %s is owed', (_, fields, isTheirs) => {
+  const asked = { paidTimestamp: -1, refundedTimestamp: -1, invoiceProducts: [] };
+  expect(isOwed({ ...asked, ...fields } as unknown as Invoice)).toBe(isTheirs);
 });
 
 it('knows the parts of a plan', () => {

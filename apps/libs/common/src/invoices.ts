@@ -111,6 +111,26 @@ const ownWishes: number[] = [ProductType.Merchandise, ProductType.Pass, ProductT
 export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');
 
+/** Somebody is charged at the moment, or already was. */
+export const isUnderWay = (invoice: Pick<Invoice, 'goCardlessStatus' | 'inProgress'>): boolean =>
+  !!invoice.inProgress || isCollected(invoice);
+
+/** It stands and can still be changed, also what the club owes. */
+export const isOpen = (
+  invoice: Pick<Invoice, 'paidTimestamp' | 'goCardlessStatus' | 'inProgress'>,
+): boolean => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
+
+/**
+ * Somebody has still to pay it. Who asks adds what else counts there: whether its day has come, whether it was put off, and
+ * whether the monthly payment takes it.
+ */
+export const isOwed = (
+  invoice: Parameters<typeof isOpen>[0] &
+    Parameters<typeof isCalledOff>[0] &
+    Pick<Invoice, 'refundedTimestamp'>,
+): boolean =>
+  isOpen(invoice) && invoice.refundedTimestamp === -1 && !isCredit(invoice) && !isCalledOff(invoice);
+
 /** Somebody pays it later, as the club lets them. A bank that was asked about it in between changes nothing about that. */
 export const isPutOff = ({
   goCardlessStatus,

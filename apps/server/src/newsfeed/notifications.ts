@@ -1,4 +1,5 @@
 import { isSelected } from '@common/events';
+import { isOwed } from '@common/invoices';
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import type { RestartWarning } from '@common/wire/contacts';
@@ -324,7 +325,7 @@ class Reporter {
       if (match && place && calendar.owesAnswer(match, place))
         yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
       const [bill] = ledgerOf(this.world)(club).live(
-        (invoice) => invoice.userAccountId === child.userAccountId && invoice.paidTimestamp < 1,
+        (invoice) => invoice.userAccountId === child.userAccountId && isOwed(invoice),
       );
       if (!bill) continue;
       const stripeInvoice = { amount: bill.amount, currency: bill.currency, paidTimestamp: -1 };

@@ -1,11 +1,11 @@
-import { isCredit } from '@common/invoices';
+import { isCredit, isOpen } from '@common/invoices';
 import { inMinor } from '@common/money';
 import { DateTime } from 'luxon';
 import { aside } from '../../aside';
 import { Refusal, Session } from '../../handlers';
 import { readersOf } from '../../letters';
 import type { KeptClub, World } from '../../world';
-import { isOpen, type KeptInvoice, knownLedgers, type Ledger, ledgerOf } from '../invoices/ledger';
+import { type KeptInvoice, knownLedgers, type Ledger, ledgerOf } from '../invoices/ledger';
 import { remindOf } from '../invoices/overdue';
 import { tellTaken } from '../invoices/telling';
 import { collectStatement } from './collecting';

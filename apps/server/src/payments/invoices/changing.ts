@@ -3,6 +3,7 @@ import {
   amountDue,
   instalmentNumber,
   isCredit,
+  isOpen,
   isOwnWish,
   isPaid,
   isReceived,
@@ -23,7 +24,7 @@ import { teamsIn } from '../checkout/joining';
 import { bill, payer } from '../doors';
 import { offered, type Line } from '../products/offer';
 import { shopOf } from '../products/shop';
-import { isOpen, kindOf, ledgerOf, type KeptInvoice } from './ledger';
+import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from './making';
 import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer } from './telling';

@@ -1,4 +1,13 @@
-import { isCalledOff, isCollected, isCredit, isPaid, isPutOff, isReceived } from '@common/invoices';
+import {
+  isCalledOff,
+  isCollected,
+  isCredit,
+  isOpen,
+  isPaid,
+  isPutOff,
+  isReceived,
+  isUnderWay,
+} from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -374,14 +383,9 @@ export const ledgerOf = (world: World) => ledgersOf(world).of;
 /** Those into which somebody has looked, by their club. */
 export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
-/** Somebody is charged at the moment, or already was. */
-export const isUnderWay = (invoice: KeptInvoice) => !!invoice.inProgress || isCollected(invoice);
-
 /** Who pays it later, as the club lets them; 0 for nobody. Parents do so with what their children were asked for, too. */
 export const putOffBy = (invoice: KeptInvoice): number =>
   isPutOff(invoice) ? (invoice.deferredById ?? 0) : 0;
-
-export const isOpen = (invoice: KeptInvoice) => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
 
 /** It stands for a place, a membership or a thing that somebody has or will have. */
 export const counts = (invoice: KeptInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;

@@ -1,6 +1,6 @@
 import { deferral } from '@common/auto-pay';
 import { Environment } from '@common/environment';
-import { amountAsked, amountDue, isCredit, isPaidHere } from '@common/invoices';
+import { amountAsked, amountDue, isOwed, isPaidHere } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import { readRegistrationLink, registrationLinkFor } from '@common/registration-link';
@@ -9,7 +9,7 @@ import { isIt, isNone } from '../../doors';
 import { type Fields, insist, type Session } from '../../handlers';
 import { type Reader, readersOf, Wording } from '../../letters';
 import { monthlyPayment } from '../accounts/monthly-payment';
-import { isForMember, isOpen, type KeptInvoice, ledgerOf } from './ledger';
+import { isForMember, type KeptInvoice, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
 import { mayAsk, maySee } from './rights';
 import { linkToPay, whatFor } from './telling';
@@ -51,11 +51,9 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const { world, club, clubRecord } = session;
     insist(maySee(session, member), 'Only those who collect the club’s money can do this');
     const monthly = monthlyPayment(world, club);
-    const isOwed = (one: KeptInvoice) =>
-      isOpen(one) && !isCredit(one) && !deferral(one, clubRecord, false).isDeferred;
     const owed = ledgerOf(world)(club)
       // Nobody has to do anything about what is taken by itself.
-      .live((one) => isOwed(one) && !monthly?.takes(one))
+      .live((one) => isOwed(one) && !deferral(one, clubRecord, false).isDeferred && !monthly?.takes(one))
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
     const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
     const isOfChild = ({ userAccountId: id }: KeptInvoice) =>

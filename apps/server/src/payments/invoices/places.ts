@@ -1,11 +1,11 @@
-import { firstInstalments, isCredit, isPaid, isPutOff } from '@common/invoices';
+import { firstInstalments, isCredit, isPaid, isPutOff, isUnderWay } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
 import { insist, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { shopOf } from '../products/shop';
-import { isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
+import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 
 /** So long a place is kept for somebody whom a bank still asks. */
 const HELD = 15 * 60_000;

@@ -1,5 +1,5 @@
 import { deferral } from '@common/auto-pay';
-import { amountAsked, isCollected, isCredit, isPaid, isReceived, isWaived } from '@common/invoices';
+import { amountAsked, isCredit, isOwed, isPaid, isReceived, isUnderWay, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
@@ -11,7 +11,7 @@ import { EventView } from '../../events/view';
 import { allow, insist, type Fields, type Handlers, type Named, type Session } from '../../handlers';
 import { monthlyPayment, type MonthlyPayment } from '../accounts/monthly-payment';
 import { isOfSeason } from '../doors';
-import { counts, isUnderWay, kindOf, ledgerOf, type KeptInvoice } from './ledger';
+import { counts, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { placesIn, soldPlaces, spacesTaken } from './places';
 import { billsFor, collectsFor, reportedTo, seenBy, toldTo } from './rights';
 
@@ -26,9 +26,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const isTaken = (invoice: KeptInvoice) => !!monthly?.takes(invoice);
     const standing = report({ clubSeasonId }, session).filter((invoice) => invoice.refundedTimestamp === -1);
     const asked = standing.filter((invoice) => !isCredit(invoice));
-    const open = asked.filter(
-      (invoice) => !isPaid(invoice) && !isCollected(invoice) && invoice.paymentDueTimestamp <= Date.now(),
-    );
+    const open = asked.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp <= Date.now());
     const putOff = open.filter(
       (invoice) => !isTaken(invoice) && deferral(invoice, session.clubRecord, false).isDeferred,
     );

@@ -1,4 +1,4 @@
-import { amountDue, isPaidHere } from '@common/invoices';
+import { amountDue, isOwed, isPaidHere } from '@common/invoices';
 import { fullName, guardiansOf } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -9,7 +9,7 @@ import type { Session } from '../../handlers';
 import { readersOf, Wording } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
-import { isOpen, type KeptInvoice, kindOf, knownLedgers } from './ledger';
+import { type KeptInvoice, kindOf, knownLedgers } from './ledger';
 import { billLetter } from './letters';
 
 /** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
@@ -77,12 +77,12 @@ export function tellOthers(session: Session): void {
   const ledger = knownLedgers(world).get(club);
   const people = ledger?.news();
   if (!ledger || !people?.size) return;
-  const isOwed = (id: number) => {
+  const isStillOwed = (id: number) => {
     const invoice = ledger.known(id);
-    return !!invoice && isOpen(invoice);
+    return !!invoice && isOwed(invoice);
   };
-  notificationsOf(world).takeBackOverdue(club, isOwed);
-  notificationsOf(world).readPaymentRequests(isOwed, session);
+  notificationsOf(world).takeBackOverdue(club, isStillOwed);
+  notificationsOf(world).readPaymentRequests(isStillOwed, session);
   const collects = ({ administrator, treasurer, roles }: Member) =>
     administrator || treasurer || roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
   const readers = world.members(club).flatMap((member) => {

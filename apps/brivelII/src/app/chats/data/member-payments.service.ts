@@ -6,7 +6,7 @@ import { MembershipStatusService } from '@app/payments/invoices/data/membership-
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ClubService } from '@app/session/data/club.service';
-import { isPaid } from '@common/invoices';
+import { isOwed, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -40,17 +40,15 @@ export class MemberPaymentsService {
     ]);
     // Nobody is told to pay again for what they have.
     if (!invoices || !checked.every(({ checkedMembership }) => checkedMembership)) return false;
-    const isOwed = (invoice: Invoice) =>
-      invoice.refundedTimestamp === -1 &&
-      !isPaid(invoice) &&
+    const isDue = (invoice: Invoice) =>
+      isOwed(invoice) &&
       invoice.paymentDueTimestamp <= Date.now() &&
-      !isOf(ProductType.Credit)(invoice) &&
-      !this.settlement.isSettledOnline(invoice, club) &&
+      !this.settlement.isDeferred(invoice, club) &&
       !this.settlement.isAutoPayable(invoice, club);
     const passes = invoices.filter(isOf(ProductType.Pass));
     const holders = invoicesByMember([...passes.filter(isPaid), ...invoiceFilter(passes)]);
     return {
-      Owing: new Set(invoices.filter(isOwed).map(({ userAccountId }) => userAccountId)),
+      Owing: new Set(invoices.filter(isDue).map(({ userAccountId }) => userAccountId)),
       NoMembership: idsOf(
         checked.filter(({ checkedMembership: one }) => !one?.hasMembership && !one?.isUnknown),
       ),

@@ -22,7 +22,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { amountAsked, isCollected, isCredit, isReceived, withoutFormerPasses } from '@common/invoices';
+import { amountAsked, isOwed, isReceived, withoutFormerPasses } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -379,8 +379,7 @@ export class EventFeesService {
     const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;
     const owed = invoices.filter(
-      (invoice) =>
-        !isCredit(invoice) && !isCollected(invoice) && concerned(invoice).has(member.userAccountId),
+      (invoice) => isOwed(invoice) && concerned(invoice).has(member.userAccountId),
     );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
     if (due) await this.invoiceOptions.applyCreditNote(due, this.account.getCurrentUser());

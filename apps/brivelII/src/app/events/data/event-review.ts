@@ -1,4 +1,4 @@
-import { amountAsked, collectorOf, isCollected, isWaived } from '@common/invoices';
+import { amountAsked, collectorOf, isPutOff, isUnderWay, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -47,7 +47,7 @@ export function reviewRows(
     ...owingInvoices.map((invoice) => {
       const payer = find(invoice.userAccountId);
       const isMonthly = !!payer?.address.autoPayerId && isTakenMonthly(invoice, payer);
-      return row(invoice, isMonthly ? 'paid' : isUnderWay(invoice) ? 'pending' : 'owing', isMonthly);
+      return row(invoice, isMonthly ? 'paid' : isComing(invoice) ? 'pending' : 'owing', isMonthly);
     }),
     ...paidInvoices.map((invoice) => {
       const isBack = invoice.refundedTimestamp > -1;
@@ -64,7 +64,7 @@ export function reviewRows(
 const collator = new Intl.Collator();
 const isOf = ({ invoiceProducts }: Invoice, kind: ProductType) =>
   invoiceProducts[0]?.stripeProductTypeId === kind;
-const isUnderWay = (invoice: Invoice) => isCollected(invoice) || invoice.goCardlessStatus === 'DEFERRED';
+const isComing = (invoice: Invoice) => isUnderWay(invoice) || isPutOff(invoice);
 
 function guestsOf({ stripeInvoiceItems: items, userAccountId: payer }: Invoice, find: Find): GuestPaidFor[] {
   if (items.length < 2 && (!items[0] || items[0].userAccountId === payer)) return [];
@@ -119,7 +119,7 @@ export function spacesSold(
   const { paidInvoices = [], owingInvoices = [], spacesTaken } = summary ?? {};
   const known = [
     ...paidInvoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1),
-    ...owingInvoices.filter(isUnderWay),
+    ...owingInvoices.filter(isComing),
   ].reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0);
   return spacesTaken ?? (known || (event?.spacesTaken ?? 0));
 }

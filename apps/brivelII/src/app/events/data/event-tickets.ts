@@ -1,5 +1,5 @@
 import { orderedOptions } from '@app/payments/products/data/ordered-options';
-import { firstInstalments, isCollected, isOnSale, isPaid } from '@common/invoices';
+import { firstInstalments, isOnSale, isOwed, isPaid, isPutOff, isUnderWay } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
@@ -76,11 +76,7 @@ export function ticketStateOf({
       (item) => item.userAccountId !== userAccountId && people.includes(item.userAccountId),
     );
   const outstandingInvoices = ours.filter(
-    (invoice) =>
-      invoice.paidTimestamp === -1 &&
-      invoice.refundedTimestamp === -1 &&
-      !statusOf(invoice) &&
-      isForUs(invoice),
+    (invoice) => isOwed(invoice) && !isPutOff(invoice) && isForUs(invoice),
   );
   const served = new Set(
     [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredBy)].map(
@@ -106,8 +102,8 @@ function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
   if (isPaid(invoice)) return 'PAID';
   if (invoice.refundedTimestamp > -1) return undefined;
   if (invoice.goCardlessStatus?.includes('PAID')) return 'PAID';
-  if (isCollected(invoice)) return 'PENDING';
-  return invoice.goCardlessStatus === 'DEFERRED' ? 'DEFERRED' : undefined;
+  if (isUnderWay(invoice)) return 'PENDING';
+  return isPutOff(invoice) ? 'DEFERRED' : undefined;
 }
 
 /** A parent who pays for a child alone names nobody on the item. */

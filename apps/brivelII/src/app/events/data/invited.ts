@@ -1,5 +1,5 @@
 import { answerNow, sellsPlaces } from '@common/events';
-import { isCredit } from '@common/invoices';
+import { isCredit, isPutOff, isUnderWay } from '@common/invoices';
 import { managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@common/wire/events';
@@ -100,8 +100,8 @@ export function fillUsers(users: readonly EventUser[], changes: readonly Partial
  */
 export function withPayments(users: readonly EventUser[], summary: EventInvoiceSummary): EventUser[] {
   const owing = summary.owingInvoices.filter(isForPlace);
-  const owed = byPerson(owing.filter((invoice) => !isCollected(invoice)));
-  const collected = byPerson(owing.filter(isCollected));
+  const owed = byPerson(owing.filter((invoice) => !isComing(invoice)));
+  const collected = byPerson(owing.filter(isComing));
   const paid = byPerson(
     summary.paidInvoices.filter((invoice) => isForPlace(invoice) && !(invoice.refundedTimestamp > 0)),
   );
@@ -118,7 +118,7 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
     if (invoice) return { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice };
     const coming = collected.get(userAccountId);
     if (coming) {
-      const status = coming.goCardlessStatus === 'DEFERRED' ? 'DEFERRED' : 'PENDING';
+      const status = isPutOff(coming) ? 'DEFERRED' : 'PENDING';
       return { ...unpaid, paid: coming.createdTimestamp, paidInvoice: coming, status };
     }
     const due = owed.get(userAccountId);
@@ -126,8 +126,7 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
   });
 }
 
-const isCollected = ({ goCardlessStatus }: Invoice) =>
-  ['PENDING', 'PAID', 'DEFERRED'].includes(goCardlessStatus ?? '');
+const isComing = (invoice: Invoice) => isUnderWay(invoice) || isPutOff(invoice);
 
 const isForPlace = (invoice: Invoice) =>
   !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;

@@ -1,7 +1,8 @@
 import { membersCenterColumns } from '@app/payments/invoices/data/centre-columns';
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
+import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
 import { appVersions } from './app-versions';
@@ -57,7 +58,14 @@ it('keeps what is left of a template, in its order', () => {
 });
 
 const invoice = (fields: Partial<Invoice>) =>
-  ({ amount: 40, paidTimestamp: -1, refundedTimestamp: -1, createdTimestamp: 1, ...fields }) as Invoice;
+  ({
+    amount: 40,
+    paidTimestamp: -1,
+    refundedTimestamp: -1,
+    createdTimestamp: 1,
+    invoiceProducts: [],
+    ...fields,
+  }) as unknown as Invoice;
 
 it('adds up a member’s memberships, and what is late', () => {
   const paid = invoice({ paidTimestamp: 5, paymentType: 'STRIPE' });
@@ -70,9 +78,10 @@ it('adds up a member’s memberships, and what is late', () => {
   });
   const pending = invoice({ goCardlessStatus: 'PENDING', paymentDueTimestamp: 1 });
   expect(membershipData([pending], day)).toMatchObject({ status: 'Pending', paymentMethod: 'GOCARDLESS' });
-  expect(
-    overdueAmount([pending, invoice({ paymentDueTimestamp: 1 }), invoice({ paymentDueTimestamp: 9 })], 5),
-  ).toBe(40);
+  const credit = { stripeProductTypeId: ProductType.Credit } as InvoiceProduct;
+  const late = [{}, { amount: 0, amountCash: 5 }, { invoiceProducts: [credit] }];
+  const invoices = [pending, ...late.map((one) => invoice({ ...one, paymentDueTimestamp: 1 }))];
+  expect(overdueAmount([...invoices, invoice({ paymentDueTimestamp: 9 })], 5)).toBe(45);
 });
 
 it('says what came of an invoice in all, and from whom', () => {

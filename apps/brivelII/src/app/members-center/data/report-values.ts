@@ -1,5 +1,5 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
-import { amountAsked, isPaid, isReceived, isWaived } from '@common/invoices';
+import { amountAsked, amountDue, isCollected, isOwed, isPaid, isReceived, isWaived } from '@common/invoices';
 import { fullName, givenBirthday, guardiansOf, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, namedIn } from '@common/registration-options';
@@ -25,7 +25,7 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
   if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
   const paid = invoices.filter(isPaid);
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
-  const isPending = invoices.some(({ goCardlessStatus }) => goCardlessStatus === 'PENDING');
+  const isPending = invoices.some((invoice) => invoice.paidTimestamp === -1 && isCollected(invoice));
   const isDebit = isPending || first.paymentType === 'GOCARDLESS';
   return {
     status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
@@ -42,12 +42,7 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
 /** What is late of what a member was asked to pay. */
 export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): number {
   return sumOf(
-    invoices
-      .filter(
-        ({ paymentDueTimestamp, goCardlessStatus }) =>
-          paymentDueTimestamp < now && !['PENDING', 'PAID'].includes(goCardlessStatus ?? ''),
-      )
-      .map(({ amount }) => amount),
+    invoices.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp < now).map(amountDue),
   );
 }
 

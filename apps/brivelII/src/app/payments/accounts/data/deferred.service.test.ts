@@ -14,6 +14,13 @@ const passed = 'Deferred payment date has passed : ';
 it.each([
   ['one that was put off', {}, 60, true, undefined],
   ['one that never was', { goCardlessStatus: 'PENDING' }, 60, false, undefined],
+  [
+    'one about which a bank was asked in vain',
+    { goCardlessStatus: 'requires_action', deferredById: 7 },
+    60,
+    true,
+    undefined,
+  ],
   ['one that was scanned too often', { overdueScanned: 3, stripeChargeError: 'no' }, 60, false, undefined],
   [
     'a refused card after the last day',

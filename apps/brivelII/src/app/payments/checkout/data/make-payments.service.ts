@@ -4,7 +4,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isCollected } from '@common/invoices';
+import { isCollected, isPutOff, isUnderWay } from '@common/invoices';
 import { wait } from '@common/wait';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -253,9 +253,6 @@ export class MakePaymentsService {
 /** What only a monthly payment takes is in no list of what is due. */
 const isMonthly = ({ autoPayStatementId = 0 }: Invoice) => autoPayStatementId > 0;
 
-const isPutOff = ({ goCardlessStatus, paidTimestamp }: Invoice) =>
-  goCardlessStatus === 'DEFERRED' && paidTimestamp === -1;
-
 const outcomeOf = (taken: Invoice[]): PaymentOutcome => ({
   ...nothingNew,
   paymentsMade: taken.filter((one) => !isPutOff(one)),
@@ -264,7 +261,5 @@ const outcomeOf = (taken: Invoice[]): PaymentOutcome => ({
 
 /** Gone from what is due, on its way, or put off. */
 function isTaken(before: Invoice, now?: Invoice): boolean {
-  if (!now || now.inProgress) return true;
-  const status = now.goCardlessStatus ?? '';
-  return /PAID|PENDING/.test(status) || (status === 'DEFERRED' && before.goCardlessStatus !== 'DEFERRED');
+  return !now || isUnderWay(now) || (isPutOff(now) && !isPutOff(before));
 }

@@ -20,6 +20,7 @@ import {
   instalmentNumber,
   isArchived,
   isCashOnly,
+  isOwed,
   isOwnWish,
   isPaidHere,
   isPastDue,
@@ -220,11 +221,10 @@ export class ContactInvoiceComponent {
     return creatorId === userAccountId ? undefined : this.find(creatorId);
   });
 
-  /** Nothing was paid for it yet, and nothing is on its way. Nobody pays what the club owes. */
+  /** What was put off waits. Once a bank has asked about it, that can be finished. */
   private readonly isOwed = computed(() => {
-    const { paidTimestamp, goCardlessStatus: status, failNotes } = this.invoice();
-    const isUnderWay = /PENDING|PAID/.test(status ?? '') || (status === 'DEFERRED' && !failNotes);
-    return paidTimestamp === -1 && !isUnderWay && this.kind() !== ProductType.Credit;
+    const { goCardlessStatus, failNotes } = this.invoice();
+    return isOwed(this.invoice()) && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
   });
   private readonly isPayable = computed(() => this.isOwed() && !this.invoice().firstInvoiceNotPaid);
   private readonly isForPayer = computed(

@@ -13,7 +13,7 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
-import { isCollected, isCredit } from '@common/invoices';
+import { isOwed } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -156,12 +156,11 @@ export class ContactPaymentsComponent {
     const member = this.userAccount();
     const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
     if (!due) return;
-    const isOwed = (invoice: Invoice) =>
-      !isCredit(invoice) &&
-      !isCollected(invoice) &&
+    const isDue = (invoice: Invoice) =>
+      isOwed(invoice) &&
       invoice.paymentDueTimestamp <= Date.now() &&
       !this.deferred.isPutOff(invoice, this.currentClub());
-    if (!due.some(isOwed)) return this.toasts.presentToast('payments.nothingDue');
+    if (!due.some(isDue)) return this.toasts.presentToast('payments.nothingDue');
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
     if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
     const sent = await this.links.sendPaymentLink(member);

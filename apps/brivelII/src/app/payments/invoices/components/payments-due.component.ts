@@ -17,9 +17,8 @@ import { KnownComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { amountDue, isCashOnly, isPaidHere, receivingAccounts } from '@common/invoices';
+import { amountDue, isCashOnly, isOwed, isPaidHere, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
-import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -75,9 +74,7 @@ export class PaymentsDueComponent {
   private readonly open = computed(() =>
     this.dueInvoices().filter(
       (invoice) =>
-        !this.payments.isGoCardlessPaid(invoice) &&
-        !this.isTakenMonthly(invoice) &&
-        invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Credit,
+        isOwed(invoice) && !this.payments.isGoCardlessPaid(invoice) && !this.isTakenMonthly(invoice),
     ),
   );
   protected readonly openCount = computed(() => this.open().length);

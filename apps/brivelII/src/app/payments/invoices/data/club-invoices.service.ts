@@ -4,7 +4,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isCalledOff, isCredit, shownSum } from '@common/invoices';
+import { isCalledOff, isOwed, isPutOff, shownSum } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
@@ -492,11 +492,9 @@ export class ClubInvoicesService {
     if (this.clubs.getCurrentClub().club !== club.club) return;
     const late = paymentsDue.filter(
       (invoice) =>
+        isOwed(invoice) &&
         invoice.paymentDueTimestamp < Date.now() &&
-        !isCredit(invoice) &&
-        !isCalledOff(invoice) &&
-        !invoice.inProgress &&
-        !/PAID|PENDING|DEFERRED/.test(invoice.goCardlessStatus ?? '') &&
+        !isPutOff(invoice) &&
         !(takesPart && this.settlement.isAutoPayable(invoice, club)),
     );
     this.dueCount.next(late.length);

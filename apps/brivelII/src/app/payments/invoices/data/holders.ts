@@ -1,4 +1,4 @@
-import { amountAsked, isCollected, isPaid, isPastDue } from '@common/invoices';
+import { amountAsked, isPaid, isPastDue, isPutOff, isUnderWay } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -25,12 +25,12 @@ export type InvoiceState = 'refunded' | 'moved' | 'paid' | 'pending' | 'overdue'
 export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
   if (invoice.refundedTimestamp > 0) return invoice.isMoved ? 'moved' : 'refunded';
   if (invoice.paidTimestamp > 1) return 'paid';
-  if (isCollected(invoice) || invoice.goCardlessStatus === 'DEFERRED') return 'pending';
+  if (isUnderWay(invoice) || isPutOff(invoice)) return 'pending';
   if (isPastDue(invoice, now)) return 'overdue';
   return (invoice.deletedTimestamp ?? -1) > 0 ? 'deleted' : 'due';
 }
 
-const isUnderWay = (invoice: Invoice) => stateOf(invoice) === 'pending';
+const isPending = (invoice: Invoice) => stateOf(invoice) === 'pending';
 
 /** Who got their money back has nothing for it. */
 const isStanding = ({ refundedTimestamp }: Invoice) => refundedTimestamp < 1;
@@ -40,7 +40,7 @@ export function membershipGroups(holders: readonly Holder[], listsAll: boolean) 
   return grouped(['paid', 'outstanding', 'noPass'], holders, ({ contact, invoices }) => {
     const first = invoices.find(isStanding);
     if (!first) return listsAll || invoices.length ? [['noPass', rowOf(contact, invoices)]] : [];
-    const isHeld = first.paidTimestamp > 1 || isUnderWay(first);
+    const isHeld = first.paidTimestamp > 1 || isPending(first);
     return [[isHeld ? 'paid' : 'outstanding', rowOf(contact, invoices)]];
   });
 }
@@ -49,7 +49,7 @@ export function membershipGroups(holders: readonly Holder[], listsAll: boolean) 
 export function passGroups(holders: readonly Holder[], listsAll: boolean, now = Date.now()) {
   return grouped(['outstanding', 'noPass', 'paid'], holders, ({ contact, invoices }) => {
     const isHeld = (invoice: Invoice) =>
-      invoice.paidTimestamp > 1 || invoice.paymentDueTimestamp > now || isUnderWay(invoice);
+      invoice.paidTimestamp > 1 || invoice.paymentDueTimestamp > now || isPending(invoice);
     const standing = invoices.filter(isStanding);
     const held = standing.filter(isHeld);
     const owed = standing.filter((invoice) => !isHeld(invoice));

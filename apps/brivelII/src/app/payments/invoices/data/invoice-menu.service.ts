@@ -5,7 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { amountDue, isCollected, isCredit, isPaid, isWaived } from '@common/invoices';
+import { amountDue, isCollected, isCredit, isOpen, isPaid, isWaived } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -88,20 +88,20 @@ export class InvoiceMenuService {
       const isGiven = !!invoice.creditedInvoiceId && this.rights().keepsMoney;
       return invoice.paidTimestamp === -1 || isGiven ? ['show', 'delete'] : ['show'];
     }
-    const isOpen = invoice.paidTimestamp === -1 && !invoice.inProgress && !isCollected(invoice);
+    const isLeft = isOpen(invoice);
     // A credit that was given for all of it, or a price of nothing, may have been a mistake.
     const isByHand = isWaived(invoice) && !invoice.autoPayStatementId;
     const isFree = isByHand && !amountDue(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
     const choices: [Choice, boolean][] = [
-      ['cash', isOpen],
-      ['bacs', isOpen],
-      ['POS', isOpen && hasTerminal],
+      ['cash', isLeft],
+      ['bacs', isLeft],
+      ['POS', isLeft && hasTerminal],
       ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
-      ['credit', isOpen && this.rights().keepsMoney],
-      ['rate', isOpen && kind !== ProductType.Fine && kind !== ProductType.Donation],
-      ['edit', isOpen || isFree],
+      ['credit', isLeft && this.rights().keepsMoney],
+      ['rate', isLeft && kind !== ProductType.Fine && kind !== ProductType.Donation],
+      ['edit', isLeft || isFree],
       [
         'unpaid',
         isPaid(invoice) &&
@@ -109,7 +109,7 @@ export class InvoiceMenuService {
       ],
       ['receipt', isPaid(invoice)],
       ['show', true],
-      ['delete', isOpen],
+      ['delete', isLeft],
     ];
     return choices.filter(([, isOffered]) => isOffered).map(([choice]) => choice);
   }

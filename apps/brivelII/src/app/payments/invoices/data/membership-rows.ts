@@ -2,6 +2,7 @@ import {
   amountAsked,
   firstInstalments,
   isCollected,
+  isOwed,
   isPaid,
   isPastDue,
   isReceived,
@@ -52,9 +53,7 @@ export function figuresOf(invoices: readonly Invoice[], now = Date.now()): Membe
   // They stay with the club, also when the rest went back.
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
   const taken = live.find(({ paymentType }) => paymentType);
-  const overdue = live.find(
-    (invoice) => invoice.paidTimestamp === -1 && !isCollected(invoice) && isPastDue(invoice, now),
-  );
+  const overdue = live.find((invoice) => isOwed(invoice) && isPastDue(invoice, now));
   return {
     status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',
     productTitle: [...new Set(live.flatMap(({ invoiceProducts: [line] }) => line?.title ?? []))].join(', '),
@@ -210,9 +209,9 @@ function sectionName(label: ContactLabel, labels: ReadonlyMap<number, ContactLab
 }
 
 function reference(invoice: Invoice, day: RowTools['day']): string {
-  const { reference: text, paymentDueTimestamp: due, paidTimestamp: paid, goCardlessStatus } = invoice;
+  const { reference: text, paymentDueTimestamp: due, paidTimestamp: paid } = invoice;
   if (due <= 1 && paid === -1) return text;
-  const state = paid > 1 ? 'PAID' : goCardlessStatus === 'PENDING' ? 'PENDING' : `Due: ${day(due)}`;
+  const state = paid > 1 ? 'PAID' : isCollected(invoice) ? 'PENDING' : `Due: ${day(due)}`;
   return `${text} (${state})`;
 }
 

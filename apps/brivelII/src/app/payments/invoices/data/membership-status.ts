@@ -1,4 +1,4 @@
-import { firstInstalments, isCollected, isPaid, isPastDue } from '@common/invoices';
+import { firstInstalments, isCollected, isOwed, isPastDue } from '@common/invoices';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -32,7 +32,7 @@ export function membershipOf(
   { clubSeason, products }: Season,
 ): MembershipCheck {
   const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-  const late = standing.filter((invoice) => !isPaid(invoice) && isPastDue(invoice) && !isSettled(invoice));
+  const late = standing.filter((invoice) => isOwed(invoice) && isPastDue(invoice) && !isSettled(invoice));
   const held = new Set([...invoiceFilter(standing), ...standing.filter(isSettled)]);
   const lines = [...held].flatMap(({ invoiceProducts }) => invoiceProducts);
   const ids = new Set(lines.map(({ stripeProductId }) => stripeProductId));

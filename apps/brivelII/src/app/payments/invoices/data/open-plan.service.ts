@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
-import { amountDue, isCollected, isPaid } from '@common/invoices';
+import { amountDue, isOwed } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -23,11 +23,9 @@ export class OpenPlanService {
   toCome(invoices: readonly Invoice[]): Invoice[] {
     return invoices.filter(
       (invoice) =>
+        isOwed(invoice) &&
         invoice.paymentDueTimestamp > Date.now() &&
-        (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 &&
-        !invoice.inProgress &&
-        !isPaid(invoice) &&
-        !isCollected(invoice),
+        (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1,
     );
   }
 

@@ -1,3 +1,4 @@
+import { ProductType } from '@common/product-type';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -24,6 +25,12 @@ const rules = {
   isAutoPayable: ({ notes }: Invoice) => notes === 'monthly',
 };
 const ids = (invoices: Invoice[]) => invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+
+it('counts no credit among what has to be paid', () => {
+  const credit = { invoiceProducts: [{ stripeProductTypeId: ProductType.Credit }] } as Partial<Invoice>;
+  const summary = summaryOf([invoice(1, -1, credit)], [], rules);
+  expect([ids(summary.dueInvoices), summary.paymentsDueCountNotPending]).toEqual([[1], 0]);
+});
 
 it.each<[Settled, number[], number[]]>([
   ['shown', [1, 2], [4, 3]],

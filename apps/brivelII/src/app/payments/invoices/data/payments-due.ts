@@ -1,3 +1,4 @@
+import { isOwed } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice, PaidFor } from '@common/wire/payments/invoices';
@@ -13,7 +14,7 @@ export interface PaymentsDueSummary {
   /** The next one first. */
   upcomingInvoices: Invoice[];
   paymentsDueCount: number;
-  /** Without those that are paid, on their way or put off. */
+  /** Those that somebody has to pay now. */
   paymentsDueCountNotPending: number;
   /** Something was put off that the monthly payment won't take. */
   outstandingDeferredPayments: boolean;
@@ -55,8 +56,7 @@ export function summaryOf(
     .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp)
     .map((invoice) => {
       const first = byId.get(invoice.firstInstalmentInvoiceId ?? 0);
-      const isOpen = !!first && first.paidTimestamp < 1 && first.goCardlessStatus !== 'PENDING';
-      return { ...withSeason(invoice), ...(isOpen && { firstInvoiceNotPaid: true }) };
+      return { ...withSeason(invoice), ...(first && isOwed(first) && { firstInvoiceNotPaid: true }) };
     });
   const onlyDueInvoices = invoices.filter(isDue);
   const accounts = new Set(dueInvoices.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
@@ -66,7 +66,7 @@ export function summaryOf(
     onlyDueInvoices,
     upcomingInvoices,
     paymentsDueCount: dueInvoices.length,
-    paymentsDueCountNotPending: onlyDueInvoices.filter((invoice) => !rules.isSettled(invoice)).length,
+    paymentsDueCountNotPending: onlyDueInvoices.filter((one) => isOwed(one) && !rules.isSettled(one)).length,
     outstandingDeferredPayments: invoices.some(
       (invoice) =>
         (invoice.deferred ?? 0) > 0 &&

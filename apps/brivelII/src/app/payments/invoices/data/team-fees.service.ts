@@ -5,7 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { firstKnown } from '@common/first-known';
-import { amountAsked, isCollected, isCredit, isPaid } from '@common/invoices';
+import { amountAsked, isCredit, isOpen, isOwed, isPaid } from '@common/invoices';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -198,9 +198,9 @@ export class TeamFeesService {
   ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit'> {
     const club = this.clubs.getCurrentClub();
     const counted = invoices.filter(
-      (invoice) => !isCollected(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
+      (invoice) => isOpen(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
     );
-    const owed = counted.filter((invoice) => !isCredit(invoice));
+    const owed = counted.filter(isOwed);
     const taken = owed.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
     const byHand = owed.filter((invoice) => !taken.includes(invoice));
     const credit = sum(counted.filter(isCredit));

@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCollected, isOwnWish } from '@common/invoices';
+import { isOwed, isOwnWish } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
@@ -36,10 +36,7 @@ export class UnpaidWishesService {
     const { userAccountId } = this.account.getCurrentUser();
     const left = due.filter(
       (invoice) =>
-        isOwnWish(invoice, userAccountId) &&
-        !invoice.inProgress &&
-        !isCollected(invoice) &&
-        isSame(invoice, request, stripeProductId),
+        isOwed(invoice) && isOwnWish(invoice, userAccountId) && isSame(invoice, request, stripeProductId),
     );
     const known = left.find((invoice) => costsTheSame(invoice, request));
     if (known) return [known];
@@ -54,9 +51,7 @@ export class UnpaidWishesService {
     const due = (await this.invoices.getPaymentsDue(undefined, true)) || [];
     const open = due.filter(
       (invoice) =>
-        ordered.some(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId) &&
-        !invoice.inProgress &&
-        !isCollected(invoice),
+        isOwed(invoice) && ordered.some(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId),
     );
     const [first] = open;
     if (!first) return false;

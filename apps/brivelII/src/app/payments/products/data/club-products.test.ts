@@ -176,7 +176,13 @@ it('finds the only match fee, and says so when there is none', async () => {
 it('counts what the person is late with, and nothing that is under way', async () => {
   vi.setSystemTime(100_000);
   const due = (fields: Partial<Invoice>) =>
-    ({ paymentDueTimestamp: 1, invoiceProducts: [], ...fields }) as unknown as Invoice;
+    ({
+      paymentDueTimestamp: 1,
+      paidTimestamp: -1,
+      refundedTimestamp: -1,
+      invoiceProducts: [],
+      ...fields,
+    }) as unknown as Invoice;
   const late = [due({}), due({ goCardlessStatus: 'requires_action' })];
   const others = [
     ...['PENDING', 'DEFERRED', 'PAID_OUT'].map((goCardlessStatus) => due({ goCardlessStatus })),
