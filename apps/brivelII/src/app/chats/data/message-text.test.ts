@@ -6,6 +6,7 @@ it.each([
   ['_*both*_', '<i><b>both</b></i>'],
   ['an odd * and _ stay', 'an odd * and _ stay'],
   ['https://club.org/a_b_c and b_o_@club.org', 'https://club.org/a_b_c and b_o_@club.org'],
+  ['b_o_@fc-köln.de', 'b_o_@fc-köln.de'],
   ['my_club_site.org.uk', 'my_club_site.org.uk'],
   ['www.club.org/team_photo_2026 or club.org/a_b_c', 'www.club.org/team_photo_2026 or club.org/a_b_c'],
   ['club.org/a_b<br>_now_', 'club.org/a_b<br><i>now</i>'],

@@ -5,7 +5,7 @@ import { markupNodes, withTypedSigns } from '@app/platform/data/markup';
  * www.club.org.
  */
 const addresses =
-  /(<!--[^]*?-->|https?:\/\/\S+|\b[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}\b|\b[\w.-]+\.[a-z]{2,}\/[^\s<]*|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/gi;
+  /(<!--[^]*?-->|https?:\/\/\S+|[\p{L}\d._%+-]+@[\p{L}\d.-]+\.\p{L}{2,}|\b[\w.-]+\.[a-z]{2,}\/[^\s<]*|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/giu;
 
 /** What a person typed, as the markup that messages are: it reads as it was written. */
 export function typedText(text: string): string {

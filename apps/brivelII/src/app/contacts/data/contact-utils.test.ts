@@ -112,12 +112,11 @@ it('names nobody who refused that, and leaves members’ addresses out where no 
     lastName: 'Lee',
     address: { publicationConsent: false },
   };
-  const lookUp = async () => new Map([['ann.lee@club.example', member]]);
+  const lookUp = async () => new Map(['ann.lee@club.example', 'ann@fc-köln.de'].map((one) => [one, member]));
   const linked = await linkEmails('Ask ann.lee@club.example', lookUp, async () => 'hidden');
   expect(linked).toContain('>Write a message<');
   expect(linked).not.toMatch(/ann/i);
-  expect(await leaveOutEmails(['Ask Ann.Lee@club.example now', 'Or bar@pub.example'], lookUp)).toEqual([
-    'Ask now',
-    'Or bar@pub.example',
-  ]);
+  expect(
+    await leaveOutEmails(['Ask Ann.Lee@club.example or ann@fc-köln.de now', 'Or bar@pub.example'], lookUp),
+  ).toEqual(['Ask or now', 'Or bar@pub.example']);
 });

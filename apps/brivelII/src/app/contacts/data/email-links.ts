@@ -11,9 +11,9 @@ type LookUp = (emails: string[]) => Promise<Map<string, Addressee>>;
 export type MessageWords = (name?: string) => string;
 const inEnglish: MessageWords = (name) => (name ? `Message ${name}` : 'Write a message');
 
-const sign = "[a-z0-9!#$%&'*+/=?^_`{|}~-]+";
-const domain = '(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+[a-z]{2,63}';
-const address = new RegExp(`(?:^"[^"]+"|${sign}(?:\\.${sign})*)@${domain}`, 'gi');
+const sign = "[\\p{L}0-9!#$%&'*+/=?^_`{|}~-]+";
+const domain = '(?:[\\p{L}0-9](?:[\\p{L}0-9-]{0,61}[\\p{L}0-9])?\\.)+\\p{L}{2,63}';
+const address = new RegExp(`(?:^"[^"]+"|${sign}(?:\\.${sign})*)@${domain}`, 'gu');
 
 /**
  * Turns the e-mail addresses in a club's text into links. Those of members become "Message Ann Lee", so that the

@@ -9,7 +9,7 @@ import type { Contact } from '@common/wire/contacts';
 export type Fields = Record<string, string>;
 
 export function isValidEmail(address: string): boolean {
-  return /^[\w.+-]+@([a-z\d-]+\.)+[a-z\d]{2,}$/i.test(address);
+  return /^[\p{L}\d_.+-]+@([\p{L}\d-]+\.)+[\p{L}\d]{2,}$/u.test(address);
 }
 
 const getsMail = (member: Contact) =>

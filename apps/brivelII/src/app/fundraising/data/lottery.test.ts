@@ -42,10 +42,11 @@ it('writes to adults who want mail, and to guardians who do', () => {
     member(4, { address: { ...live, deleted: 9 } }),
     member(5, { email: '' }),
     member(6, { address: { ...live, stopBrivelMailTimestamp: 9 } }),
+    member(9, { email: 'anna@fc-köln.de' }),
   ];
   const chosen = recipients(members);
-  expect(chosen.map(({ userAccountId }) => userAccountId)).toEqual([1]);
-  expect(withGuardians(chosen, members, 7)).toEqual([1, 5]);
+  expect(chosen.map(({ userAccountId }) => userAccountId)).toEqual([1, 9]);
+  expect(withGuardians(chosen, members, 7)).toEqual([1, 9, 5]);
 });
 
 it('sells tickets to adults only, and to who hasn’t said how old they are', () => {

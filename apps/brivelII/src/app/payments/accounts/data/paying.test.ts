@@ -277,10 +277,10 @@ it('asks who has no e-mail address for one before the card, until it is right', 
   expect(toasts).toHaveBeenCalledWith('payments.stripeService.invalidEmail');
   expect(ways.opened).toEqual([]);
 
-  update({ email: 'Sami@club.example' });
+  update({ email: 'Sami@fc-köln.example' });
   await vi.advanceTimersByTimeAsync(5000);
   expect(await adding).toBeTruthy();
-  expect(user.value.email).toBe('sami@club.example');
+  expect(user.value.email).toBe('sami@fc-köln.example');
 });
 
 it.each([false, true])(

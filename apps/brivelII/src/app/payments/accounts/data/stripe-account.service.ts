@@ -35,7 +35,7 @@ import { invoiceName } from './statements';
 const british = ['England', 'Wales', 'Scotland'];
 
 const emailPattern =
-  /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$/;
+  /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([\p{L}\d-]+\.)+\p{L}{2,})$/u;
 
 /** Cards of members, the clubs' accounts for them, and paying with them. */
 @Injectable({ providedIn: 'root' })
