@@ -73,8 +73,4 @@ export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
       { type: ChatType.SUPPORT, icon: 'headset', name: 'Support' },
     ];
   });
-
-  constructor() {
-    super();
-  }
 }

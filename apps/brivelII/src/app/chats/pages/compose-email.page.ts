@@ -181,10 +181,6 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   private readonly reached = new Set<number>();
   private isLeft = false;
 
-  constructor() {
-    super();
-  }
-
   /** The files of a mail that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
     this.isLeft = true;

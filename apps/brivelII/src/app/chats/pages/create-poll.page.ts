@@ -121,10 +121,6 @@ export class CreatePollComponent extends FormScreen<void> {
   );
   private lastId = 1;
 
-  constructor() {
-    super();
-  }
-
   protected readonly hasChanges = () =>
     !!this.questionText().trim() || this.items().some(({ text }) => !!text.trim());
 

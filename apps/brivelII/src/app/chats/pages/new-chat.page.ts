@@ -58,8 +58,4 @@ export class NewChatComponent extends ModalScreen<ChatType> {
     ...(this.showBroadcast() ? [broadcast] : []),
     { type: ChatType.SUPPORT, icon: 'headset', explained: 'Support Chat Explained' },
   ]);
-
-  constructor() {
-    super();
-  }
 }

@@ -53,10 +53,6 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected readonly making = new Task(() => this.make());
   private readonly titleInput = viewChild.required<IonInput>('titleInput');
 
-  constructor() {
-    super();
-  }
-
   protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {
     const size = 300;
     const heading = 'selectFromAddressBook.picture';

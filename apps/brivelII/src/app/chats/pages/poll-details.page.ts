@@ -113,8 +113,4 @@ export class PollDetailsComponent extends ModalScreen<void> {
       return { id, text: option.answerText, answers, shown };
     });
   });
-
-  constructor() {
-    super();
-  }
 }

@@ -141,10 +141,6 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     await this.stack?.popToRoot();
   });
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     if (!this.asksConsent()) this.theForm.controls.ehParticipation.disable();
     if (this.isAppEventCheckIn() || this.who !== 'myself') return;

@@ -64,10 +64,6 @@ export class CheckinThankYouPage extends ModalScreen<void> {
   protected readonly title = escapeMarkup(this.club?.title ?? '');
   protected readonly loggedIn = computed(() => !!this.user()?.userAccountId);
 
-  constructor() {
-    super();
-  }
-
   protected async another(): Promise<void> {
     await this.close();
   }

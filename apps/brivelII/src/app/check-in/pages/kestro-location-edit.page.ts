@@ -84,10 +84,6 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     if (saved) await this.close(saved);
   });
 
-  constructor() {
-    super();
-  }
-
   protected async selectLocation(): Promise<void> {
     const choice = await this.pickers.selectLocation(undefined);
     if (!choice) return;

@@ -111,10 +111,6 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     );
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnDestroy(): void {
     if (this.didUpdate) this.centre.clearMembers();
   }

@@ -66,8 +66,4 @@ export class FreeFolderModalComponent extends ModalScreen<void> {
     await this.close();
     await this.navigation.navigateForward(`/app/club/documents/${sessionFolderId}`);
   });
-
-  constructor() {
-    super();
-  }
 }

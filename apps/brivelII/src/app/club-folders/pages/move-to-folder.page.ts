@@ -43,10 +43,6 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
     if (folder) this.shown.set({ folder, ...docs });
   });
 
-  constructor() {
-    super();
-  }
-
   protected isMoved(folder: SessionFolder): boolean {
     const thing = this.thingToMove();
     return isFolder(thing) && thing.sessionFolderId === folder.sessionFolderId;

@@ -18,10 +18,6 @@ export class NewClubPromptComponent extends ModalScreen<void> {
 
   readonly club = input.required<ClubRecord>();
 
-  constructor() {
-    super();
-  }
-
   protected async selectClub(target: ClubTarget): Promise<void> {
     await this.close();
     await this.clubs.switchTo(this.club(), target);

@@ -72,8 +72,4 @@ export class ActivateReportsComponent extends ModalScreen<void> {
       purpose: 'matchReport',
     });
   });
-
-  constructor() {
-    super();
-  }
 }

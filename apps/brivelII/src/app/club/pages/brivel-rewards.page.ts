@@ -54,10 +54,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class BrivelRewardsModalComponent extends ModalScreen<{ toRewards: true }> {
   readonly isDroid = input(false);
 
-  constructor() {
-    super();
-  }
-
   protected async brivelRewards(): Promise<void> {
     await this.close({ toRewards: true });
   }

@@ -38,10 +38,6 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
     else await this.close(yes && !this.isUser() ? 'yes' : undefined);
   });
 
-  constructor() {
-    super();
-  }
-
   private async saveMember(yes: boolean): Promise<boolean> {
     return !!(await this.attributes.recordAttribute(yes ? 'ecbOptIn' : 'ecbOptOut', 'true'));
   }

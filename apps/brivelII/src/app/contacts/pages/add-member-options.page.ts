@@ -56,10 +56,6 @@ export class AddMemberOptionsComponent extends ModalScreen<'fromContacts' | 'ind
 
   readonly contactLabel = input<ContactLabel>();
 
-  constructor() {
-    super();
-  }
-
   protected async shareUrl(): Promise<void> {
     await this.links.shareClubLink(this.contactLabel());
     await this.close();

@@ -29,10 +29,6 @@ export class DeviceContactsComponent extends ModalScreen<DeviceContact[]> {
   protected readonly shown = computed(() => searchDeviceContacts(this.contacts(), this.typed()));
   protected readonly checked = signal<ReadonlySet<DeviceContact>>(new Set());
 
-  constructor() {
-    super();
-  }
-
   protected check(contact: DeviceContact, isChecked: boolean): void {
     const checked = new Set(this.checked());
     if (isChecked) checked.add(contact);

@@ -46,8 +46,4 @@ export class CalendarDayPage extends LinkedModalScreen {
     const day = this.dates.fromMillis(this.date()).toISODate() ?? '';
     return byDay(this.calendar().rows(), this.dates).get(day) ?? [];
   });
-
-  constructor() {
-    super();
-  }
 }

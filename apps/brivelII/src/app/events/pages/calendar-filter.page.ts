@@ -48,10 +48,6 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
     () => this.labels()?.find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
   );
 
-  constructor() {
-    super();
-  }
-
   protected toggleType(type: EventType): void {
     const { eventTypesExcluded: excluded } = this.filter();
     const isExcluded = excluded.includes(type);

@@ -42,8 +42,4 @@ export class CalendarOptionsComponent extends ModalScreen<CalendarChoice> {
     ];
     return all.filter(([, , isShown]) => isShown);
   });
-
-  constructor() {
-    super();
-  }
 }

@@ -70,10 +70,6 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
     if (isSure && (await this.competitions.deleteCompetition(competitionId))) await this.close();
   });
 
-  constructor() {
-    super();
-  }
-
   protected change(fields: Partial<Competition>): void {
     this.competition.update((competition) => ({ ...competition, ...fields }));
   }

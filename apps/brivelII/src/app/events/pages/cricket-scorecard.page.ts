@@ -59,10 +59,6 @@ export class CricketScorecardComponent extends ModalScreen<void> {
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly heads = computed(() => (this.isLarge() ? 'long' : 'short'));
 
-  constructor() {
-    super();
-  }
-
   protected statChange(teamId: unknown): void {
     this.inningsToShow.set(String(teamId));
   }

@@ -57,10 +57,6 @@ export class DraftEventPopoverComponent extends ModalScreen<{ makeDraft: boolean
 
   readonly alreadyDraft = input(false);
 
-  constructor() {
-    super();
-  }
-
   protected go(makeDraft: boolean): void {
     void this.close({ makeDraft });
   }

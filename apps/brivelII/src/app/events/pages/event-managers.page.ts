@@ -57,10 +57,6 @@ export class EventManagersComponent extends ModalScreen<void> {
   /** The name of whom it is about, when somebody answers for them. */
   readonly child = input<string>();
 
-  constructor() {
-    super();
-  }
-
   protected async write({ userAccountId }: EventUser): Promise<void> {
     await this.close();
     await this.chats.findAndOpenStandardChat(userAccountId, true);

@@ -49,10 +49,6 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   protected readonly manages = linkedSignal(() => this.before()?.manager ?? false);
   protected readonly changes = signal(false);
 
-  constructor() {
-    super();
-  }
-
   protected choose(name: string): void {
     if (name === this.chosen()) return;
     this.chosen.set(name);

@@ -102,10 +102,6 @@ export class EventSelectorComponent extends ModalScreen<void> {
       .sort((a, b) => Math.abs(a.startDate - now) - Math.abs(b.startDate - now));
   });
 
-  constructor() {
-    super();
-  }
-
   protected async selectEvent(event: EventFixture): Promise<void> {
     const { eventFixtureId } = event;
     await this.close();

@@ -76,10 +76,6 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     }),
   );
 
-  constructor() {
-    super();
-  }
-
   protected change(fields: Partial<EventFixture>): void {
     this.hasChanges.set(true);
     this.edited.update((event) => ({ ...event, ...fields }));

@@ -45,10 +45,6 @@ export class LeagueTableComponent extends ModalScreen<void> {
     this.games.set(readFixtures(page, this.sourceUrl()));
   });
 
-  constructor() {
-    super();
-  }
-
   protected show(section: unknown): void {
     this.section.set(section === 'fixtures' ? 'fixtures' : 'league');
     if (section === 'fixtures' && !this.games()) void this.loadFixtures.run();

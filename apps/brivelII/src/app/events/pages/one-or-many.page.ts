@@ -67,10 +67,6 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
 
   protected readonly canImport = computed(() => this.voucherAdmin() && this.pages.leads(importPage));
 
-  constructor() {
-    super();
-  }
-
   protected async importFixtures(): Promise<void> {
     if (this.isNative || window.innerWidth < ROOM) {
       return this.toasts.presentToast('events.newEvent.oneOrMany.onlyAvailableOnDesktop');

@@ -39,8 +39,4 @@ export class SaveFixturesImportOptionsComponent extends ModalScreen<SaveFixtureC
     { name: 'delete', icon: 'trash-outline' },
     { name: 'preview', icon: 'eye-outline' },
   ];
-
-  constructor() {
-    super();
-  }
 }

@@ -63,10 +63,6 @@ export class SaveReviewComponent extends ModalScreen<{
     );
   });
 
-  constructor() {
-    super();
-  }
-
   protected override mayLeave(): boolean {
     return !this.go.running();
   }

@@ -73,10 +73,6 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
     Number(/\/(?:open|details)-md\/(\d+)/.exec(this.url())?.[1] ?? 0),
   );
 
-  constructor() {
-    super();
-  }
-
   ionViewDidEnter(): void {
     this.list()?.checkDates();
   }

@@ -65,10 +65,6 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
     this.venues.update((all) => all && all.map((one) => (one.addressId === saved.addressId ? saved : one)));
   });
 
-  constructor() {
-    super();
-  }
-
   protected isDeleted({ deleted = -1 }: EventVenue): boolean {
     return deleted > -1;
   }

@@ -115,10 +115,6 @@ export class TicketsByTeamPage extends ModalScreen<void> {
     this.groups().find(({ contactLabelId }) => contactLabelId === this.selected()),
   );
 
-  constructor() {
-    super();
-  }
-
   protected name({ name }: TeamTicketGroup): string {
     return name || this.language.text('teamPayments.byTeam.others');
   }

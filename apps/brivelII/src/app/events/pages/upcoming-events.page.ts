@@ -69,8 +69,4 @@ export class UpcomingEventsPage extends LinkedModalScreen {
       return !id || found ? { event, person: found?.person } : [];
     });
   });
-
-  constructor() {
-    super();
-  }
 }

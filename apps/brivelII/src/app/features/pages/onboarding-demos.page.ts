@@ -46,10 +46,6 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
     return guide ? `demos.guides.${guide.url}` : `demos.${mainTab}.name`;
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     if (!this.isPreview()) return;
     this.onboardingDemoService.addPreview();

@@ -24,8 +24,4 @@ import { RetailerTilesComponent } from './retailer-tiles.component';
 })
 export class PopularRetailersComponent extends ModalScreen<void> {
   readonly backEvent = output();
-
-  constructor() {
-    super();
-  }
 }

@@ -35,10 +35,6 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
   protected readonly limit = signal(PAGE);
   protected readonly pounds = pounds;
 
-  constructor() {
-    super();
-  }
-
   /** The month, above the first purchase in it. */
   protected myHeaderFn({ startMonth }: Rows[number], index: number, rows: Rows): string | undefined {
     return startMonth === rows[index - 1]?.startMonth ? undefined : startMonth;

@@ -79,8 +79,4 @@ export class RewardsPayoutDetailsComponent extends ModalScreen<void> {
   protected readonly large = LARGE;
   protected readonly pounds = pounds;
   protected readonly isLottery = () => this.payMonth().source === LOTTERY;
-
-  constructor() {
-    super();
-  }
 }

@@ -137,10 +137,6 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
     this.selectedSegment() === 'completed_payouts' ? parts.slice(2) : parts,
   );
 
-  constructor() {
-    super();
-  }
-
   protected segmentChanged(value: unknown): void {
     const chosen = this.segments().find((one) => one === value);
     if (chosen) this.selectedSegment.set(chosen);

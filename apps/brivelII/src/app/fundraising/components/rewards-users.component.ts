@@ -178,10 +178,6 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
   );
   protected readonly selectedCount = computed(() => this.promptIds().length);
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     if (!this.selectAndSend()) return;
     this.tickAll();

@@ -69,10 +69,6 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
 
   private readonly details = viewChild<ElementRef<HTMLElement>>('details');
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     this.fill();
     try {

@@ -138,10 +138,6 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
     this.showSix() ? this.graphData()[0]?.timestamp : rewardsOf(this.currentClub())?.fundraisingDate,
   );
 
-  constructor() {
-    super();
-  }
-
   protected dateChange(value: unknown): void {
     this.showSix.set(value === 'sixWeeks');
   }

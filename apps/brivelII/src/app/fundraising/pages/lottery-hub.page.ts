@@ -107,10 +107,6 @@ export class LotteryHubComponent extends LinkedModalScreen {
     ),
   );
 
-  constructor() {
-    super();
-  }
-
   protected readonly mails: LotteryMail[] = ['club', 'marketing'];
   protected readonly link = computed(() => ticketPage(this.club()));
   /** What the poster shows, as a picture. */

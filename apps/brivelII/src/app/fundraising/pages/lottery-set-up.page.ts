@@ -78,10 +78,6 @@ export class LotterySetUpComponent extends ModalScreen<void> {
   protected readonly failed = signal(false);
   protected readonly isSent = signal(false);
 
-  constructor() {
-    super();
-  }
-
   protected async send(): Promise<void> {
     const { firstName, lastName, email } = this.currentUser();
     const lines = [

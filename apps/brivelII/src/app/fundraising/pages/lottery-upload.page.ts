@@ -174,10 +174,6 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     () => this.currentSegment() === 'names' && this.notComplete() === this.namesList().length,
   );
 
-  constructor() {
-    super();
-  }
-
   protected async loadCSVFile(event: Event): Promise<void> {
     const field = event.target as HTMLInputElement;
     const file = field.files?.[0];

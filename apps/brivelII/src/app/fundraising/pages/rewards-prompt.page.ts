@@ -57,10 +57,6 @@ export class RewardsPromptModalComponent extends ModalScreen<boolean> {
   );
   protected readonly lastNotified = computed(() => rewardsOf(this.currentClub())?.lastNotifiedMembers);
 
-  constructor() {
-    super();
-  }
-
   protected readonly sending = new Task(async () => {
     if (!(await this.prompts.send(this.promptText(), this.promptIds(), this.currentClub()))) return;
     const text = this.language.text('rewardsAdmin.prompt.notificationsSent');

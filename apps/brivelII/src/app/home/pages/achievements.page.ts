@@ -27,10 +27,6 @@ export class AchievementsComponent extends ModalScreen<void> {
 
   protected readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
 
-  constructor() {
-    super();
-  }
-
   protected async options(event: Event, { type, link, help }: Achievement): Promise<void> {
     const canGo = this.goto.leads(link);
     const canLearn = this.goto.leads({ appPath: `/app/features/${help}` });

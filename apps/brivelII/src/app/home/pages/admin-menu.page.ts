@@ -60,10 +60,6 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
     all: this.achievements().length,
   }));
 
-  constructor() {
-    super();
-  }
-
   protected async open(link: PageLink): Promise<void> {
     await this.close();
     await this.goto.open(link);

@@ -65,10 +65,6 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     await this.toast.presentToast('changeClub.refreshed');
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     const club = this.clubs().find(({ club }) => club === this.newClub());
     if (club) void this.selectClub(club, 'home');

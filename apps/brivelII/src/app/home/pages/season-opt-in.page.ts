@@ -70,10 +70,6 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
     if (!saved.includes(false)) await this.close(true);
   });
 
-  constructor() {
-    super();
-  }
-
   protected answerOf(userAccountId: number): OptIn {
     return this.answers()[userAccountId] ?? this.given()[userAccountId] ?? '';
   }

@@ -34,10 +34,6 @@ export class Brivel2WelcomeComponent extends ModalScreen<'chat' | 'start'> {
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly parts = computed(() => parts.filter(([group]) => this.groups().includes(group)));
 
-  constructor() {
-    super();
-  }
-
   protected async roadmap(): Promise<void> {
     await this.modals.open(roadMap, { fromAction: undefined }, { cssClass: 'modal-height560' });
   }

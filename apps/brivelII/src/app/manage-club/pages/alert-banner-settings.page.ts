@@ -58,10 +58,6 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     return !!(setup?.domain || pagesBackupTime);
   });
 
-  constructor() {
-    super();
-  }
-
   private today(): number {
     return this.dates.fromMillis(Date.now()).endOf('day').toMillis();
   }

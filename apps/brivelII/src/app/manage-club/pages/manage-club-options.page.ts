@@ -23,8 +23,4 @@ import { TranslatePipe } from '@ngx-translate/core';
     </ion-content>
   `,
 })
-export class ManageClubOptionsComponent extends ModalScreen<'admins' | 'support'> {
-  constructor() {
-    super();
-  }
-}
+export class ManageClubOptionsComponent extends ModalScreen<'admins' | 'support'> {}

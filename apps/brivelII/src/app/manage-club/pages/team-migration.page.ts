@@ -63,10 +63,6 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   protected readonly sendNotifications = signal(true);
   private changes = 0;
 
-  constructor() {
-    super();
-  }
-
   protected teamOf(side: Side): ContactLabel | undefined {
     return side === 'team1' ? this.team1() : this.team2();
   }

@@ -84,10 +84,6 @@ export class AllocateUserComponent extends ModalScreen<void> {
   protected readonly activeSlideIndex = signal(0);
   protected readonly sendNotifications = signal(true);
 
-  constructor() {
-    super();
-  }
-
   /** With the member in view, who may be oneself, or have no account to write to. */
   protected readonly writable = computed(() => {
     const member = this.viewRelatedContacts()?.[this.activeSlideIndex()];

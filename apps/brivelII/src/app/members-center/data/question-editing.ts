@@ -119,10 +119,6 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   });
   readonly isSaved = signal(false);
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     const given = this.theRegOption();
     if (given) this.show(given);

@@ -69,10 +69,6 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   /** The lists that show their switches. */
   protected readonly switching = signal<Record<List, boolean>>({ main: false, privacy: false });
 
-  constructor() {
-    super();
-  }
-
   protected readonly sectionOf = ({ tag }: RegistrationOption) => sectionName(tag, this.language);
 
   protected marksOf({ clubOption }: RegistrationOption, index: number): string {

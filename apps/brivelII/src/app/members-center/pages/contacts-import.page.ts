@@ -169,10 +169,6 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     if (isMeant) await this.importAll(label.contactLabelId, player.clubRoleId);
   });
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     const { rows, columns, headingRow } = importTable(this.data());
     this.rows.set(rows);

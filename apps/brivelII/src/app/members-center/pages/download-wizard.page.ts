@@ -189,10 +189,6 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     await this.downloads.makeCVS(this.ordered().map(heading), rows, 'members_report');
   });
 
-  constructor() {
-    super();
-  }
-
   protected nameOf({ type, label, data }: OrderedField): string {
     if (type === 'profile') return this.language.text(`manageClub.membersCenter.columnHeading.${label}`);
     if (type === 'payments') return this.language.text(`downloadWizard.payments.${data?.label ?? label}`);

@@ -23,8 +23,4 @@ import { TranslatePipe } from '@ngx-translate/core';
     </ion-content>
   `,
 })
-export class FamilyLinkOptionsComponent extends ModalScreen<'editRelationshipType' | 'remove'> {
-  constructor() {
-    super();
-  }
-}
+export class FamilyLinkOptionsComponent extends ModalScreen<'editRelationshipType' | 'remove'> {}

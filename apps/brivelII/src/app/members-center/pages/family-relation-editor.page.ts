@@ -172,10 +172,6 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
     };
   });
 
-  constructor() {
-    super();
-  }
-
   protected typingName(text: string, side: Side): void {
     this.typed.update((typed) => ({ ...typed, [side]: text }));
   }

@@ -106,10 +106,6 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
     await this.close(sheets.map(({ name, rows }) => ({ name, rows: tidy(rows) })));
   });
 
-  constructor() {
-    super();
-  }
-
   protected text(name: string): string {
     return `importFile.${this.memNumbers() ? 'numbers' : 'members'}.${name}`;
   }

@@ -141,10 +141,6 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     void this.toasts.presentToastWithOptions(left.join(', '), 'memberMatching.notSaved');
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     const data = this.playerData();
     const sheet = this.forMemNum() ? (data as string[][]) : [];

@@ -69,10 +69,6 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected readonly showToggleBtn = signal(false);
   private justDropped = false;
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     void this.getRegistrationOptionsByTeamId();
   }

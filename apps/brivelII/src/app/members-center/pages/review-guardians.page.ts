@@ -120,10 +120,6 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     }));
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     // A large club takes a moment; the shapes are drawn first.
     setTimeout(() => this.find());

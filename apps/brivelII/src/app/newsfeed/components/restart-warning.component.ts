@@ -39,8 +39,4 @@ export class RestartWarningComponent extends ModalScreen<void> {
       minutes: duration,
     };
   });
-
-  constructor() {
-    super();
-  }
 }

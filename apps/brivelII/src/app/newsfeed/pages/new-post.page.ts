@@ -223,10 +223,6 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     else this.newsfeed.setSavedPost(this.written(), club.club);
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     const [eventFixtureId, team] = [this.postEventFixtureId(), this.postContactLabel()];
     this.isApart = !!(eventFixtureId || team || this.prefilledText() || this.dataUrl());

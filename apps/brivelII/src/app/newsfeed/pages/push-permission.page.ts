@@ -61,10 +61,6 @@ export class PushPermissionPromptComponent extends ModalScreen<true> {
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  constructor() {
-    super();
-  }
-
   protected async doNotifications(): Promise<void> {
     await this.close(true);
   }

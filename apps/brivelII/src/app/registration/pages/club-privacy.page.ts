@@ -52,10 +52,6 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
     );
   });
 
-  constructor() {
-    super();
-  }
-
   async ionViewDidEnter(): Promise<void> {
     if (this.inModal()) return;
     const club = await this.kept.club(this.clubShortcode());

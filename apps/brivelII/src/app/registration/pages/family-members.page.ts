@@ -58,10 +58,6 @@ export class Page2Page extends StepPage {
       (this.regObj()?.registered === 'myself' || !!this.people('guardians').length),
   );
 
-  constructor() {
-    super();
-  }
-
   protected people(kind: Kind) {
     // Who was begun and left is no one yet.
     return this.regObj()?.[kind].filter(({ fullName }) => fullName.trim()) ?? [];

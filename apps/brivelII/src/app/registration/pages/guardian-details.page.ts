@@ -44,10 +44,6 @@ export class Page4Page extends PersonStepPage {
     return guardians.some(({ fullName }) => fullName.trim()) ? 'more' : registered;
   });
 
-  constructor() {
-    super();
-  }
-
   protected override entered(club: OpenClub, regObj: RegistrationObject): void {
     const known = this.begun(regObj) ?? regObj.guardians[regObj.playerGuardianIndex];
     super.entered(club, regObj);

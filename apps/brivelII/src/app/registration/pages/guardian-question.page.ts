@@ -48,10 +48,6 @@ import { ClubRegisterService } from '../data/club-register.service';
 export class GuardianQuestionModalPage extends ModalScreen<{ isGuardian: boolean }> {
   protected readonly voucher = inject(ClubRegisterService).getClubData()?.voucher;
 
-  constructor() {
-    super();
-  }
-
   protected async submitAnswer(isGuardian: boolean): Promise<void> {
     await this.close({ isGuardian });
   }

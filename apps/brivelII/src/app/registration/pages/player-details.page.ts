@@ -26,10 +26,6 @@ import { isJunior, isNamesake, isSame, ownContacts, withParentSections } from '.
 export class Page3Page extends PersonStepPage {
   protected readonly kind = 'players';
 
-  constructor() {
-    super();
-  }
-
   /** A child who is reached by a parent's number isn't taken for the parent. */
   protected async completed(
     typed: RegistrationPerson,

@@ -54,8 +54,4 @@ export class PrivacyInfoModalComponent extends ModalScreen<void> {
   protected readonly items = computed(() =>
     explainedOn(this.slide(), this.isGuardian(), this.isDependant(), this.postcodeRequired()),
   );
-
-  constructor() {
-    super();
-  }
 }

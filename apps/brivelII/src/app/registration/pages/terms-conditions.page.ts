@@ -52,10 +52,6 @@ export class TermsConditionsComponent extends ModalScreen<'agree'> {
   /** Undefined until they came, empty when they can't be had now. */
   protected readonly gotContent = toSignal(from(inject(ClubEntranceService).terms()));
 
-  constructor() {
-    super();
-  }
-
   protected async continue(): Promise<void> {
     await this.close('agree');
   }

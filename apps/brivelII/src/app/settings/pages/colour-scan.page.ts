@@ -58,10 +58,6 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
   protected readonly markAt = signal('50%');
   protected readonly hasReading = computed(() => this.hexCode() !== ' ');
 
-  constructor() {
-    super();
-  }
-
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
     const started = (await this.camera.start(video)) === 'on';

@@ -37,10 +37,6 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
   protected readonly entrance = oldEntrance(Environment.oldWebApp);
   protected readonly items = signal<Known<RoadMapItem[]>>(undefined);
 
-  constructor() {
-    super();
-  }
-
   ionViewDidEnter(): void {
     void this.load();
   }

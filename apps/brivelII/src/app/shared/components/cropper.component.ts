@@ -55,10 +55,6 @@ export class CropperComponent extends ModalScreen<CropResult> {
     if (result) await this.close(result);
   });
 
-  constructor() {
-    super();
-  }
-
   /** Whoever left now would have the new picture, and not see it. */
   protected override mayLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;

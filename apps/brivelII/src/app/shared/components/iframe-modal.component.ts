@@ -33,8 +33,4 @@ import { SafePipe } from '../pipes/safe.pipe';
 export class IframeModalComponent extends ModalScreen<void> {
   readonly title = input.required<string>();
   readonly url = input.required<string>();
-
-  constructor() {
-    super();
-  }
 }

@@ -34,10 +34,6 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
     () => this.isNative || !!navigator.canShare?.({ files: [this.file()] }),
   );
 
-  constructor() {
-    super();
-  }
-
   protected go(target: 'newsfeed'): void {
     void this.close(target);
   }

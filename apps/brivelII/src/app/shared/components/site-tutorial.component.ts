@@ -32,10 +32,6 @@ export class SiteTutorialComponent extends ModalScreen<void> {
   protected readonly index = signal(0);
   protected readonly step = computed(() => this.tutorial()?.steps[this.index()]);
 
-  constructor() {
-    super();
-  }
-
   protected go(steps: 1 | -1): void {
     this.index.update((index) => index + steps);
   }

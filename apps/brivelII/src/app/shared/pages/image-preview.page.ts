@@ -45,8 +45,4 @@ import { ModalScreen } from '../modal.service';
 export class ImagePreviewPage extends ModalScreen<void> {
   readonly imageSource = input.required<string>();
   readonly description = input.required<string>();
-
-  constructor() {
-    super();
-  }
 }

@@ -24,10 +24,6 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
 
   protected readonly noCamera = signal(false);
 
-  constructor() {
-    super();
-  }
-
   async ionViewDidEnter(): Promise<void> {
     const { nativeElement: video } = this.video();
     try {

@@ -48,8 +48,4 @@ export class SearchListPage extends ModalScreen<string> {
       return wanted.every((word) => words.includes(word));
     });
   });
-
-  constructor() {
-    super();
-  }
 }

@@ -63,8 +63,4 @@ export class TwitterSearchPage extends ModalScreen<ChosenProfile> {
   readonly twitterUsers = input.required<TwitterProfile[]>();
 
   protected readonly chosen = signal<ChosenProfile['screenName']>(undefined);
-
-  constructor() {
-    super();
-  }
 }

@@ -44,8 +44,4 @@ export class VideoPlayerPage extends ModalScreen<void> {
   readonly source = input.required<string>();
   readonly poster = input.required<string>();
   readonly title = input.required<string>();
-
-  constructor() {
-    super();
-  }
 }

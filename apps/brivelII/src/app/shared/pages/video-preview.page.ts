@@ -46,8 +46,4 @@ export class VideoPreviewPage extends ModalScreen<void> {
     const player = this.type() === 'vimeo' ? Environment.vimeoPlayer : Environment.youtubePlayer;
     return `${player}/${encodeURIComponent(this.videoId())}?autoplay=1`;
   });
-
-  constructor() {
-    super();
-  }
 }

@@ -57,8 +57,4 @@ export class NeedHelpComponent extends ModalScreen<void> {
     void this.toasts.presentToast('needHelp.sent');
     await this.close();
   });
-
-  constructor() {
-    super();
-  }
 }

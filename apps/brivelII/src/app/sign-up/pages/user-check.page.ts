@@ -41,10 +41,6 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   protected readonly unreachable = signal(false);
   private by?: 'mobile' | 'email';
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     const mobileNumber = this.mobileNumberObj().number;
     try {

@@ -97,10 +97,6 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     await this.toast.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
   });
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     this.patience = setTimeout(() => this.waited.set(true), patience);
     if (!this.clientShouldSMS()) return;

@@ -71,10 +71,6 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
     })),
   );
 
-  constructor() {
-    super();
-  }
-
   protected async readMore(): Promise<void> {
     await this.tutorials.openTutorial('strivo', 'faq');
   }

@@ -105,10 +105,6 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
     this.required.hasValue() ? this.required.value() : undefined,
   );
 
-  constructor() {
-    super();
-  }
-
   protected readonly marked = marked;
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {

@@ -54,8 +54,4 @@ export class TeamStatsPage extends ModalScreen<void> {
   readonly season = input<ClubSeason>();
 
   protected readonly box = viewChild(TeamStatsBoxComponent);
-
-  constructor() {
-    super();
-  }
 }

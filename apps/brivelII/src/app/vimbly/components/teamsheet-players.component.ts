@@ -170,10 +170,6 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     if (this.isSquad()) this.nameSquad();
   });
 
-  constructor() {
-    super();
-  }
-
   /** Over a squad stands the team of those who are in it, also when they took the place of another one's. */
   private nameSquad(): void {
     const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};

@@ -95,10 +95,6 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
       .map((design) => ({ ...design, post: { ...this.post(), ...design } }));
   });
 
-  constructor() {
-    super();
-  }
-
   protected wear({ postTemplateId, reelTemplateId }: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>) {
     this.update({}, { postTemplateId, reelTemplateId, updateThumb: true });
   }

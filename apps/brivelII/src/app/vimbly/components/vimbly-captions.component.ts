@@ -60,10 +60,6 @@ export class VimblyCaptionsComponent extends VimblySectionScreen<'Captions'> {
     this.data().captions.length ? this.data().captions : [newCaption],
   );
 
-  constructor() {
-    super();
-  }
-
   protected newCaption(): void {
     this.update({ captions: [...this.captions(), newCaption] });
   }

@@ -121,10 +121,6 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     if (chosen) this.update({ ...chosen, ...this.calcSubHeading(chosen) }, { updateThumb: true });
   });
 
-  constructor() {
-    super();
-  }
-
   protected setDates(change: { startDate?: string; endDate?: string }): void {
     const { startDate = '', endDate: end = '' } = { ...this.data(), ...change };
     const endDate = end < startDate ? startDate : end;

@@ -35,10 +35,6 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
     () => `Vimbly.builder.components.layout.headlinePlaceholder.${this.post().type}`,
   );
 
-  constructor() {
-    super();
-  }
-
   protected write(field: keyof VimblyLayoutData, value: string | number | null | undefined): void {
     if ((this.data()[field] ?? '') !== (value ?? '')) this.update({ [field]: value ?? '' });
   }

@@ -69,10 +69,6 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   protected readonly mediaOptionsOpen = signal(true);
   protected readonly walkOnStarted = signal(false);
 
-  constructor() {
-    super();
-  }
-
   ngOnDestroy(): void {
     if (this.hasChanges) this.update({}, { updateThumb: true });
   }

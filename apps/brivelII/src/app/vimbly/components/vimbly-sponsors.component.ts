@@ -60,10 +60,6 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   protected readonly chosen = computed(() => this.data().sponsorsList ?? []);
   protected readonly isFull = computed(() => this.chosen().length >= MOST);
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     void this.load();
   }

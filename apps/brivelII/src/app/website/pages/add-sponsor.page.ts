@@ -69,10 +69,6 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     return this.hasChanges() && !!sponsorName.trim() && !!sponsorImage && isSound(this.target());
   });
 
-  constructor() {
-    super();
-  }
-
   protected change(changes: Partial<Sponsor>): void {
     this.sponsorDetails.update((sponsor) => ({ ...sponsor, ...changes }));
     this.hasChanges.set(true);

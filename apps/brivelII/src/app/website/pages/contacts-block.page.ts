@@ -161,10 +161,6 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   /** As it was when the person opened it. */
   private begun?: BlockContact;
 
-  constructor() {
-    super();
-  }
-
   /** The way back leads out of the form first: the others stay. */
   protected override async mayLeave(): Promise<boolean> {
     if (!this.selected()) return super.mayLeave();

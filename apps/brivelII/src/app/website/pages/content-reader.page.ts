@@ -44,10 +44,6 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
   protected readonly index = linkedSignal(() => this.initialIndex());
   protected readonly last = computed(() => this.content().length - 1);
 
-  constructor() {
-    super();
-  }
-
   ionViewDidEnter(): void {
     this.show(this.index(), 'instant');
   }

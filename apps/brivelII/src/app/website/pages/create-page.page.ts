@@ -167,10 +167,6 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     return (['fixtures', 'training', 'socials'] as const).filter((kind) => data[kind]);
   });
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     this.folder = folderOf(this.pageData()?.url ?? '');
   }

@@ -60,10 +60,6 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   protected readonly renaming = signal(-1);
   private nameBefore = '';
 
-  constructor() {
-    super();
-  }
-
   protected readonly iconOf = ({ type }: SiteDocument) => icons[type] ?? 'document-outline';
   protected readonly sizeOf = ({ sizeBytes }: SiteDocument) => `${Math.round(sizeBytes / 1024)} KB`;
 

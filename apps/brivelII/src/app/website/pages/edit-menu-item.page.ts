@@ -69,10 +69,6 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
     return this.hasChanges() && !!anchorText.trim() && leads && isSound(this.target());
   });
 
-  constructor() {
-    super();
-  }
-
   protected change(changes: Partial<MenuItem>): void {
     this.item.update((item) => ({ ...item, ...changes, lastEditedTimestamp: Date.now() }));
     this.hasChanges.set(true);

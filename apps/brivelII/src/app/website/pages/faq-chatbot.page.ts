@@ -208,10 +208,6 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
   protected readonly actions = actions;
   protected readonly desktopActions = desktopActions;
 
-  constructor() {
-    super();
-  }
-
   protected addPhrase(): void {
     const phrase = this.newPhrase().trim();
     if (!phrase) return;

@@ -139,10 +139,6 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
   protected readonly openId = signal(0);
   protected readonly isPublic = isPublicTeam;
 
-  constructor() {
-    super();
-  }
-
   protected showSectionItems(id: number): void {
     this.openId.update((open) => (open === id ? 0 : id));
   }

@@ -62,10 +62,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly isPublic = isPublicPage;
   protected readonly canCreate = !!createPage;
 
-  constructor() {
-    super();
-  }
-
   protected async choose({ url }: SitePage): Promise<void> {
     await this.close({ ...nowhere, page: url });
   }

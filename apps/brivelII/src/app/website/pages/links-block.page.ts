@@ -125,10 +125,6 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   protected readonly linkItem = signal<BlockLink | undefined>(undefined);
   private at = 0;
 
-  constructor() {
-    super();
-  }
-
   /** The way back leads out of the form first: the other links stay. */
   protected override async mayLeave(): Promise<boolean> {
     if (!this.linkItem()) return super.mayLeave();

@@ -27,8 +27,4 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class MenuSettingsComponent extends ModalScreen<boolean> {
   readonly horizontal = input.required<boolean>();
-
-  constructor() {
-    super();
-  }
 }

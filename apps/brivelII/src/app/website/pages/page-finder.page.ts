@@ -105,10 +105,6 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   );
   protected readonly nameOf = nameOf;
 
-  constructor() {
-    super();
-  }
-
   protected sortBy(sort: Sort): void {
     if (this.currentSort() === sort) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     else {

@@ -159,10 +159,6 @@ export class RedirectMapComponent extends ModalScreen<void> {
     return !!link?.oldLink && !!link.newLink;
   });
 
-  constructor() {
-    super();
-  }
-
   protected again(): void {
     for (const part of this.unknown()) part.again();
   }

@@ -80,10 +80,6 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
     () => !!this.title().trim() && (this.state() === 'default' || (!!this.expiryDay() && !this.isOver())),
   );
 
-  constructor() {
-    super();
-  }
-
   protected readonly confirmRequest = new Task(async () => {
     const reel = this.reel();
     const activated = this.state() === 'live' ? reel.activated : await this.turn();

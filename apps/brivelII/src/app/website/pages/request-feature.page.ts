@@ -65,10 +65,6 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
     return { contentType, pageUrl: page?.url ?? '', imageUrl: page?.bannerImageUrl ?? '' };
   });
 
-  constructor() {
-    super();
-  }
-
   protected override leftWith(): boolean {
     return this.success();
   }

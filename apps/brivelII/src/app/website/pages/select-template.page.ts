@@ -115,10 +115,6 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   protected readonly configureTemplate = signal(false);
   private readonly needsSettings = computed(() => configured.includes(this.templateName().toLowerCase()));
 
-  constructor() {
-    super();
-  }
-
   ngOnInit(): void {
     const page = this.pageData();
     if (!page) return;

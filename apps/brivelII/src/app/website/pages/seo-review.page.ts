@@ -108,10 +108,6 @@ export class SeoReviewComponent extends ModalScreen<void> {
   /** A club of some seasons has hundreds of reports. */
   protected readonly list = inParts(this.rows, () => 0);
 
-  constructor() {
-    super();
-  }
-
   protected async editPage(pageData: SitePage): Promise<void> {
     const inputs = { pageData, noContent: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };

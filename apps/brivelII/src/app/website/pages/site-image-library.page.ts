@@ -86,10 +86,6 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   protected readonly list = inParts(this.filteredLibrary, this.onlyMatching);
   protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => shownPicture(imgThumbUrl || imgUrl);
 
-  constructor() {
-    super();
-  }
-
   /** "Picture, 7 x 5", "Film, 2:31, VIMEO" */
   protected kindOf({ tags, aspectRatio, fileSize }: SiteImage): string {
     const isFilm = tags[0] === 'video';

@@ -35,8 +35,4 @@ import { filmOf, type SiteFilm } from '../data/site-video';
 export class SiteVideoLinkComponent extends ModalScreen<SiteFilm> {
   protected readonly address = signal('');
   protected readonly film = computed(() => filmOf(this.address()));
-
-  constructor() {
-    super();
-  }
 }

@@ -247,10 +247,6 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   });
   protected readonly nameOf = venueLabel;
 
-  constructor() {
-    super();
-  }
-
   async ngOnInit(): Promise<void> {
     const page = this.page();
     const [venues] = await Promise.all([

@@ -90,10 +90,6 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
     (this.accounts.value() || []).find(({ key }) => key === this.selected()),
   );
 
-  constructor() {
-    super();
-  }
-
   protected async next(): Promise<void> {
     const chosen = this.chosen();
     if (!chosen) return;

@@ -46,10 +46,6 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
     this.deferredBalances().length ? this.deferredBalances() : [{ balance: this.totalOutstanding() }],
   );
 
-  constructor() {
-    super();
-  }
-
   protected async explain(event: Event): Promise<void> {
     const heading = this.language.text('deferredPayments.explain.title');
     await this.explanations.moreInfo(event, {

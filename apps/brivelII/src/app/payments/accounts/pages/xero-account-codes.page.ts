@@ -197,10 +197,6 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     this.loading.reload();
   });
 
-  constructor() {
-    super();
-  }
-
   protected async deletePartnerAccountCode(
     { partnerAccountCodeId }: PartnerAccountCode,
     name: string,

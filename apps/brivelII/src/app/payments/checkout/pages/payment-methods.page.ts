@@ -64,10 +64,6 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
     return !!club && stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
   });
 
-  constructor() {
-    super();
-  }
-
   protected async openAccounts(): Promise<void> {
     await this.nav.navigateForward('/app/manage/accounts/manage');
   }

@@ -122,10 +122,6 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
     return { text: isLong ? `${description.slice(0, SHORT)}... ` : linkText(description), isLong };
   });
 
-  constructor() {
-    super();
-  }
-
   protected isChosen({ contactLabelId }: ContactLabel): boolean {
     return this.chosen().some((label) => label.contactLabelId === contactLabelId);
   }

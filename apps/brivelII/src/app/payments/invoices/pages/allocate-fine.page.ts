@@ -39,10 +39,6 @@ export class AllocateFineComponent extends ModalScreen<void> {
   private readonly links = inject(QuickLinksService);
   private readonly stack = inject(IonNav);
 
-  constructor() {
-    super();
-  }
-
   protected matchDay(): Promise<void> {
     return this.links.chooseEvent(this.stack, 'fine');
   }

@@ -112,10 +112,6 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     fine: 'checkmark-circle-outline',
   };
 
-  constructor() {
-    super();
-  }
-
   private dayOf(time: number): string {
     return this.dates.fromMillis(time).toFormat('yyyy-MM-dd');
   }

@@ -147,10 +147,6 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     }
   });
 
-  constructor() {
-    super();
-  }
-
   protected async addDonation(product: Product): Promise<void> {
     const known = this.lines().get(product.stripeProductId);
     const result = await this.modals.open(

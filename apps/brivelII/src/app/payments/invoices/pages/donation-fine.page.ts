@@ -127,10 +127,6 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     await this.close({ stripeInvoices });
   });
 
-  constructor() {
-    super();
-  }
-
   /** It may be another price that the club only suggests. What was typed stays. */
   private async lookAgain(product: Product): Promise<void> {
     const now = await this.cps.soldNow(product);

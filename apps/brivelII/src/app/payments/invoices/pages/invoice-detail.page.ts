@@ -41,10 +41,6 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
     return billingAddressId > 0 ? addressLines(billingAddress) : [];
   });
 
-  constructor() {
-    super();
-  }
-
   protected async printIt(): Promise<void> {
     // What is hidden prints as an empty page.
     this.isNew.set(true);

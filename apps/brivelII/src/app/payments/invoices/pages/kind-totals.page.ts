@@ -90,8 +90,4 @@ export class KindTotalsPage extends ModalScreen<void> {
       season: seasons.find(({ clubSeasonId }) => clubSeasonId === row.clubSeasonId)?.title ?? '',
     }));
   });
-
-  constructor() {
-    super();
-  }
 }

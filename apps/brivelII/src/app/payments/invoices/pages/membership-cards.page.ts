@@ -111,10 +111,6 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   protected readonly currentIndex = signal(0);
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
 
-  constructor() {
-    super();
-  }
-
   protected slideChange(): void {
     const { scrollLeft, clientWidth } = this.slides().nativeElement;
     this.currentIndex.set(Math.round(scrollLeft / clientWidth));

@@ -79,10 +79,6 @@ export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }
   );
   protected readonly picture = productPicture;
 
-  constructor() {
-    super();
-  }
-
   protected toggleAll(isOn: boolean): void {
     // The box follows the others, too.
     if (isOn === this.hasAll()) return;

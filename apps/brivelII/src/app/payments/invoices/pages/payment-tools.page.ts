@@ -41,8 +41,4 @@ const icons: Record<PaymentTool, string> = {
 export class PaymentToolsPage extends ModalScreen<PaymentTool> {
   readonly tools = input.required<PaymentTool[]>();
   protected readonly icons = icons;
-
-  constructor() {
-    super();
-  }
 }

@@ -52,10 +52,6 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
   );
   protected readonly day = computed(() => this.dates.fromMillis(this.time()).toFormat('yyyy-MM-dd'));
 
-  constructor() {
-    super();
-  }
-
   /** A payment is due until the end of its day. */
   protected choose(value: unknown): void {
     if (typeof value !== 'string') return;

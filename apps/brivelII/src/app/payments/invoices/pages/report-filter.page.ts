@@ -51,10 +51,6 @@ export class ReportFilterPage extends ModalScreen<void> {
       : this.products().map(({ stripeProductId: id, title: name }) => ({ id, name })),
   );
 
-  constructor() {
-    super();
-  }
-
   protected clear(): void {
     this.set({ types: [], products: [] });
   }

@@ -73,10 +73,6 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
     gotProductsToShow: this.products() || [],
   }));
 
-  constructor() {
-    super();
-  }
-
   protected async createNew(): Promise<void> {
     if (!this.rights().keepsMoney) {
       return void (await this.links.noAccess('manager-create'));

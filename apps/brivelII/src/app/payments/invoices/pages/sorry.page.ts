@@ -59,10 +59,6 @@ export class SorryPageComponent extends ModalScreen<'product'> {
 
   protected readonly reason = computed(() => reasonOf(this.refused(), this.rights().isManager));
 
-  constructor() {
-    super();
-  }
-
   /** They may try it all in a club of their own. */
   protected async create(): Promise<void> {
     await this.go('/welcome/create');

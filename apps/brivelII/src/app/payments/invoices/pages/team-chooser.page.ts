@@ -58,10 +58,6 @@ export class TeamChooserPage extends ModalScreen<void> {
     return this.userTeams().filter(({ name }) => plain(name).includes(text));
   });
 
-  constructor() {
-    super();
-  }
-
   protected async choose(myTeam: ContactLabel): Promise<void> {
     await this.stack.push(await eventSelector(), { myTeam, purpose: this.purpose() });
   }

@@ -60,10 +60,6 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
   });
   protected readonly types = computed(() => this.known() || []);
 
-  constructor() {
-    super();
-  }
-
   protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
     const field = { value: concessionType, attributes: { maxlength: 60 } };
     const name = await this.alerts.type('concessionList.newName', undefined, field, 'productEditor.save');

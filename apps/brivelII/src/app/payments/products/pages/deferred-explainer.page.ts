@@ -32,10 +32,6 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
   protected readonly activeIndex = signal(0);
   protected readonly isEndSlide = computed(() => this.activeIndex() >= this.deferredInfo().length - 1);
 
-  constructor() {
-    super();
-  }
-
   protected slideNext(): void {
     const { nativeElement: strip } = this.strip();
     strip.scrollTo({ left: (this.activeIndex() + 1) * strip.clientWidth, behavior: 'smooth' });

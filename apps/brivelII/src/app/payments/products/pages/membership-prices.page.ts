@@ -42,8 +42,4 @@ export class MembershipPricesPage extends ModalScreen<void> {
       selectNotBuy: option.boughtContactLabelIds.length > 1,
     })),
   );
-
-  constructor() {
-    super();
-  }
 }

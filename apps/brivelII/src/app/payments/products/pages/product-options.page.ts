@@ -43,8 +43,4 @@ export class ProductOptionsComponent extends ModalScreen<ProductChoice> {
     ];
     return all.filter(([, , isShown]) => isShown);
   });
-
-  constructor() {
-    super();
-  }
 }

@@ -106,10 +106,6 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected readonly buy = new Task(() => this.buyNow());
   protected readonly assign = new Task(() => this.assignNow());
 
-  constructor() {
-    super();
-  }
-
   protected updateQuantity(change: number): void {
     this.quantity.update((quantity) => Math.max(quantity + change, 1));
   }
