@@ -103,6 +103,9 @@ function shownAddress(address: ContactAddress): ContactAddress {
   if (address.photoPermission !== undefined) shown.photoPermission = address.photoPermission;
   if (address.publicationConsent !== undefined) shown.publicationConsent = address.publicationConsent;
   if (address.waitingData) shown.waitingData = {};
+  // Scorecards name players by it, and team mates read how their season goes.
+  const { playCricket } = address.clubData ?? {};
+  if (playCricket) shown.clubData = { playCricket };
   // Everybody may know whom to turn to, and nobody what they may do.
   const { title, roleRef } = address.clubAccesses ?? {};
   if (title || roleRef) shown.clubAccesses = { title, roleRef };

@@ -91,12 +91,15 @@ function addNewcomers(
 /** Where a club takes its members' payments monthly, parents pay for their children, and most have said from where. */
 function monthlyPayers(world: World, { addresses }: Directory): void {
   for (const { club, currency, autoPayLimit: upTo = 0 } of world.demoClubs()) {
-    for (const { addressId, userAccountId, guardianIds } of upTo ? world.members(club) : []) {
+    for (const member of upTo ? world.members(club) : []) {
+      const { addressId, userAccountId, guardianIds } = member;
+      const { clubData, ...address } = addresses.get(addressId) ?? demoAddress(member);
+      const autoPay = { paymentMethod: 'STRIPE' } as const;
       addresses.set(addressId, {
-        ...addresses.get(addressId),
+        ...address,
         autoPayerId: guardianIds[0] ?? userAccountId,
         autoPayAgreed: { upTo, currency },
-        ...(userAccountId % 5 && { clubData: { autoPay: { paymentMethod: 'STRIPE' } } }),
+        clubData: { ...clubData, ...(userAccountId % 5 && { autoPay }) },
       });
     }
   }
@@ -179,7 +182,8 @@ function voice(world: World, { addresses }: Directory) {
     roleRef: 'commsOfficer',
     access: { socialMedia: true },
   } as const;
-  addresses.set(member.addressId, { ...demoAddress(member), clubAccesses });
+  const address = addresses.get(member.addressId) ?? demoAddress(member);
+  addresses.set(member.addressId, { ...address, clubAccesses });
 }
 
 /** Two people keep the website, each with ideas of their own. */

@@ -9,7 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
-import { isAhead, isCancelled, isLiveEvent } from '@common/events';
+import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { isScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -45,8 +45,17 @@ export interface CheckingPage {
   setMap?: (address: string) => void;
 }
 
+/** Scorecards by the ids of their matches. */
+export interface Scorecards {
+  cards: ReadonlyMap<number, CricketScorecard>;
+  /** So many of the matches have one at the platform. */
+  of: number;
+}
+
 const HOUR = 3_600_000;
 const DAYS = 24 * HOUR;
+/** So many scorecards are fetched together. */
+const AT_ONCE = 4;
 
 /**
  * Matches that a league's platform knows, too: their date, time, result, and in cricket the scorecard. What can't be
@@ -174,6 +183,12 @@ export class PlayCricketService {
 
   /** The scorecard as it is at the platform now. Of a match that is over, managers keep it as the club's copy. */
   async getScoredcardAPI(event: EventFixture, noSave = false): Promise<CricketScorecard | false> {
+    const scorecard = await this.fetchScorecard(event, noSave);
+    return scorecard ?? this.fail('event.platform.noPlayCricket');
+  }
+
+  /** Undefined when the platform has none, or doesn't answer. */
+  private async fetchScorecard(event: EventFixture, noSave = false): Promise<CricketScorecard | undefined> {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
     try {
@@ -181,13 +196,12 @@ export class PlayCricketService {
         match_details?: CricketScorecard[];
       };
       const scorecard = answer.match_details?.[0];
-      if (!scorecard) return this.fail('event.platform.noPlayCricket');
-      if (!noSave && scorecard.result_description && this.rights.manages(event)) {
+      if (!noSave && scorecard?.result_description && this.rights.manages(event)) {
         await this.saveMatchDetail(scorecard, event.eventFixtureId);
       }
       return scorecard;
     } catch {
-      return this.fail('event.platform.noPlayCricket');
+      return undefined;
     }
   }
 
@@ -201,6 +215,34 @@ export class PlayCricketService {
     );
   }
 
+  /**
+   * The scorecards that the club has of these matches. Those that nobody has looked at yet are fetched for who manages the
+   * match, and are there for the others from then on.
+   */
+  async scorecardsOf(
+    fixtures: readonly EventFixture[],
+    club: Pick<ClubRecord, 'dravoVoucherId'>,
+  ): Promise<Scorecards> {
+    const cards = new Map<number, CricketScorecard>();
+    const read = async ({ eventFixtureId }: EventFixture) => {
+      const card = await this.getScorecardJSON(eventFixtureId, club);
+      if (card) cards.set(eventFixtureId, card);
+    };
+    await Promise.all(fixtures.map(read));
+    const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && hasScorecard(event));
+    const open = missing.filter((event) => this.rights.manages(event));
+    const fetch = async (event: EventFixture) => {
+      const card = await this.fetchScorecard(event);
+      if (card?.result_description) cards.set(event.eventFixtureId, card);
+    };
+    // The platform answers each club only so often at once.
+    while (open.length) await Promise.all(open.splice(0, AT_ONCE).map(fetch));
+    return {
+      cards,
+      of: cards.size + missing.filter(({ eventFixtureId }) => !cards.has(eventFixtureId)).length,
+    };
+  }
+
   /** What one player did, by their id at Play-Cricket. */
   readonly getIndividualStats = playerStats;
 
@@ -212,6 +254,7 @@ export class PlayCricketService {
     fixtures: readonly EventFixture[],
     members: readonly Member[],
     club: Pick<ClubRecord, 'dravoVoucherId'>,
+    known?: Scorecards,
   ): Promise<(Member & { stats: CricketPlayerStats })[]> {
     const rows = members.map((member) => ({ member, tally: new PlayerTally() }));
     const tallies = new Map(
@@ -220,9 +263,10 @@ export class PlayCricketService {
         return id ? [[id, tally] as const] : [];
       }),
     );
-    const scorecards = fixtures.map(({ eventFixtureId }) => this.getScorecardJSON(eventFixtureId, club));
-    for (const [place, scorecard] of (await Promise.all(scorecards)).entries()) {
-      if (scorecard) countMatch(scorecard, fixtures[place]!, tallies);
+    const { cards } = known ?? (await this.scorecardsOf(fixtures, club));
+    for (const fixture of fixtures) {
+      const card = cards.get(fixture.eventFixtureId);
+      if (card) countMatch(card, fixture, tallies);
     }
     return rows.map(({ member, tally }) => ({ ...member, stats: tally.result(true) }));
   }
@@ -374,6 +418,13 @@ export class PlayCricketService {
 }
 
 const scorecardFile = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
+
+/** A match that its league has had played. */
+function hasScorecard(event: EventFixture): boolean {
+  const { platformName, fixtureId, status } = event.platformData ?? {};
+  const isLinked = platformName === 'playCricket' && !!fixtureId && status !== 'Deleted';
+  return isLinked && hasStarted(event) && !isCancelled(event) && !event.notes?.includes('Conceded');
+}
 
 /** Whether the platform was last asked before that time, or never. */
 function isOlder({ platformData }: EventFixture, time: number): boolean {

@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
@@ -18,6 +19,7 @@ import { paths as sitePaths } from '../../../../../server/src/website/handlers';
 import type { World } from '../../../../../server/src/world';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
+import { EventRightsService } from './event-rights.service';
 import { atTime, changesOf, onDay } from './platform-changes';
 import { newResult } from './platform-result';
 import { PlayCricketService } from './play-cricket.service';
@@ -219,6 +221,30 @@ describe('a match that a platform knows', () => {
     expect(saved()[0]).toMatchObject({ locationAddress: { addressId: 7, venueName: 'Port Ellery' } });
     expect(saved()[0]?.locationAddress).not.toHaveProperty('inactive');
     expect(saved()[0]).not.toHaveProperty('startDate');
+  });
+
+  it('of cricket counts for its players once a manager has looked at their season', async () => {
+    await open('Wren Ito', 'tern');
+    const club = device.world.clubs.get('tern')!;
+    const season = TestBed.inject(EventFixtureService).events.filter(
+      ({ platformData }) => platformData?.platformName === 'playCricket',
+    );
+    const played = season.filter(({ homeScore }) => !!homeScore).length;
+    const manages = vi.spyOn(TestBed.inject(EventRightsService), 'manages').mockReturnValue(false);
+    const counts = async () => {
+      const { cards, of } = await service.scorecardsOf(season, club);
+      return [cards.size, of];
+    };
+    expect(await counts()).toEqual([0, played]);
+    manages.mockReturnValue(true);
+    expect(await counts()).toEqual([played, played]);
+    manages.mockReturnValue(false);
+    expect(await counts()).toEqual([played, played]);
+    expect(played).toBeGreaterThan(1);
+
+    const players = TestBed.inject(AddressBookService).getViewAddressBook();
+    const stats = await service.totalPlayerStatsWithOrginal(season, players, club);
+    expect(stats.filter((member) => member.stats.batting.runs > 0).length).toBeGreaterThan(5);
   });
 
   it('of cricket has a scorecard, which the first reader keeps for the others', async () => {

@@ -1,9 +1,8 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventRightsService } from '@app/events/data/event-rights.service';
-import { PlayCricketService } from '@app/events/data/play-cricket.service';
+import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { KnownComponent } from '@app/shared/components/known.component';
@@ -24,6 +23,7 @@ import {
   headlines,
   isCricket,
   matchesOf,
+  missingOf,
   type StatType,
 } from '../data/season-stats';
 
@@ -86,8 +86,8 @@ export class PlayerStatsComponent {
       const told = this.isFamily() ? matches : matches.filter((match) => this.knowsTeam(match));
       const mayHavePlayed = (match: EventFixture) =>
         selected.has(match.eventFixtureId) || (!told.includes(match) && startOf(match) < Date.now());
-      const cricket = await this.cricketStats(matches.filter(mayHavePlayed));
-      return { labels, selected, matches, told, cricket };
+      const scorecards = await this.scorecardsOf(matches.filter(mayHavePlayed));
+      return { labels, selected, matches, told, scorecards };
     },
   });
   private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
@@ -105,7 +105,11 @@ export class PlayerStatsComponent {
     if (!this.contact().addressLabels.some(isLive)) return false;
     return matchesOf(matches, 'all').some((match) => startOf(match) < Date.now() && !told.includes(match));
   });
-  protected readonly cricketDetails = computed(() => this.data()?.cricket);
+  protected readonly cricketDetails = computed(() => {
+    const cards = [...(this.data()?.scorecards?.cards.values() ?? [])];
+    return cards.length ? this.cricket.getIndividualStats(this.memberId(), cards) : undefined;
+  });
+  protected readonly missing = computed(() => missingOf(this.data()?.scorecards));
   protected readonly headlines = computed(() => {
     const stats = this.cricketDetails();
     return stats ? headlines(stats, this.cricketType()).filter(({ count }) => count) : [];
@@ -139,15 +143,14 @@ export class PlayerStatsComponent {
     return !!match.publishOptions?.teamsheetVisible || this.rights.manages(match);
   }
 
-  /** Only leagues have scorecards. */
-  private async cricketStats(matches: readonly EventFixture[]): Promise<CricketPlayerStats | undefined> {
-    const memberId = Number(this.contact().address?.clubData?.playCricket?.memberId);
-    if (!this.isCricket || !memberId) return undefined;
-    const scorecards = [];
-    for (const { eventFixtureId } of matchesOf(matches, 'comps')) {
-      const scorecard = await this.cricket.getScorecardJSON(eventFixtureId, this.clubs.getCurrentClub());
-      if (scorecard) scorecards.push(scorecard);
-    }
-    return scorecards.length ? this.cricket.getIndividualStats(memberId, scorecards) : undefined;
+  /** By which Play-Cricket knows them. */
+  private memberId(): number {
+    return Number(this.contact().address?.clubData?.playCricket?.memberId) || 0;
+  }
+
+  /** Only leagues have some. */
+  private async scorecardsOf(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
+    if (!this.isCricket || !this.memberId()) return undefined;
+    return this.cricket.scorecardsOf(matchesOf(matches, 'comps'), this.clubs.getCurrentClub());
   }
 }

@@ -1,4 +1,5 @@
 import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
+import type { Scorecards } from '@app/events/data/play-cricket.service';
 import { isCancelled, isLiveEvent, isSelected, startOf } from '@common/events';
 import { outcomeOf } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
@@ -41,6 +42,13 @@ export function performanceOf(matches: readonly EventFixture[], now = Date.now()
     } else if (startOf(match) < now) sum.noResult++;
   }
   return sum;
+}
+
+/** Of how many scorecards a season's figures are made, when some are missing. */
+export function missingOf(scorecards: Scorecards | undefined): { count: number; of: number } | undefined {
+  const { cards, of } = scorecards ?? { of: 0 };
+  const count = cards?.size ?? 0;
+  return count < of ? { count, of } : undefined;
 }
 
 /** What is worth to be seen first. */

@@ -8,7 +8,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventRightsService } from '@app/events/data/event-rights.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { resultOf } from '@app/events/data/match-result';
-import { PlayCricketService } from '@app/events/data/play-cricket.service';
+import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { stable } from '@app/shared/stable';
 import { calcSportCode, isSelected } from '@common/events';
@@ -26,6 +26,7 @@ import {
   matchesOf,
   type MemberRow,
   memberRows,
+  missingOf,
   performanceOf,
   type StatType,
   type Told,
@@ -38,6 +39,7 @@ interface MemberTable {
   rows: MemberRow[];
   /** In cricket: the club has scorecards of these matches. */
   isScored?: boolean;
+  scorecards?: Scorecards;
 }
 
 const hasFigures = (figures: object) => Object.values(figures).some(Boolean);
@@ -152,23 +154,22 @@ export class TeamStatsService {
         rows: all.map((row) => ({ ...row, cells: row.cells.filter(isShown) })),
       });
       if (!isCricket(sportCodeId)) return table(rows);
-      const scored = await this.cricket.totalPlayerStatsWithOrginal(
-        matches,
-        members,
-        this.clubs.getCurrentClub(),
-      );
+      const club = this.clubs.getCurrentClub();
+      const scorecards = await this.cricket.scorecardsOf(matches, club);
+      const scored = await this.cricket.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
       // Without a scorecard nobody can say what anybody made.
       const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));
-      if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown) };
+      if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown), scorecards };
       const withFigures = rows.map((row, at) => {
         const stats = scored[at]?.stats;
         return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
       });
-      return { ...table(withFigures), isScored };
+      return { ...table(withFigures), isScored, scorecards };
     },
   });
   private readonly shown = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
   readonly isScored = computed(() => !!this.shown()?.isScored);
+  readonly missing = computed(() => missingOf(this.shown()?.scorecards));
   /** The keys of the headings. */
   readonly columns = computed(() => this.shown()?.columns ?? []);
   /** False when nobody could say who was asked and picked. */
