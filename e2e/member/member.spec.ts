@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { questionsOf } from '../../apps/server/src/registration/questions';
 import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
@@ -263,4 +264,29 @@ test('a coach who loses the role while they read about a player finds what all m
   const { addressLabelId, teamId: contactLabelId } = roles.find(({ name }) => name === 'Coach')!;
   await asking(server.world)(administrator, 'unLabelUser', { targetUserId, contactLabelId, addressLabelId });
   await expect(detail(page).getByText('shown to those who look after this member')).toBeVisible();
+});
+
+test('a boy adds to what his mother told of his allergy, and can’t take it back', async ({
+  pageOf,
+  server,
+}) => {
+  const { userAccountId } = server.world.personNamed('Sami Haddad');
+  const medical = questionsOf(server.world)
+    .questions.get('saltmarsh')!
+    .find((one) => one.medicalData)!;
+  const registrationOption = { ...medical, value: { userAccountId, textValue: 'Nut allergy.' } };
+  await asking(server.world)('Noor Haddad', 'answerRegistrationOption', { registrationOption });
+  const page = await pageOf('Sami Haddad', 'saltmarsh');
+  await page.goto(`/app/contacts/open/${userAccountId}`);
+  await part(page, 'Medical').click();
+  await detail(page)
+    .getByRole('button', { name: /Medical conditions/ })
+    .click();
+  await expect(detail(page).getByText('your parent or guardian can change it')).toBeVisible();
+  await detail(page).getByRole('textbox').fill('and bees');
+  await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
+  await part(page, 'Profile').click();
+  await expect(detail(page).getByRole('button', { name: 'Edit Profile', exact: true })).toBeVisible();
+  await expect(detail(page).getByRole('button', { name: 'Add family' })).toBeHidden();
 });

@@ -104,7 +104,7 @@ export interface Addressed {
   club: string;
 }
 
-interface Choice {
+export interface Choice {
   /** It is about coming in: also to people who never opened the club, and for parents who still wait. */
   invites?: boolean;
   /** As a text message, too, to who has no e-mail address. */

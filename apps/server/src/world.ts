@@ -128,6 +128,8 @@ export interface Pass {
   club: string;
   /** Without one a page shows the club's calendar to anybody on the web, or an event. */
   purpose?: Purpose;
+  /** Who was sent the link: the member, or who answers for them. */
+  readerId?: number;
   /** The one event to draw, with who plays. */
   eventFixtureId?: number;
   /** The page that is drawn with it. */

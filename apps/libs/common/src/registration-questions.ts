@@ -222,3 +222,35 @@ export function allowsPhotos(
   const { booleanValue, textValue } = answer ?? {};
   return booleanValue ?? (textValue && checkPhoto(question, answer) ? false : undefined);
 }
+
+/** Whether an answer protects who gave it: it tells of their health, or says no to photos. */
+export function protects(question: RegistrationOption, answer: RegistrationAnswer | null): boolean {
+  if (!answer) return false;
+  // It may have been given while the club asked for another kind.
+  const given = answer.textValue === undefined ? 'BOOLEAN' : 'TEXT';
+  const asked = isOutdated({ ...question, value: answer })
+    ? ({ ...question, type: given } as const)
+    : question;
+  return (
+    (!!question.medicalData && isMedical(asked, answer)) ||
+    (!!question.photoPermission && allowsPhotos(asked, answer) === false)
+  );
+}
+
+/** More can follow where a sentence had ended. */
+function open(text: string): string {
+  let end = text.length;
+  while (end > 0 && /[\s,.;]/.test(text.charAt(end - 1))) end--;
+  return text.slice(0, end).trimStart();
+}
+
+/** What a text says beyond one with which it begins; undefined where it begins otherwise. */
+export function addedTo(known: string, text: string): string | undefined {
+  const begin = open(known);
+  const rest = text.trimStart().slice(begin.length);
+  const isThere = text.trimStart().startsWith(begin) && !/^[\p{L}\p{N}-]/u.test(rest);
+  return isThere ? rest.replace(/^[\s.,;]+/, '') : undefined;
+}
+
+export const withAdded = (known: string, added: string): string =>
+  added ? `${open(known)}, ${added}` : known;

@@ -37,6 +37,7 @@ import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/ledger';
+import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
@@ -155,7 +156,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       // Nobody gets from a link to other links.
       const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
-      const identifier = world.issuePass(linkFor(purpose, id, isMember ? club : ''));
+      const link = linkFor(purpose, id, isMember ? club : '');
+      const identifier = world.issuePass(id === userId ? { ...link, readerId: id } : link);
       return [{ userAccountId: id, lastActive, identifier }];
     });
     return { userData };
@@ -734,6 +736,22 @@ function changeAddress(
     if (who !== 'manager') return rights[who] && (!session.pass || who !== 'setsUpClub');
     return decides && (rights.setsUpClub || !hasOffice(session, changed));
   });
+  if (isChildsWord(session, changed)) {
+    const { photoPermission, publicationConsent } = before.address;
+    const noPhotos = photoPermission === false;
+    // Who agrees to be published may be seen, whatever was said of photos.
+    const refused = {
+      photoPermission: noPhotos,
+      publicationConsent: noPhotos || publicationConsent === false,
+    };
+    const takenBack = (['photoPermission', 'publicationConsent'] as const).filter(
+      (field) => refused[field] && allowed[field] && !before.address[field],
+    );
+    for (const field of takenBack) delete allowed[field];
+    // A whole profile also brings what its form had when it was opened.
+    const isAll = takenBack.length && !Object.keys(allowed).length;
+    insist(!isAll, 'This stays a no. Please ask your parent or guardian to change it.');
+  }
   const isLimited = !!allowed.clubAccesses?.access?.noClubAdmin;
   const last = isLimited && isLastAdministrator(session, before.userAccountId);
   insist(!last, 'A club needs an administrator. Make somebody else one first.');

@@ -4,21 +4,34 @@ import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
 import { anyOf } from '../doors';
 import { type Handlers, insist, type Session } from '../handlers';
-import { asName, withoutLinks, writeTo } from '../letters';
+import { type Addressed, asName, type Choice, type Letter, readersOf, withoutLinks } from '../letters';
 import { linkFor } from '../passes';
 import { invitationLetter, ownLetter } from './letters';
 
-/** Leads a member, or who answers for them, to their own form. */
-function formOf({ world, club }: Session, userAccountId: number): string {
-  const userHash = world.issuePass(linkFor('registration', userAccountId, club));
+/** Leads a member to their own form, or who answers for them. */
+export function formOf({ world, club }: Session, userAccountId: number, readerId: number): string {
+  const userHash = world.issuePass({ ...linkFor('registration', userAccountId, club), readerId });
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
+}
+
+/** Writes of a member's form to all who read it. False where it reaches nobody. */
+function sendForm<Values extends object>(
+  session: Session,
+  userAccountId: number,
+  letter: Letter<Values & { link: string } & Addressed>,
+  values: Values,
+  { query = '', ...choice }: Choice & { query?: string },
+): boolean {
+  const reached = readersOf(session, [userAccountId], choice).filter((reader) =>
+    reader.write(letter, { ...values, link: formOf(session, userAccountId, reader.id) + query }),
+  );
+  return reached.length > 0;
 }
 
 /** False for who can't be reached, neither themselves nor through their parents. */
 export function invite(session: Session, userAccountId: number): boolean {
-  const values = { from: asName(fullName(session.user)), link: formOf(session, userAccountId) };
-  const choice = { invites: true, texts: true };
-  return writeTo(session, [userAccountId], invitationLetter, values, choice).length > 0;
+  const values = { from: asName(fullName(session.user)) };
+  return sendForm(session, userAccountId, invitationLetter, values, { invites: true, texts: true });
 }
 
 export const inviteHandlers: Handlers<MembersCenterMethods> = {
@@ -37,10 +50,10 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
       const letter = {
         subject: subject.replaceAll('!{clubName}', clubRecord.title),
         paragraphs: own,
-        link: formOf(session, id) + (isSeasonOptIn ? '?season=true' : ''),
         asks: isSeasonOptIn ? ('stay' as const) : ('details' as const),
       };
-      if (!writeTo(session, [id], ownLetter, letter, { invites: !isSeasonOptIn }).length) continue;
+      const choice = { invites: !isSeasonOptIn, query: isSeasonOptIn ? '?season=true' : '' };
+      if (!sendForm(session, id, ownLetter, letter, choice)) continue;
       sent++;
       if (isTest || isSeasonOptIn) continue;
       const known = addresses.get(member.addressId);

@@ -1,6 +1,13 @@
 import { refusedPhotos } from '@common/members';
 import { MEDICAL } from '@common/registration-options';
-import { allowsPhotos, isAnswered, isMedical, isOpen, questionsFor } from '@common/registration-questions';
+import {
+  allowsPhotos,
+  isAnswered,
+  isMedical,
+  isOpen,
+  protects,
+  questionsFor,
+} from '@common/registration-questions';
 import { languageOf } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
@@ -316,9 +323,7 @@ export function handOnAnswers({ world, club }: Session, from: number, to: number
 
 /** Two parents may each have told of an allergy, or said no to photos; and the form is sent with gaps, too. */
 function weightOf(question: RegistrationOption, answer: RegistrationAnswer): number {
-  const isHealth = question.medicalData && isMedical(question, answer);
-  const isRefusal = question.photoPermission && allowsPhotos(question, answer) === false;
-  return isHealth || isRefusal ? 2 : Number(isAnswered({ ...question, value: answer }));
+  return protects(question, answer) ? 2 : Number(isAnswered({ ...question, value: answer }));
 }
 
 /**

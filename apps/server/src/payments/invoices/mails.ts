@@ -3,11 +3,12 @@ import { Environment } from '@common/environment';
 import { amountAsked, amountDue, isOwed, isPaidHere } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
-import { readRegistrationLink, registrationLinkFor } from '@common/registration-link';
+import { readRegistrationLink } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { isIt, isNone } from '../../doors';
 import { type Fields, insist, type Session } from '../../handlers';
 import { type Reader, readersOf, Wording } from '../../letters';
+import { formOf } from '../../members-center/invitation';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { isForMember, type KeptInvoice, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
@@ -39,12 +40,12 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
 
   [Environment.registrationLinkTemplate]: ({ dataMap }, member, session) => {
     const { world, club } = session;
-    const link = readRegistrationLink(String(dataMap['theLink']));
-    const pass = link && world.passFor(link.userHash);
+    const given = readRegistrationLink(String(dataMap['theLink']));
+    const pass = given && world.passFor(given.userHash);
     const isTheirs = pass?.purpose === 'registration' && pass.userAccountId === member;
-    insist(link && isTheirs && pass.club === club, 'This link leads elsewhere');
-    const form = { member: nameOf(member, session), link: world.origin + registrationLinkFor(link) };
-    return (reader) => reader.write(formLetter, form);
+    insist(isTheirs && pass.club === club, 'This link leads elsewhere');
+    const name = nameOf(member, session);
+    return (reader) => reader.write(formLetter, { member: name, link: formOf(session, member, reader.id) });
   },
 
   [Environment.paymentOverdueTemplate]: (_, member, session) => {

@@ -34,7 +34,7 @@ import type { MemberSelections } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
-import { isLive, isWaiting } from '@common/members';
+import { guardiansOf, isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -170,7 +170,14 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly payments = this.panel('payments');
   protected readonly stats = this.panel('stats');
   protected readonly fitness = this.panel('fitness');
-  protected readonly canAddFamily = this.slots.some(({ addRelative }) => addRelative);
+  private readonly canAddFamily = this.slots.some(({ addRelative }) => addRelative);
+  /** Whom a child brings that has a guardian in the club would answer for nobody. */
+  protected readonly addsFamily = computed(() => {
+    const { view } = this;
+    const guardians = guardiansOf(view.contact() ?? {}, view.currentClub().addressBookId);
+    const isCared = view.myAccount() && view.isMinor() && guardians.length > 0;
+    return this.canAddFamily && view.isOwner() && !isCared;
+  });
 
   /** Whom it concerns, or who may change it. */
   protected readonly canEdit = computed(() => {

@@ -192,6 +192,9 @@ export abstract class RegistrationQuestions {
       // Who asks from now on wants this answer, too.
       this.bsms.getSubject('clubRegistrationOptions', `${dravoVoucherId}_${value?.userAccountId}`).lastStart =
         0;
+      const { kept } = saved.registrationOption;
+      const isOther = kept?.textValue !== value?.textValue || !!kept?.booleanValue !== !!value?.booleanValue;
+      if (kept && isOther && !isUnchanged) void this.toasts.presentToast('regForms.kept');
       return saved.registrationOption;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

@@ -313,6 +313,6 @@ function sectionsOf(questions: readonly RegistrationOption[]): QuestionnaireSect
 
 /** What the club needs a yes or no to is decided anew each time. */
 function withoutYesOrNo(question: RegistrationOption): RegistrationOption {
-  const isDecided = question.type === 'BOOLEAN' && question.clubOption?.required;
+  const isDecided = question.type === 'BOOLEAN' && question.clubOption?.required && !question.kept;
   return isDecided ? { ...question, value: null } : question;
 }

@@ -5,6 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { choicesOf, chosenIn, namedIn } from '@common/registration-options';
+import { addedTo, withAdded } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -72,7 +73,21 @@ export class RegQuestionComponent {
   private readonly given = computed(() =>
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
-  protected readonly text = linkedSignal(() => this.given()?.textValue ?? '');
+  /** What a child can't take back, as the text before what it adds. */
+  protected readonly keptText = computed(() => {
+    const { kept, type } = this.question();
+    return type === 'TEXT' || type === 'LONG_TEXT' ? (kept?.textValue ?? '') : '';
+  });
+  protected readonly isFixed = computed(
+    () => !!this.question().kept && !this.keptText() && !this.isOfSeveral(),
+  );
+  protected readonly keptChoices = computed(() =>
+    this.isOfSeveral() ? chosenIn(this.question().kept?.textValue ?? '', this.choices()) : [],
+  );
+  protected readonly text = linkedSignal(() => {
+    const text = this.given()?.textValue ?? '';
+    return this.keptText() ? (addedTo(this.keptText(), text) ?? '') : text;
+  });
   protected readonly yes = linkedSignal<boolean | undefined>(() => this.given()?.booleanValue);
   protected readonly chosen = linkedSignal(() => chosenIn(this.given()?.textValue ?? '', this.choices()));
 
@@ -119,7 +134,8 @@ export class RegQuestionComponent {
       const userValue = this.yes() ? this.authorizingUserAccountId() : 0;
       return { ...base, booleanValue: !!this.yes(), userValue };
     }
-    return { ...base, textValue: this.isOfSeveral() ? this.chosen().join(',') : this.text() };
+    if (this.isOfSeveral()) return { ...base, textValue: this.chosen().join(',') };
+    return { ...base, textValue: this.keptText() ? withAdded(this.keptText(), this.text()) : this.text() };
   }
 
   private personalise(text: string): string {

@@ -1,0 +1,135 @@
+import { readRegistrationLink } from '@common/registration-link';
+import type { ContactAddress } from '@common/wire/contacts';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import { expect, it } from 'vitest';
+import { directoryOf } from '../contacts/state';
+import { Session } from '../handlers';
+import { invite } from '../members-center/invitation';
+import { asking } from '../testing/asking';
+import { World } from '../world';
+import { isChildsWord } from './kept-answers';
+import { questionsOf } from './questions';
+
+type Said = Partial<RegistrationAnswer>;
+
+function setUp(change: Partial<RegistrationOption> = {}) {
+  const world = new World();
+  const ask = asking(world);
+  const sami = world.personNamed('Sami Haddad');
+  const member = world.membership('saltmarsh', sami.userAccountId)!;
+  const [question] = questionsOf(world).questions.get('saltmarsh')!;
+  Object.assign(question!, change);
+  const answer = async (who: string, said: Said) => {
+    const value = { userAccountId: sami.userAccountId, ...said };
+    const registrationOption = { ...question!, value };
+    return (await ask(who, 'answerRegistrationOption', { registrationOption })).registrationOption;
+  };
+  const record = () => directoryOf(world).addresses.get(member.addressId);
+  const write = (who: string, address: Partial<ContactAddress>) =>
+    ask(who, 'updateProfile', {
+      addressId: member.addressId,
+      addressBookId: 101,
+      targetUserAccountId: sami.userAccountId,
+      updateFields: { address },
+    });
+  return { world, sami, member, answer, record, write };
+}
+
+const options = ['Asthma', 'Allergies', 'None of these'];
+const photos = { medicalData: false, photoPermission: true };
+const [words, yes, no] = [
+  (textValue: string) => ({ textValue }),
+  { booleanValue: true },
+  { booleanValue: false },
+];
+
+it.each<[string, Partial<RegistrationOption>, Said, Said, Said]>([
+  ['that there is nothing', {}, words('Nut allergy.'), words('None'), words('Nut allergy.')],
+  ['nothing', {}, words('Nut allergy.'), words(''), words('Nut allergy.')],
+  ['more', {}, words('Nut allergy.'), words('Nut allergy, and bees'), words('Nut allergy, and bees')],
+  ['something else', {}, words('Nut allergy.'), words('Bees'), words('Nut allergy, Bees')],
+  [
+    'the opposite',
+    {},
+    words('Nut allergy'),
+    words('Nut allergy-free'),
+    words('Nut allergy, Nut allergy-free'),
+  ],
+  ['the first of it', {}, words('None'), words('Asthma'), words('Asthma')],
+  ['no', { type: 'BOOLEAN' }, yes, no, yes],
+  ['yes', { type: 'BOOLEAN' }, no, yes, yes],
+  [
+    'another choice',
+    { type: 'MULTInSINGLEANSWER', options },
+    words('Asthma'),
+    words('None of these'),
+    words('Asthma'),
+  ],
+  [
+    'fewer choices',
+    { type: 'MULTInMULTIANSWER', options },
+    words('Asthma'),
+    words('Allergies'),
+    words('Asthma,Allergies'),
+  ],
+  [
+    'none of them',
+    { type: 'MULTInMULTIANSWER', options },
+    words('Asthma'),
+    words('None of these'),
+    words('Asthma'),
+  ],
+  ['yes to photos', { type: 'BOOLEAN', ...photos }, no, yes, no],
+  ['no to photos', { type: 'BOOLEAN', ...photos }, yes, no, no],
+])('takes from a child %s, and keeps what protects it', async (_, change, mothers, childs, kept) => {
+  const { answer } = setUp(change);
+  expect((await answer('Noor Haddad', mothers)).kept).toBeUndefined();
+  expect((await answer('Sami Haddad', childs)).value).toMatchObject(kept);
+  // The mother has the last word.
+  expect((await answer('Noor Haddad', childs)).value).toMatchObject(childs);
+});
+
+it('keeps a no to photos, wherever it was said, and the rest of a profile that a child saves', async () => {
+  const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photos });
+  await write('Noor Haddad', { photoPermission: false, publicationConsent: false });
+  await expect(write('Sami Haddad', { photoPermission: true })).rejects.toThrow('stays a no');
+  await expect(write('Sami Haddad', { publicationConsent: true })).rejects.toThrow('stays a no');
+  expect((await answer('Sami Haddad', yes)).value).toMatchObject(no);
+  await write('Sami Haddad', { photoPermission: true, city: 'The Bay' });
+  expect(record()).toMatchObject({ photoPermission: false, publicationConsent: false, city: 'The Bay' });
+  await write('Noor Haddad', { photoPermission: true, publicationConsent: true });
+  await write('Sami Haddad', { photoPermission: false, publicationConsent: false });
+  expect(record()).toMatchObject({ photoPermission: false, publicationConsent: false });
+});
+
+it('lets those answer as before who are grown up, or whom nobody in the club answers for', async () => {
+  for (const change of [
+    ({ sami }: ReturnType<typeof setUp>) => (sami.dob = '01/02/2000'),
+    ({ member }: ReturnType<typeof setUp>) => (member.guardianIds = []),
+    ({ member, world }: ReturnType<typeof setUp>) =>
+      (world.membership('saltmarsh', member.guardianIds[0]!)!.waiting = { since: 1, teamId: 0, message: '' }),
+  ]) {
+    const set = setUp();
+    await set.answer('Noor Haddad', words('Nut allergy'));
+    change(set);
+    expect((await set.answer('Sami Haddad', words('None'))).value).toMatchObject(words('None'));
+  }
+});
+
+it('takes what comes by the link in a parent’s mail for the parent’s word, and by the child’s own for the child’s', () => {
+  const { world, member, sami } = setUp();
+  sami.email = 'sami@people.example';
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  invite(new Session(world, userAccountId, 'saltmarsh'), sami.userAccountId);
+  const isChilds = (to: string) => {
+    const { text } = world.outbox.letters.filter((letter) => letter.to === to).at(-1)!;
+    const link = readRegistrationLink(/\/reg\/\S+/.exec(text)?.[0] ?? '');
+    const pass = world.passFor(link?.userHash ?? '');
+    const session = new Session(world, sami.userAccountId, 'saltmarsh', undefined, '', pass);
+    return !!pass && isChildsWord(session, member);
+  };
+  expect([isChilds('sami@people.example'), isChilds(world.personNamed('Noor Haddad').email)]).toEqual([
+    true,
+    false,
+  ]);
+});

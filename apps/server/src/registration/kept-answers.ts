@@ -1,0 +1,62 @@
+import { longestText } from '@common/longest';
+import { ageOf, isAdult } from '@common/members';
+import { choicesOf, namedIn } from '@common/registration-options';
+import {
+  addedTo,
+  allowsPhotos,
+  isMedical,
+  isOutdated,
+  protects,
+  withAdded,
+} from '@common/registration-questions';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import type { Session } from '../handlers';
+import type { Member } from '../world';
+
+/**
+ * Whether a child speaks for itself whom somebody in the club answers for: what protects it, it may say, but not take
+ * back.
+ */
+export function isChildsWord(
+  { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
+  { userAccountId, waiting, guardianIds }: Member,
+): boolean {
+  if (userAccountId !== userId || isAdult(ageOf(world.recordOf(club, userId)?.dob))) return false;
+  // A club sends the form of a child to its parents, unless it reads its own mail.
+  if (pass?.purpose === 'registration' && pass.readerId !== userId) return false;
+  return guardianIds.some((id) => {
+    const guardian = world.membership(club, id);
+    // Who isn't let in yet answers for nobody but those who came along.
+    return !!guardian && (!guardian.waiting || !!waiting);
+  });
+}
+
+/** What holds of a child’s answer beside the known one. Its parents may also have said no to photos in its profile. */
+export function withoutTakingBack(
+  question: RegistrationOption,
+  known: RegistrationAnswer | undefined,
+  answer: RegistrationAnswer,
+  refusesPhotos: boolean,
+): RegistrationAnswer {
+  if (known && protects(question, known)) {
+    // The club asks for another kind of answer by now.
+    if (isOutdated({ ...question, value: known })) return protects(question, answer) ? answer : known;
+    const textValue = question.medicalData && joined(question, known.textValue, answer.textValue);
+    return textValue && textValue !== known.textValue ? { ...answer, textValue } : known;
+  }
+  const isTakenBack = question.photoPermission && refusesPhotos && allowsPhotos(question, answer);
+  return isTakenBack ? { ...answer, booleanValue: false, ...(answer.userValue && { userValue: 0 }) } : answer;
+}
+
+/** Undefined where nothing can be added. */
+function joined(question: RegistrationOption, known = '', said = ''): string | undefined {
+  const tells = (textValue: string) => isMedical(question, { userAccountId: 0, textValue });
+  if (question.type === 'MULTInMULTIANSWER') {
+    const chosen = [known, said].flatMap((text) => namedIn(text, choicesOf(question)));
+    return [...new Set(chosen.filter(tells))].join(',');
+  }
+  if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
+  const added = addedTo(known, said) ?? said;
+  const text = withAdded(known, added);
+  return tells(added) && text.length <= longestText ? text : undefined;
+}
