@@ -26,7 +26,7 @@ export function filterQuestions(
   filter: QuestionFilter,
 ): RegistrationOption[] {
   const { ageGroup = 'ALL', privacyOnly, live, sections, answering, noStatements, club } = filter;
-  const isNew = Date.now() - (answering?.address?.createdTimestamp ?? 0) < NINETY_DAYS;
+  const isNew = Date.now() - (answering?.address.createdTimestamp ?? 0) < NINETY_DAYS;
   const cutOff = club?.registrationSettings?.juniorCutOffDate;
   const age = answering && ageOf(answering.dob, cutOff);
   const isGrownUp = age === undefined || age === 'Unknown' || age > 18;

@@ -51,9 +51,11 @@ test('finds members by name, and by team and role together', () => {
 });
 
 test('one search stands for all recipients only while it found all of them', () => {
-  const found = [1, 2].map((id) => personRecipient(member(id, 1, {}, { clubRole: {} }), 'otters, coach'));
+  const found = [1, 2].map((id) =>
+    personRecipient(member(id, 1, { address: {} }, { clubRole: {} }), 'otters, coach'),
+  );
   expect(commonSearch(found)).toBe('otters, coach');
-  expect(commonSearch([...found, personRecipient(member(3, 1, {}, { clubRole: {} }))])).toBe('');
+  expect(commonSearch([...found, personRecipient(member(3, 1, { address: {} }, { clubRole: {} }))])).toBe('');
   expect(commonSearch([...found, label(4)])).toBe('');
   expect(commonSearch([])).toBe('');
 });

@@ -29,7 +29,7 @@ export const isPerson = (recipient: Recipient): recipient is PersonRecipient =>
 
 export function personRecipient(contact: Contact, searchQuery = ''): PersonRecipient {
   const { userAccountId, firstName, lastName, address } = contact;
-  const { position = '', shirtNo: shirtNumber = '' } = address?.position ?? {};
+  const { position = '', shirtNo: shirtNumber = '' } = address.position ?? {};
   const isCaptain = hasRole(contact, 'Captain');
   const fromSearch = !!searchQuery;
   return {

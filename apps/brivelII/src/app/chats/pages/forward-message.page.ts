@@ -226,7 +226,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       manages: this.labelService.managedBy(user),
     };
     const reached = reachable(this.book() ?? [], asking);
-    const near = reached.filter(({ address }) => address?.inactive === -1);
+    const near = reached.filter(({ address }) => address.inactive === -1);
     // Nobody writes to themselves, but who runs a club pays there as others do.
     const self = this.productTypeId()
       ? this.book()?.find((one) => one.userAccountId === user.userAccountId)

@@ -27,5 +27,5 @@ export class ShirtNumberComponent {
   /** The member is selected for an event with a position there, which is shown elsewhere. */
   readonly hasEventPosition = input(false);
 
-  protected readonly position = computed(() => this.player() && this.contact()?.address?.position);
+  protected readonly position = computed(() => this.player() && this.contact()?.address.position);
 }

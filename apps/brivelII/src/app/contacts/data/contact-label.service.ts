@@ -299,7 +299,7 @@ export class ContactLabelService extends ContactLabels {
 }
 
 function waitingFirst(contacts: Contact[]): Contact[] {
-  const waiting = contacts.filter((contact) => contact.address?.deleted === -1 && isWaiting(contact));
+  const waiting = contacts.filter((contact) => contact.address.deleted === -1 && isWaiting(contact));
   const takesPart = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
   // Who asked for no team would wait for ever. Parents follow, unless a child of theirs stands for them.
   const players = waiting.filter(

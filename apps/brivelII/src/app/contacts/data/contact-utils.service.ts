@@ -64,7 +64,7 @@ export class ContactUtilsService {
 
   /** What they are for the whole club. */
   private postOf({ address }: Contact): string {
-    const { title = '', roleRef } = address?.clubAccesses ?? {};
+    const { title = '', roleRef } = address.clubAccesses ?? {};
     return escapeMarkup(roleRef ? this.language.text(`clubTools.roles.refs.${roleRef}.title`) : title);
   }
 

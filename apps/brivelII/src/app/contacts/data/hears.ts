@@ -5,8 +5,8 @@ type Known = Pick<Contact, 'address' | 'guardians'>;
 
 /** Who never opened the app is written to by nobody; for a child its parents are. */
 export function hears(person: Known | undefined, find: (id: number) => Known | undefined): boolean {
-  if (!person?.address?.contactAccount) return true;
+  if (!person?.address.contactAccount) return true;
   return guardiansOf(person, person.address.addressBookId).some(
-    (id) => find(id)?.address?.contactAccount === false,
+    (id) => find(id)?.address.contactAccount === false,
   );
 }

@@ -11,7 +11,7 @@ const SLICE = 500;
 
 /** Days in the club: whole ones, but parts of the first. */
 export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
-  if (!address || address.createdTimestamp <= 0) return undefined;
+  if (address.createdTimestamp <= 0) return undefined;
   const days = (now - address.createdTimestamp) / DAY;
   return Math.round(days) >= 1 ? Math.round(days) : Math.round(days * 100) / 100;
 }
@@ -50,7 +50,7 @@ function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Co
 
 function passes(contact: Contact, { filterAge, showInvited, showGuardians }: ContactsFilter): boolean {
   if (filterAge !== 'All' && (ageGroupOf(contact) !== 'under18') !== (filterAge === 'Over18')) return false;
-  if (!showInvited && (!contact.address || contact.address.contactAccount)) return false;
+  if (!showInvited && contact.address.contactAccount) return false;
   const places = contact.addressLabels.filter(isLive);
   // Who is only somebody's guardian here.
   return showGuardians || !places.length || places.some(({ clubRole }) => clubRole.name !== 'Guardian');

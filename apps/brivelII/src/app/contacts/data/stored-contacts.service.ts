@@ -278,7 +278,7 @@ interface Sight {
 function prepared(contact: Contact, { everything, manager, near }: Sight): Contact {
   let named = contact.fullName ? contact : { ...contact, fullName: fullName(contact) };
   const { address } = contact;
-  if (typeof address?.position === 'string') {
+  if (typeof address.position === 'string') {
     named = { ...named, address: { ...address, position: readPosition(address.position) } };
   }
   return everything || manager || near.has(contact.userAccountId)

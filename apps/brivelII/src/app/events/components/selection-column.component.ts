@@ -185,7 +185,7 @@ export class SelectionColumnComponent {
 
   /** The position in this event, or else the usual one, with the number on the shirt. */
   protected positionOf({ position, contact }: EventUser): { value: string; text: string } {
-    const { shirtNo, position: usual = '' } = contact?.address?.position ?? {};
+    const { shirtNo, position: usual = '' } = contact?.address.position ?? {};
     const value = position || usual;
     return { value, text: value && [shirtNo, value].filter(Boolean).join(' · ') };
   }

@@ -227,7 +227,7 @@ export class EventFixtureUtilsService {
     return inCareOf(member, club.addressBookId)
       .sort((a, b) => a - b)
       .flatMap((id) => this.book.getContactSync(id) ?? [])
-      .filter((child) => child.address && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
+      .filter((child) => !club.registrationSettings?.waitingRoom || !isWaiting(child));
   }
 
   /** Those of a family who take part in the club's life: the children, and the member who plays. */

@@ -348,7 +348,7 @@ it('writes the tables that managers take away', () => {
   expect(cells[1]?.slice(1, 5)).toEqual(['TBC', 'Skills', 'N/A', '']);
   expect(cells[1]?.at(-1)).toBe('U1, U2, U3, U4, U5 +1');
 
-  const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li' } as never;
+  const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li', address: {} } as never;
   const rows = [{ contact, eventUser: {} as EventUser, teams: 'Men&#39;s <b>1sts</b>' }];
   expect(inviteTable(rows, 'Training', true)).toEqual({
     header: ['Membership Id', 'Shirt No.', 'First Name', 'Last Name', 'Teams', 'Availability', 'Response'],

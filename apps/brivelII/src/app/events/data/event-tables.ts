@@ -30,7 +30,7 @@ export function inviteTable(rows: readonly InviteRow[], eventType: EventType, wi
     ],
     cells: rows.map(({ contact, eventUser, teams = '' }) => [
       contact.userAccountId,
-      contact.address?.position?.shirtNo || 'n/a',
+      contact.address.position?.shirtNo || 'n/a',
       contact.firstName,
       contact.lastName,
       ...(withTeams ? [markupNodes(teams).textContent ?? ''] : []),

@@ -259,7 +259,7 @@ export class PlayCricketService {
     const rows = members.map((member) => ({ member, tally: new PlayerTally() }));
     const tallies = new Map(
       rows.flatMap(({ member, tally }) => {
-        const id = Number(member.address?.clubData?.playCricket?.memberId);
+        const id = Number(member.address.clubData?.playCricket?.memberId);
         return id ? [[id, tally] as const] : [];
       }),
     );

@@ -45,7 +45,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import type { Known } from '@common/first-known';
 import { amountAsked } from '@common/invoices';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
@@ -242,7 +242,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   protected isGone({ contact }: PaymentReviewRow): boolean {
-    return !!contact && (contact.deleted > 1 || (contact.address.deleted ?? -1) > -1);
+    return !!contact && isDeletedMember(contact);
   }
 
   protected asked({ invoice }: PaymentReviewRow): number {

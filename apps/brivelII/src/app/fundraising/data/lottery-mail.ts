@@ -13,7 +13,7 @@ export function isValidEmail(address: string): boolean {
 }
 
 const getsMail = (member: Contact) =>
-  !isDeletedMember(member) && !isWaiting(member) && (member.address?.stopBrivelMailTimestamp ?? -1) === -1;
+  !isDeletedMember(member) && !isWaiting(member) && (member.address.stopBrivelMailTimestamp ?? -1) === -1;
 
 /** Adults whom the club may write to. */
 export function recipients(members: readonly Contact[]): Contact[] {

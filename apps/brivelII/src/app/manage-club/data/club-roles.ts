@@ -120,7 +120,7 @@ function off(...names: ClubAccess[]): ClubAccesses['access'] {
 
 /** What a member is in the club beside a title, as the keys of their badges. */
 export function rolesOf({ voucherAdministrator, address }: Contact): string[] {
-  const { access = {}, roleRef } = address?.clubAccesses ?? {};
+  const { access = {}, roleRef } = address.clubAccesses ?? {};
   const badge = (name: string, isShown: unknown) => (isShown ? [`badges.${name}`] : []);
   const isFull = voucherAdministrator && !access.noClubAdmin;
   return [
@@ -129,7 +129,7 @@ export function rolesOf({ voucherAdministrator, address }: Contact): string[] {
     ...badge('noPayments', voucherAdministrator && access.noPayments),
     ...badge('readOnlyFixtures', access.clubFixturesReadOnly),
     ...badge('clubFixtures', access.clubFixtures),
-    ...badge('webmaster', address?.isWebmaster),
+    ...badge('webmaster', address.isWebmaster),
     ...badge('socialMedia', access.socialMedia),
   ];
 }

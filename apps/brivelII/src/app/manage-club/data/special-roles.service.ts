@@ -32,11 +32,6 @@ export class SpecialRolesService {
     choice: RoleChoice,
     isWebmaster: boolean,
   ): Promise<Contact | undefined> {
-    // All limits of an administrator stand in that record: without it nobody may become one.
-    if (!contact.address) {
-      await this.toasts.presentToast('clubTools.roles.wrong');
-      return undefined;
-    }
     const role = specialRoles.find(({ ref }) => ref === choice.specialRole);
     const makesAdmin = role?.makesAdmin;
     const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;

@@ -33,16 +33,16 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
 
   protected readonly choice = linkedSignal(() => {
     const { address, voucherAdministrator } = this.contact();
-    return choiceOf(address?.clubAccesses ?? {}, !!voucherAdministrator);
+    return choiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
   });
   private readonly setsWebmaster = signal(false);
-  protected readonly isWebmaster = linkedSignal(() => !!this.contact().address?.isWebmaster);
+  protected readonly isWebmaster = linkedSignal(() => !!this.contact().address.isWebmaster);
   /** What was chosen here; the rest is as others leave it. */
   private readonly changes = signal<Partial<ReturnType<typeof this.choice>>>({});
   protected readonly hasChanges = signal(false);
   protected readonly isNew = computed(() => {
     const { address, voucherAdministrator } = this.contact();
-    return !voucherAdministrator && !address?.clubAccesses && !address?.isWebmaster;
+    return !voucherAdministrator && !address.clubAccesses && !address.isWebmaster;
   });
   /** The title follows the role until somebody has touched it. */
   private doneRoleOnce = false;
@@ -99,9 +99,9 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
     const contact = await this.roles.latest(this.contact().userAccountId);
     if (!contact) return;
     const { address, voucherAdministrator } = contact;
-    const before = choiceOf(address?.clubAccesses ?? {}, !!voucherAdministrator);
+    const before = choiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
     const choice = { ...before, ...this.changes(), manages: this.rights().isTeamManager };
-    const isWebmaster = this.setsWebmaster() ? this.isWebmaster() : !!address?.isWebmaster;
+    const isWebmaster = this.setsWebmaster() ? this.isWebmaster() : !!address.isWebmaster;
     const saved = await this.roles.saveChanges(contact, choice, isWebmaster);
     if (saved) await this.close(saved);
   });

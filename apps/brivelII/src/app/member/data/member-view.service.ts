@@ -120,7 +120,7 @@ export class MemberViewService {
     return !!contact && isWaiting(contact);
   });
   /** The club entered them, and they never signed up. */
-  readonly isContactAccount = computed(() => !!this.contact()?.address?.contactAccount);
+  readonly isContactAccount = computed(() => !!this.contact()?.address.contactAccount);
   readonly isVerifiedElsewhere = computed(
     () => this.isContactAccount() && (this.contact()?.verifiedClubCount ?? 0) > 0,
   );
@@ -229,7 +229,7 @@ export class MemberViewService {
 
 /** Who waits to join is looked after by the managers of the team that they hope for. */
 function placesOf({ addressLabels, address }: Contact): AddressLabel[] {
-  const contactLabelId = Number(address?.waitingData?.groupToJoin) || 0;
+  const contactLabelId = Number(address.waitingData?.groupToJoin) || 0;
   const [any] = addressLabels;
   return any && contactLabelId ? [...addressLabels, { ...any, contactLabelId }] : addressLabels;
 }

@@ -21,7 +21,7 @@ export function applicantsOf(
   waiting: readonly Contact[],
   labels: ReadonlyMap<number, ContactLabel>,
 ): { open: Applicant[]; declined: Applicant[]; sections: ContactLabel[] } {
-  const live = waiting.filter((contact) => contact.address && !isDeletedMember(contact));
+  const live = waiting.filter((contact) => !isDeletedMember(contact));
   const registered = ({ contact }: Applicant) => contact.address.waitingData?.registered ?? -Infinity;
   const all = live
     .map((contact) => ({ contact, groups: placesOf(contact, labels).map(({ name }) => name) }))

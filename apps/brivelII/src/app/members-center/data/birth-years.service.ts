@@ -34,7 +34,7 @@ export class BirthYearsService {
   }
 }
 
-export const hasShortYear = ({ dob, address }: Pick<Contact, 'dob' | 'address'>): boolean => {
+export const hasShortYear = ({ dob }: Pick<Contact, 'dob'>): boolean => {
   const [, , year] = givenBirthday(dob).split('/');
-  return !!address && !!year?.trim() && Number(year) < 100;
+  return !!year?.trim() && Number(year) < 100;
 };

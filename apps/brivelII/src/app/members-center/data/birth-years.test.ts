@@ -18,7 +18,7 @@ it.each([
   ['0/0/0', false],
   [null, false],
 ])('finds %s', (dob, isWrong) => {
-  expect(hasShortYear({ dob, address: {} as never })).toBe(isWrong);
+  expect(hasShortYear({ dob })).toBe(isWrong);
 });
 
 it.each([

@@ -15,7 +15,7 @@ const engagement = [
   { name: 'from21', min: 21, max: Infinity },
 ];
 
-const isHere = ({ address }: Contact) => address?.deleted === -1;
+const isHere = ({ address }: Contact) => address.deleted === -1;
 
 /** Who was never there is in none of them. */
 export function dataFromMembers(members: readonly Contact[], now = Date.now()): UsageBucket[] {
@@ -65,7 +65,7 @@ export function appVersionsReport(
 ): AppVersionsReport {
   const byVersion = new Map<string, number[]>();
   for (const { userAccountId, deleted, address, brivelSettings, lastActiveTimestamp } of members) {
-    if (deleted !== -1 || address?.deleted !== -1 || !brivelSettings?.appVersions) continue;
+    if (deleted !== -1 || address.deleted !== -1 || !brivelSettings?.appVersions) continue;
     if (now - lastActiveTimestamp >= LATELY * DAY) continue;
     const newest = Object.values(brivelSettings.appVersions)
       .filter((version) => version && version.length < 8)

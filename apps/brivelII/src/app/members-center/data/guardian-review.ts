@@ -38,9 +38,7 @@ export function reviewGuardians(
   labels: readonly ContactLabel[],
   addressBookId: number,
 ): GuardianReview {
-  const present = members.filter(
-    (member) => member.address && !isDeletedMember(member) && !isWaiting(member),
-  );
+  const present = members.filter((member) => !isDeletedMember(member) && !isWaiting(member));
   const byId = new Map(present.map((member) => [member.userAccountId, member]));
   const teams = new Map(
     labels

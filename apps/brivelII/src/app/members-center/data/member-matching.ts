@@ -53,7 +53,6 @@ export function candidatesOf(
     labels.filter((label) => isLive(label) && isCurrent(label)).map(({ contactLabelId }) => contactLabelId),
   );
   return members.filter((member) => {
-    if (!member.address) return true;
     const isPlaced = member.addressLabels.some(
       (place) => isLive(place) && current.has(place.contactLabelId) && (forMemNum || place.clubRole.isPlayer),
     );
@@ -62,7 +61,7 @@ export function candidatesOf(
 }
 
 export function storedNumber({ address }: Contact, forMemNum: boolean): string {
-  const { clubMembership, playCricket } = address?.clubData ?? {};
+  const { clubMembership, playCricket } = address.clubData ?? {};
   const stored = forMemNum ? clubMembership?.number : playCricket?.memberId;
   return stored === undefined || Number(stored) === -1 ? '' : String(stored);
 }
@@ -101,7 +100,7 @@ export function matchNames(
 }
 
 const isRenewed = ({ expiry }: MatchRow, { address }: Contact) =>
-  !!expiry.trim() && expiry !== address?.clubData?.clubMembership?.expiry;
+  !!expiry.trim() && expiry !== address.clubData?.clubMembership?.expiry;
 
 const start = (name: string) => foldText(name.trim()).slice(0, 3);
 

@@ -18,7 +18,7 @@ const nameOf = ({ lastName, firstName }: Contact) =>
   lastName ? `${lastName}${firstName || ''}`.toLowerCase() : 'zzz';
 
 export const hasStoppedMail = ({ address }: Pick<Contact, 'address'>) =>
-  (address?.stopBrivelMailTimestamp ?? -1) > 0;
+  (address.stopBrivelMailTimestamp ?? -1) > 0;
 
 /** Who is the same in what is sorted by keeps the place they had. */
 export function sortedMembers(
@@ -30,7 +30,7 @@ export function sortedMembers(
   const values: Record<MemberSort, (member: Contact) => string | number> = {
     lastNameFirstName: nameOf,
     brivelmail: (member) => `${hasStoppedMail(member)}${nameOf(member)}`,
-    joined: ({ address }) => (address ? daysSince(address.createdTimestamp, now) : 0),
+    joined: ({ address }) => daysSince(address.createdTimestamp, now),
     dob: ({ dob }) => bornAt(dob),
     active: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp, now) || 0,
   };

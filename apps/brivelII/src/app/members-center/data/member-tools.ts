@@ -232,7 +232,7 @@ async function sendInvites(table: MembersTableService, isSeasonOptIn: boolean) {
   const season = table.currentClub().requireOptInSeasonId;
   table.tick(
     (table.viewMembers() ?? []).filter(({ address }) =>
-      isSeasonOptIn ? address && address.requireOptInSeasonId !== season : address?.contactAccount,
+      isSeasonOptIn ? address.requireOptInSeasonId !== season : address.contactAccount,
     ),
   );
   const [currentClub, currentUser] = [table.currentClub(), table.currentUser()];
@@ -280,7 +280,7 @@ const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService
   chaseRegForms: isAdministrator,
   reviewGuardianTeams: isAdministrator,
   sendInvites: (table) =>
-    isAdministrator(table) && !!table.allMembers()?.some(({ address }) => address?.contactAccount),
+    isAdministrator(table) && !!table.allMembers()?.some(({ address }) => address.contactAccount),
   fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasShortYear),
 };
 

@@ -17,7 +17,7 @@ export interface MembersScope {
 
 /** Who has a place in the chosen sections, and who answers for them. */
 export function inScope(members: readonly Contact[], scope: MembersScope): Contact[] {
-  const candidates = members.filter(({ address }) => !address || address.deleted === -1);
+  const candidates = members.filter(({ address }) => address.deleted === -1);
   const byId = new Map(candidates.map((member) => [member.userAccountId, member]));
   const known = new Map<Contact, boolean>();
   const belongs = (member: Contact) => {
@@ -43,7 +43,6 @@ function isManaged({ addressLabels }: Contact, { labels, managedIds }: MembersSc
 
 /** Somebody who plays in one section and helps in another is found where they play. */
 function hasPlace(member: Contact, { labels, sectionIds, excludedIds }: MembersScope): boolean {
-  if (!member.address) return false;
   const places = livePlaces(member.addressLabels, labels);
   const plays = places.filter(({ clubRole }) => clubRole.isPlayer);
   if (excludedIds?.size && plays.some((place) => isIn(place, excludedIds, labels))) return false;
@@ -79,7 +78,5 @@ export function isShown(
   member: Contact,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
-  const { address } = member;
-  if (!address || isWaiting(member)) return false;
-  return !registrationSettings?.newMembersInactive || address.inactive === -1;
+  return !isWaiting(member) && (!registrationSettings?.newMembersInactive || member.address.inactive === -1);
 }

@@ -153,10 +153,7 @@ export class MembersTableService {
     const isDeclined = ({ address }: Contact) => !!address.waitingData?.declinedById;
     return (this.allMembers() ?? []).filter(
       (member) =>
-        !!member.address &&
-        !isDeletedMember(member) &&
-        !isShown(member, club) &&
-        (has(tags, DECLINED) || !isDeclined(member)),
+        !isDeletedMember(member) && !isShown(member, club) && (has(tags, DECLINED) || !isDeclined(member)),
     );
   });
   /** A search has somebody to look through. */
@@ -410,7 +407,7 @@ function written(
     email,
     occupation,
     String(userAccountId),
-    address?.notes,
+    address.notes,
     ...mobiles.map(({ number }) => String(number)),
     ...addressLabels.flatMap((place) => {
       const label = isLive(place) && labels.get(place.contactLabelId);
@@ -419,11 +416,11 @@ function written(
       // As the row says it: "Under 12 (Guardian)".
       return isPlayer || name === 'Member' ? label.name : `${label.name} (${name})`;
     }),
-    address?.address1,
-    address?.address2,
-    address?.city,
-    address?.postCode,
-    address?.country,
+    address.address1,
+    address.address2,
+    address.city,
+    address.postCode,
+    address.country,
     ...family,
   ]
     .filter(Boolean)

@@ -217,7 +217,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // How they pay is kept there, too, and may have changed since the list was loaded.
     const member = await told(this.toasts, this.book.readContact(known.userAccountId));
-    if (!member || !member.address) return undefined;
+    if (!member) return undefined;
     const { address, userAccountId } = member;
     const clubData = withNumber(address.clubData, this.forMemNum(), row);
     const saved = await this.book.updateProfileFields({

@@ -53,7 +53,7 @@ export class ContactRowComponent {
   protected readonly pending = computed(() => {
     const contact = this.contact();
     if (isWaiting(contact)) return 'shared.waitingToJoin';
-    return contact.address?.contactAccount ? 'shared.notSignedUp' : '';
+    return contact.address.contactAccount ? 'shared.notSignedUp' : '';
   });
   protected readonly longP = computed(() => !!this.contact().teams?.includes('eventD'));
   protected readonly second = computed(() => {

@@ -145,7 +145,7 @@ export class PlayerStatsComponent {
 
   /** By which Play-Cricket knows them. */
   private memberId(): number {
-    return Number(this.contact().address?.clubData?.playCricket?.memberId) || 0;
+    return Number(this.contact().address.clubData?.playCricket?.memberId) || 0;
   }
 
   /** Only leagues have some. */

@@ -26,8 +26,8 @@ export function entryOf(person: Candidate): VimblyTeamsheetPerson {
     contact,
     userAccountId,
     isCaptain: role.includes('Captain') && !role.includes('Vice'),
-    position: invited?.position || address?.position?.position || '',
-    shirtNumber: address?.position?.shirtNo || '',
+    position: invited?.position || address.position?.position || '',
+    shirtNumber: address.position?.shirtNo || '',
   };
 }
 

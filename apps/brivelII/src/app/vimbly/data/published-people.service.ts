@@ -15,7 +15,7 @@ const PATIENCE = 10_000;
 
 /** Who doesn't want to be shown in public. Who said nothing may be. */
 export const refuses = (contact?: Pick<Contact, 'address'>): boolean =>
-  contact?.address?.publicationConsent === false;
+  contact?.address.publicationConsent === false;
 
 /** The members whose names or faces a post shows. */
 export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {

@@ -298,6 +298,6 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 }
 
 function isNew({ address }: Contact): boolean {
-  const { contactAccount, invitationDateTimestamp, inactive = -1 } = address ?? {};
-  return !!contactAccount && invitationDateTimestamp === -1 && inactive > Date.now() - NEW;
+  const { contactAccount, invitationDateTimestamp, inactive } = address;
+  return contactAccount && invitationDateTimestamp === -1 && inactive > Date.now() - NEW;
 }

@@ -74,6 +74,6 @@ function roleOn(contactLabelId: number, contact: Contact): { clubRole: string; s
 }
 
 function placeOf({ address }: Contact): { clubRole: string; shirtNo: string } {
-  const { position = '', shirtNo = '' } = readPosition(address?.position) ?? {};
+  const { position = '', shirtNo = '' } = readPosition(address.position) ?? {};
   return { clubRole: position, shirtNo };
 }

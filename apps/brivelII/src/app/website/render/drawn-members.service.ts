@@ -44,4 +44,4 @@ export class DrawnMembersService {
 
 /** Said yes to being named in public. */
 export const agreedToBeNamed = (contact: Contact | undefined): contact is Contact =>
-  contact?.address?.publicationConsent === true;
+  contact?.address.publicationConsent === true;

@@ -41,7 +41,7 @@ export class AutoPayUtilsService {
   ): Promise<void> {
     const known = new Map(members.map((member) => [member.userAccountId, member]));
     const changed = new Map<number, ContactAddress>();
-    const live = members.filter((member) => member.address && !isDeletedMember(member));
+    const live = members.filter((member) => !isDeletedMember(member));
     await this.progress.each('autoPay.check.running', live, async (member) => {
       if (!(await this.autoPay.contactInAutoPaySection(member, club))) return;
       const payerId = payerOf(member, club, known);
@@ -98,6 +98,6 @@ function payerOf(
 ): number {
   const known = guardiansOf(member, addressBookId).flatMap((id) => members.get(id) ?? []);
   const live = known.filter((guardian) => !isDeletedMember(guardian));
-  const ready = live.find(({ address }) => address?.clubData?.autoPay?.paymentMethod);
+  const ready = live.find(({ address }) => address.clubData?.autoPay?.paymentMethod);
   return (ready ?? live[0])?.userAccountId ?? member.userAccountId;
 }

@@ -34,7 +34,7 @@ export function centreMember(
     mobiles: isDeletedDetail(String(first?.number ?? '')) ? mobiles.slice(1) : mobiles,
     calculatedAge: ageOf(contact.dob),
     teams: teams(contact),
-    joinedDays: address ? daysSince(address.createdTimestamp, now) : undefined,
+    joinedDays: daysSince(address.createdTimestamp, now),
     lastActive: daysSince(contact.lastActiveTimestamp, now),
     position: positionOf(contact),
   };
@@ -51,7 +51,7 @@ export function daysSince(time: number, now = Date.now()): number {
 
 /** What the club knows goes before what the member said of themselves. */
 function positionOf(contact: Contact): CentreMember['position'] {
-  const [club, own] = [contact.address?.position, (contact as { position?: unknown }).position].map(
+  const [club, own] = [contact.address.position, (contact as { position?: unknown }).position].map(
     readPosition,
   );
   if (!club && !own) return '';

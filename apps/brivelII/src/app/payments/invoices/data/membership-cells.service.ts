@@ -40,7 +40,7 @@ export class MembershipCellsService {
     requested: ({ requested }) => this.day(requested),
     joined: ({ contact, joinedDays }) =>
       isDeletedMember(contact) ? '' : this.say('days', { count: joinedDays }),
-    created: ({ contact }) => this.day(contact.address?.createdTimestamp),
+    created: ({ contact }) => this.day(contact.address.createdTimestamp),
     age: ({ age, contact }) => (age === 'unknown' ? '' : `${contact.dob} (${age})`),
     autoPay: ({ contact }) => this.autoPay(contact),
     invoices: ({ invoices }) => invoices.map(({ amount }) => this.money(amount)).join(', '),

@@ -150,6 +150,7 @@ export function membershipRow(
     .filter(({ place }) => !isGuardian(place) && !place.clubRole.isManager)
     .flatMap(({ label }) => sectionName(label, labels) || []);
   const age = ageOf(contact.dob);
+  const hasLeft = isDeletedMember(contact);
   return {
     contact,
     invoices,
@@ -164,8 +165,8 @@ export function membershipRow(
       .join(', '),
     sections: [...new Set(sections)].join(', '),
     references: invoices.map((invoice) => reference(invoice, day)).join(', '),
-    days: isDeletedMember(contact) ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
-    joinedDays: contact.address ? daysSince(contact.address.createdTimestamp, now) : 10_000,
+    days: hasLeft ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
+    joinedDays: hasLeft ? 10_000 : daysSince(contact.address.createdTimestamp, now),
     age: age === 'Unknown' ? 'unknown' : age,
     adult: age === 'Unknown' || age > 17,
   };
@@ -175,19 +176,36 @@ export function membershipRow(
 export const deletedMember = (
   userAccountId: number,
   name: Pick<Contact, 'firstName' | 'lastName'>,
-): Contact =>
-  ({
-    userAccountId,
-    ...name,
+): Contact => ({
+  userAccountId,
+  ...name,
+  deleted: Date.now(),
+  addressBookId: -1,
+  address: {
+    addressId: -1,
+    addressBookId: -1,
     deleted: Date.now(),
-    addressLabels: [],
-    mobiles: [],
-    email: '',
-    dob: '',
-    lastActiveTimestamp: -1,
-    registered: -1,
-    lastEditedTimestamp: -1,
-  }) as Partial<Contact> as Contact;
+    inactive: -1,
+    invitationDateTimestamp: -1,
+    createdTimestamp: -1,
+    contactAccount: false,
+    acceptedById: -1,
+  },
+  addressLabels: [],
+  dependants: {},
+  guardians: {},
+  voucherAdministrator: false,
+  mobiles: [],
+  email: '',
+  dob: '',
+  gender: '',
+  occupation: '',
+  portraitSource: '',
+  hasProfileImage: false,
+  lastActiveTimestamp: -1,
+  registered: -1,
+  lastEditedTimestamp: -1,
+});
 
 /** What who has left was asked to pay. Their names are gone from the club, so they are only counted. */
 export function rowsOfDeleted(
@@ -234,7 +252,7 @@ export function isInScope(
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
   const { address } = contact;
-  if (!address || isDeletedMember(contact) || isWaiting(contact)) return false;
+  if (isDeletedMember(contact) || isWaiting(contact)) return false;
   if (registrationSettings?.newMembersInactive && address.inactive !== -1) return false;
   const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
   const sectionOf = (place: AddressLabel) =>

@@ -81,7 +81,7 @@ export function optIn(
   { contact: { address } }: MembershipRow,
   { requireOptInSeasonId: season = 0 }: Pick<ClubRecord, 'requireOptInSeasonId'>,
 ): 'in' | 'out' | undefined {
-  if (season < 1 || !address) return undefined;
+  if (season < 1) return undefined;
   return address.requireOptInSeasonId === season
     ? 'in'
     : address.optedOutSeasonId === season
@@ -115,7 +115,7 @@ export function cellOf(
     total: () => row.amountPaid.toFixed(2),
     requested: () => day(row.requested),
     joined: () => row.joinedDays,
-    created: () => day(contact.address?.createdTimestamp ?? 0),
+    created: () => day(contact.address.createdTimestamp),
     age: () =>
       [givenBirthday(contact.dob), age === 'unknown' ? '' : age]
         .filter((part) => part !== '' && part)

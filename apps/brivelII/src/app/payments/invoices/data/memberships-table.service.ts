@@ -263,7 +263,7 @@ export class MembershipsTableService {
     const ofRows = Object.entries(keywords).map(([word, test]): [string, (row: MembershipRow) => boolean] => [
       word,
       // Of who has left, only what they were asked to pay is known.
-      ({ contact }) => (contact.address ? test(contact) : written(contact).includes(plain(word))),
+      ({ contact }) => (isDeletedMember(contact) ? written(contact).includes(plain(word)) : test(contact)),
     ]);
     return { ...Object.fromEntries(ofRows), [WITH_METHOD]: ({ contact }) => this.hasPaymentMethod(contact) };
   });
@@ -410,11 +410,11 @@ export class MembershipsTableService {
 
   /** Who pays for a member every month: themselves, or who has taken that on. */
   payerOf({ userAccountId, address }: Contact): Contact | undefined {
-    return this.byId().get(address?.autoPayerId || userAccountId);
+    return this.byId().get(address.autoPayerId || userAccountId);
   }
 
   hasPaymentMethod(member: Contact): boolean {
-    return !!this.payerOf(member)?.address?.clubData?.autoPay?.paymentMethod;
+    return !!this.payerOf(member)?.address.clubData?.autoPay?.paymentMethod;
   }
 
   private textOf(row: MembershipRow): string {

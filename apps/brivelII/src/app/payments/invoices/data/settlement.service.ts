@@ -60,7 +60,7 @@ export class SettlementService {
   private async know(members: readonly number[]): Promise<void> {
     await this.find(members);
     // Who pays for them, too.
-    await this.find(members.flatMap((id) => this.book.getContactSync(id, true)?.address?.autoPayerId || []));
+    await this.find(members.flatMap((id) => this.book.getContactSync(id, true)?.address.autoPayerId || []));
   }
 
   private async find(members: readonly number[]): Promise<void> {

@@ -278,8 +278,8 @@ export class TeamPaymentsIndividualsPage {
 
   /** Whether the monthly payment can be taken of a member; undefined for who has nothing to do with it. */
   protected methodOf({ userAccountId, address }: Contact): 'hasMethod' | 'noMethod' | undefined {
-    const { autoPay } = address?.clubData ?? {};
-    const isPayer = !!autoPay || address?.autoPayerId === userAccountId;
+    const { autoPay } = address.clubData ?? {};
+    const isPayer = !!autoPay || address.autoPayerId === userAccountId;
     return isPayer ? (autoPay?.paymentMethod ? 'hasMethod' : 'noMethod') : undefined;
   }
 
