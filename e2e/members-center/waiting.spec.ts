@@ -1,3 +1,5 @@
+import { ProductType } from '../../apps/libs/common/src/product-type';
+import { kindOf, ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -71,6 +73,21 @@ test('decides on who waits, takes it back, and reminds somebody of their form', 
   await expect(priyanka).toContainText('Priyanka was declined');
   await others.getByRole('button', { name: 'Undo' }).click();
   await expect(priyanka.getByRole('button', { name: 'Let in' })).toBeVisible();
+});
+
+test('says beside who was declined what they have paid', async ({ page, server: { world } }) => {
+  const { userAccountId } = world.personNamed('Priyanka Venkataraghavan');
+  const ledger = ledgerOf(world)('saltmarsh');
+  const [paid] = ledger.live((one) => kindOf(one) === ProductType.Membership && one.amount === 180);
+  const item = { ...paid!.stripeInvoiceItems[0]!, userAccountId };
+  const hers = { userAccountId, stripeInvoiceItems: [item], paidTimestamp: Date.now() };
+  ledger.change(paid!.stripeInvoiceId, { ...hers, paymentType: 'STRIPE' }, { userId: 0 });
+  await page.goto('/app/notifications/waiting');
+  const card = page.getByRole('article').filter({ hasText: 'Priyanka' });
+  await card.getByRole('button', { name: 'Decline' }).click();
+  await expect(card.getByRole('status')).toContainText('£180.00 was paid');
+  await card.getByRole('button', { name: 'Priyanka' }).click();
+  await expect(page.locator('app-member-profile').getByRole('status')).toContainText('£180.00 was paid');
 });
 
 test('puts a parent back into the waiting room with the child who was let in by a slip', async ({

@@ -1,4 +1,4 @@
-import { isCancelled, isLiveEvent } from './events';
+import { isAhead, isCancelled, isLiveEvent } from './events';
 import { fromMinor, inMinor, sumOf } from './money';
 import { ProductType } from './product-type';
 import type { Invoice, ShownSum } from './wire/payments/invoices';
@@ -154,6 +154,45 @@ export const isCalledOff = (
     paidTimestamp === -1 &&
     !isCollected(invoice)
   );
+};
+
+/**
+ * Of somebody whom the club doesn't let in: what they will never have, so that nobody owes it. What they had already, such as
+ * an evening as a guest, stays as it is.
+ */
+export const isInVain = (
+  {
+    invoiceEvent,
+    invoiceProducts: [line],
+    orderFulfilled = -1,
+  }: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'orderFulfilled'>,
+  now = Date.now(),
+): boolean =>
+  line?.stripeProductTypeId !== ProductType.Fine &&
+  orderFulfilled < 1 &&
+  (!invoiceEvent || isAhead(invoiceEvent, now));
+
+/** What somebody paid for that, or a bank is taking, since they asked to join. */
+export const paidInVain = <Row extends Omit<Invoice, 'unseen'>>(
+  invoices: readonly Row[],
+  userAccountId: number,
+  since = 0,
+): Row[] =>
+  invoices.filter(
+    (invoice) =>
+      isOnlyFor(invoice, userAccountId) &&
+      isInVain(invoice) &&
+      invoice.refundedTimestamp === -1 &&
+      (isReceived(invoice) ? invoice.paidTimestamp >= since : isCollected(invoice)),
+  );
+
+/** Parents pay for their children, and some things are for several people. Guests come with who pays. */
+export const isOnlyFor = (
+  { userAccountId: payer, stripeInvoiceItems }: Pick<Invoice, 'userAccountId' | 'stripeInvoiceItems'>,
+  userAccountId: number,
+): boolean => {
+  const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
+  return (people.length ? people : [payer]).every((id) => id === userAccountId);
 };
 
 /** Who took cash, a transfer or a card at a terminal; 0 for what was paid online. */

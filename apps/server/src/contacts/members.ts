@@ -36,7 +36,8 @@ import { asName, writeTo } from '../letters';
 import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
-import { handOnPayments } from '../payments/invoices/ledger';
+import { handOnPayments } from '../payments/invoices/handing-on';
+import { endRequests } from '../payments/invoices/not-joining';
 import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -231,7 +232,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       handOnPayments(session, gone.userAccountId, userAccountId);
     }
     const view = new View(session);
-    const deletedContact = view.show(removeMember(session, view.contacts.contact(gone)));
+    const before = view.contacts.contact(gone);
+    const isTurnedAway = isWaiting(before) && !before.address.waitingData?.declinedById;
+    const since = askedSince(session, gone);
+    const deletedContact = view.show(removeMember(session, before));
+    if (isTurnedAway) endRequests(gone.userAccountId, since, session);
     // Parents leave a team and its chats with the last child whom they have there.
     for (const id of gone.guardianIds) {
       releaseFromAll(session, id, gone);
@@ -601,7 +606,7 @@ function handOver(
   inviteToPlanned(world, joined, teamIds);
   chatsOf(world).followTeams(joined, teamIds);
   handOnAnswers(session, member.userAccountId, userAccountId);
-  handOnPayments(session, member.userAccountId, userAccountId, true);
+  handOnPayments(session, member.userAccountId, userAccountId);
   return {
     userAccountId,
     ...(isOwn ? { userHash: world.signIn(userAccountId) } : { targetUserAccountId: userAccountId }),
@@ -839,12 +844,20 @@ function tellAccepted(session: Session, member: Member, confirms: boolean): void
 const isOnlyGuardian = ({ roles }: Member) =>
   roles.length > 0 && roles.every(({ name }) => name === 'Guardian');
 
+const askedSince = ({ world, club }: Session, member: Member): number =>
+  new Contacts(world, club).contact(member).address.waitingData?.registered ?? 0;
+
 /** Who waits isn't left waiting. */
 function tellDeclined(session: Session, member: Member): void {
-  const read = () => new Contacts(session.world, session.club).contact(member);
-  if (!isOnlyGuardian(member)) {
-    writeToFamily(session, member, 'declined', () => !!read().address.waitingData?.declinedById);
-  }
+  const { world, club } = session;
+  const { userAccountId } = member;
+  const isDeclined = () => !!new Contacts(world, club).contact(member).address.waitingData?.declinedById;
+  if (!isOnlyGuardian(member)) writeToFamily(session, member, 'declined', isDeclined);
+  const since = askedSince(session, member);
+  later(SECOND_THOUGHTS, () => {
+    // Also when they were taken off the list meanwhile.
+    if (isDeclined() || !world.membership(club, userAccountId)) endRequests(userAccountId, since, session);
+  });
   tellOf(session, 'activateUser', member, familyOf(member));
 }
 

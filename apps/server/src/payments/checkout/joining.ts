@@ -35,6 +35,13 @@ export const isOnTeam = (world: World, club: string, { userAccountId, teamId }: 
     // Parents are there for their children's sake.
     ?.roles.some((role) => role.teamId === teamId && role.name !== 'Guardian');
 
+export function putOnTeam(world: World, club: string, place: JoinedTeam): void {
+  const member = world.membership(club, place.userAccountId);
+  if (!member || isOnTeam(world, club, place)) return;
+  putOn(world, member, place.teamId, player);
+  bringGuardians(world, member, place.teamId);
+}
+
 const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
@@ -62,9 +69,7 @@ export function joinTeams(
       if (!member || !offered.has(teamId) || had.has(teamId)) continue;
       const place = { userAccountId, teamId };
       places.push(place);
-      if (isOnTeam(world, club, place)) continue;
-      putOn(world, member, teamId, player);
-      bringGuardians(world, member, teamId);
+      putOnTeam(world, club, place);
     }
   }
   return places;

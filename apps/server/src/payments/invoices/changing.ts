@@ -89,15 +89,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     if (mayCollect(session, invoice)) {
       if (invoice.creditedInvoiceId) takeBack(invoice, session);
       else insistOpen(invoice);
-      ledger.endPayment(invoice);
-      // What others paid or gave for it is theirs again. Money that the club took in hand stays in its books.
-      const isGivenBack = (one: KeptInvoice) => !isReceived(one) || !!one.paidFrom;
-      const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
-      for (const credit of parts.filter(isGivenBack)) {
-        giveBack(credit, session);
-        ledger.delete(credit.stripeInvoiceId, session);
-      }
-      ledger.delete(stripeInvoiceId, session);
+      withdraw(invoice, session);
       return { deletedStripeInvoiceId: stripeInvoiceId };
     }
     const isOwn = answersFor(session, invoice.userAccountId) && isOwnWish(invoice, session.userId);
@@ -137,6 +129,23 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 };
+
+/**
+ * Nobody is asked for it any more. What others paid or gave for it is theirs again; money that the club took in hand stays in
+ * its books.
+ */
+export function withdraw(invoice: KeptInvoice, session: Session): void {
+  const ledger = ledgerOf(session.world)(session.club);
+  const { stripeInvoiceId } = invoice;
+  ledger.endPayment(invoice);
+  const isGivenBack = (one: KeptInvoice) => !isReceived(one) || !!one.paidFrom;
+  const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
+  for (const credit of parts.filter(isGivenBack)) {
+    giveBack(credit, session);
+    ledger.delete(credit.stripeInvoiceId, session);
+  }
+  ledger.delete(stripeInvoiceId, session);
+}
 
 /** Somebody else may have changed what it asks, or taken a part of it, since the person saw it. */
 function insistShown(invoice: KeptInvoice, before?: ShownSum): void {

@@ -1,13 +1,4 @@
-import {
-  isCalledOff,
-  isCollected,
-  isCredit,
-  isOpen,
-  isPaid,
-  isPutOff,
-  isReceived,
-  isUnderWay,
-} from '@common/invoices';
+import { isCalledOff, isCollected, isCredit, isOpen, isPaid, isPutOff, isReceived } from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -401,31 +392,3 @@ export const isForMember = (
   stripeInvoiceItems.length
     ? stripeInvoiceItems.some((item) => item.userAccountId === userAccountId)
     : payer === userAccountId;
-
-/**
- * Of somebody who is in the club twice: what was paid for one is paid for the other. With `owed`, for who only uses
- * another account from now on, that comes along, too.
- */
-export function handOnPayments(
-  { world, club, userId }: Pick<Session, 'world' | 'club' | 'userId'>,
-  from: number,
-  to: number,
-  owed = false,
-): void {
-  const ledger = ledgerOf(world)(club);
-  const other = (id: number) => (id === from ? to : id);
-  const isTheirs = (one: KeptInvoice) =>
-    owed
-      ? one.userAccountId === from || isForMember(one, from)
-      : (isPaid(one) || isUnderWay(one)) && isForMember(one, from);
-  for (const invoice of ledger.kept(isTheirs)) {
-    const fields = {
-      userAccountId: other(invoice.userAccountId),
-      stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
-        ...item,
-        userAccountId: other(item.userAccountId),
-      })),
-    };
-    ledger.change(invoice.stripeInvoiceId, fields, { userId });
-  }
-}

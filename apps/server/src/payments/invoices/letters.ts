@@ -81,6 +81,35 @@ export const dueLetter: Letter<Due> = {
   }),
 };
 
+interface PaidInVain extends Addressed {
+  /** Who isn't let in. */
+  member: string;
+  bills: { what: string; amount: string; reference: string }[];
+  total: string;
+}
+
+/** To who keeps the club's money. */
+export const paidInVainLetter: Letter<PaidInVain> = {
+  en: ({ club, name, member, bills, total }) => ({
+    subject: `${club}: ${member} isn’t joining, and ${total} was paid`,
+    text: [
+      `Hello ${name},`,
+      `${member} isn’t joining the club, but this was paid:`,
+      bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n'),
+      'Please give it back, unless you have agreed on something else.',
+    ].join('\n\n'),
+  }),
+  es: ({ club, name, member, bills, total }) => ({
+    subject: `${club}: ${member} no entra en el club, y hay ${total} pagados`,
+    text: [
+      `Hola, ${name}:`,
+      `${member} no entra en el club, pero esto está pagado:`,
+      bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n'),
+      'Devuélvelo, si no habéis acordado otra cosa.',
+    ].join('\n\n'),
+  }),
+};
+
 type Way = NonNullable<Invoice['paymentType']>;
 
 const ways: Record<'en' | 'es', Record<Way, string>> = {

@@ -1,5 +1,6 @@
 import { Component, computed, effect, inject, input, linkedSignal, viewChild } from '@angular/core';
 import { familyOf } from '@app/members-center/data/applicants';
+import { DeclinedPaymentsService } from '@app/members-center/data/declined-payments.service';
 import {
   WaitingDecisionService,
   type WaitingDecision,
@@ -93,6 +94,10 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     if (waitingData.declinedById) return 'declined';
     return this.member().address.acceptedById > 0 ? 'accepted' : 'waiting';
   });
+
+  protected readonly paid = inject(DeclinedPaymentsService).of(() =>
+    this.state() === 'declined' ? [this.member()] : [],
+  );
 
   /** Without questions the profile and the timeline stand one under the other. */
   protected readonly hasQuestions = computed(() => !!this.view.answers()?.length);

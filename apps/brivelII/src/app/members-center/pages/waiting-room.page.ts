@@ -38,6 +38,7 @@ import { firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import { type Applicant, applicantsOf, familyOf, isIn, sameChild } from '../data/applicants';
+import { DeclinedPaymentsService } from '../data/declined-payments.service';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 const MINUTE = 60_000;
@@ -143,6 +144,12 @@ export class WaitingRoomPage implements OnDestroy {
   });
   protected readonly isWaiting = isWaiting;
   protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
+  protected readonly paid = inject(DeclinedPaymentsService).of(() =>
+    (this.waiting() ?? []).filter(
+      ({ userAccountId, address }) =>
+        this.decided().get(userAccountId) === 'decline' || !!address.waitingData?.declinedById,
+    ),
+  );
 
   /** Undefined until it is known. */
   protected readonly forms = signal<ApplicantForms | undefined>(undefined);

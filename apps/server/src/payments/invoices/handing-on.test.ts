@@ -1,0 +1,110 @@
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product } from '@common/wire/payments/products';
+import { expect, it } from 'vitest';
+import { eventsOf, type KeptEvent } from '../../events/state';
+import { administrator, setUp, treasurer } from '../../testing/club-money';
+import { ledgerOf } from './ledger';
+
+/** Sami Haddad was entered once more, as another member. */
+async function twice() {
+  const club = await setUp();
+  const { ask, charge, id, save, world } = club;
+  const [stays, twin] = ['Sami Haddad', 'Wren Ito'];
+  const { firstName, lastName, dob } = world.accounts.get(id(stays))!;
+  const ids = [id(stays), id(twin)] as const;
+  const ledger = ledgerOf(world)('saltmarsh');
+  const isTheirs = (one: { userAccountId: number }) => ids.includes(one.userAccountId);
+  for (const one of ledger.live(isTheirs)) ledger.delete(one.stripeInvoiceId, { userId: 0 });
+  const membership = await save(
+    { title: 'For juniors', stripeProductTypeId: ProductType.Membership, cost: 95 },
+    [{ displayname: null, stripeConcessionId: -1, concessionType: 'Sibling', cost: 60 }],
+  );
+  const bill = async (product: Parameters<typeof charge>[0], who: string) =>
+    (await charge(product, who, { by: treasurer })) as [Invoice, ...Invoice[]];
+  /** Asks for both entries with one invoice, or with one each. */
+  const askFor = async (payer: string, people: readonly number[], product: Product, eventFixtureId = -1) => {
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = product;
+    const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
+      targetUserAccountId: id(payer),
+      eventFixtureId,
+      description: '',
+      paymentDueDate: -1,
+      invoiceItems: people.map((userAccountId) => ({ userAccountId, notes: '', stripeInvoiceProductId })),
+      livemode: true,
+    });
+    return stripeInvoices[0] as Invoice;
+  };
+  return {
+    ...club,
+    askFor,
+    ids,
+    ledger,
+    membership,
+    stays: (product = membership) => bill(product, stays),
+    twin: (product = membership) => bill(product, twin),
+    pay: ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 }),
+    merge: async () => {
+      Object.assign(world.accounts.get(ids[1])!, { firstName, lastName, dob });
+      await ask(administrator, 'deleteContact', { targetUserAccountId: ids[1], sameAs: ids[0] });
+      const all = ledger.live((one) => isTheirs(one) || one.stripeInvoiceItems.some(isTheirs));
+      expect(all.filter((one) => JSON.stringify(one.stripeInvoiceItems).includes(`${ids[1]}`))).toEqual([]);
+      return all.map(({ amount, paidTimestamp }) => [amount, paidTimestamp > 0 ? 'paid' : 'owed']);
+    },
+  };
+}
+
+it('brings along what a child owes who was entered twice', async () => {
+  const { merge, named, stays, twin } = await twice();
+  await stays();
+  await twin(await named('Club hoodie'));
+  expect(await merge()).toEqual([
+    [95, 'owed'],
+    [32, 'owed'],
+  ]);
+});
+
+it('asks once for the membership that both entries have, and for none that is paid', async () => {
+  const both = await twice();
+  await both.stays();
+  await both.twin();
+  expect(await both.merge()).toEqual([[95, 'owed']]);
+
+  const paidThere = await twice();
+  await paidThere.stays();
+  const { concessionaryProducts } = paidThere.membership;
+  const [cheaper] = await paidThere.twin({ ...paidThere.membership, ...concessionaryProducts[0]! });
+  await paidThere.pay(cheaper);
+  expect(await paidThere.merge()).toEqual([[60, 'paid']]);
+
+  const paidHere = await twice();
+  await paidHere.pay((await paidHere.stays())[0]);
+  await paidHere.twin();
+  expect(await paidHere.merge()).toEqual([[95, 'paid']]);
+});
+
+it('asks once for a place at an event, and for as many hoodies as somebody ordered', async () => {
+  const { askFor, ids, merge, named, stays, twin, world } = await twice();
+  const ahead = ({ eventType, startDate }: KeptEvent) =>
+    eventType === 'Social' && startDate > Date.now() + 86_400_000;
+  const [first, second] = [...eventsOf(world)('saltmarsh').values()].filter(ahead) as [KeptEvent, KeptEvent];
+  const ticket = await named('Social evening');
+  await askFor('Sami Haddad', ids.slice(0, 1), ticket, first.eventFixtureId);
+  await askFor('Wren Ito', ids.slice(1), ticket, first.eventFixtureId);
+  await askFor('Wren Ito', ids.slice(1), ticket, second.eventFixtureId);
+  const hoodie = await named('Club hoodie');
+  await stays(hoodie);
+  await twin(hoodie);
+  expect((await merge()).map(([amount]) => amount)).toEqual([12, 12, 32, 32]);
+});
+
+it('leaves one of two on the invoice that a parent got for both entries', async () => {
+  const { askFor, ids, ledger, merge, membership } = await twice();
+  const { amount, stripeInvoiceId } = await askFor('Noor Haddad', ids, membership);
+  expect(amount).toBe(190);
+  await merge();
+  expect(ledger.find(stripeInvoiceId)).toMatchObject({
+    amount: 95,
+    stripeInvoiceItems: [{ userAccountId: ids[0] }],
+  });
+});
