@@ -1,4 +1,5 @@
 import type { ContactAddress } from '@common/wire/contacts';
+import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { asking } from '../testing/asking';
@@ -17,4 +18,35 @@ it('invents no steps for who has just joined', async () => {
   const asked = { activityDates: [yesterday], userAccountIds: [userAccountId] };
   const answer = () => asking(world)('Ana Roca', 'findFitnessActivity', asked);
   expect(await answer()).toEqual({ userFitnessActivity: [{ userAccountId, fitnessActivity: [] }] });
+});
+
+it('counts the steps of a week abroad, and each day of a year in New Zealand', async () => {
+  const world = new World();
+  const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+  const ask = asking(world);
+  const midnights = (zone: string, days: number) => {
+    const today = DateTime.now().setZone(zone).startOf('day');
+    return Array.from({ length: days }, (_, ago) => today.minus({ days: ago + 1 }).toMillis());
+  };
+  const found = async (sent: number[], asked: number[]) => {
+    const fitnessActivities = sent.map((activityDate, index) => ({
+      userAccountId,
+      activityDate,
+      finderDate: '',
+      steps: index + 1,
+      minutes: 0,
+      calories: 0,
+      syncTime: 0,
+    }));
+    await ask('Maëlle Kowalczyk', 'recordFitnessActivity', { fitnessActivities });
+    const request = { activityDates: asked, userAccountIds: [userAccountId] };
+    const { userFitnessActivity } = await ask('Maëlle Kowalczyk', 'findFitnessActivity', request);
+    return userFitnessActivity[0]?.fitnessActivity.map(({ activityDate, steps }) => [activityDate, steps]);
+  };
+  const home = midnights('Europe/London', 7);
+  expect(await found(midnights('Europe/Athens', 7), home)).toEqual(
+    home.map((day, index) => [day, index + 1]),
+  );
+  const year = midnights('Pacific/Auckland', 365);
+  expect(await found(year, year)).toEqual(year.map((day, index) => [day, index + 1]));
 });

@@ -3,7 +3,7 @@ import { isSelected } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { addPending, withPending } from './selection-changes';
+import { addPending, othersPicked, withPending } from './selection-changes';
 
 const contact = { userAccountId: 7 } as Contact;
 const event = { eventFixtureId: 1 } as EventFixture;
@@ -53,4 +53,12 @@ it('lets the last of several positions hold', () => {
     positionChange: [change('positionChange', 2, { newPosition: 'B' })],
   });
   expect(last.flatMap(({ updates }) => updates.map(({ newPosition }) => newPosition))).toEqual(['B']);
+});
+
+it('takes who is moved to a match out of other matches, and out of no training', () => {
+  const place = (eventFixtureId: number, eventType: EventFixture['eventType']) => ({
+    event: { eventFixtureId, eventType } as EventFixture,
+  });
+  const [morning, first, second] = [place(1, 'Training'), place(2, 'Fixture'), place(3, 'Fixture')];
+  expect(othersPicked([morning, first, second], second.event)).toEqual([first]);
 });

@@ -4,7 +4,7 @@ import type {
   SelectionUpdate,
 } from '@app/shared/data/selection-changes';
 import type { Contact } from '@common/wire/contacts';
-import type { EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import { newcomer, putUser } from './invited';
 
 /** What a person's place in some events shall become, before it is saved. */
@@ -55,6 +55,13 @@ export function withPending(
     [...users],
   );
 }
+
+/** Other matches to which somebody is moved no longer go. Of a training the places are its register of who was there. */
+export const othersPicked = <Place extends { event: EventFixture }>(
+  places: readonly Place[],
+  { eventFixtureId }: EventFixture,
+): Place[] =>
+  places.filter(({ event }) => event.eventFixtureId !== eventFixtureId && event.eventType === 'Fixture');
 
 function changed({ action, timeStamp, newPosition }: SelectionUpdate): Partial<EventUser> {
   if (action === 'selected') return { selected: timeStamp, draftSelection: -1 };

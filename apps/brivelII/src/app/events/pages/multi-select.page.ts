@@ -18,6 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Move } from '../components/selection-column.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { othersPicked } from '../data/selection-changes';
 import { isDraft } from '../data/teamsheet.service';
 
 const lists = {
@@ -127,10 +128,7 @@ export class MultiSelectComponent {
     };
     const left =
       this.action() === 'moveTo'
-        ? selections.filter(
-            (entry) =>
-              entry.event.eventFixtureId !== event.eventFixtureId && this.rights.manages(entry.event),
-          )
+        ? othersPicked(selections, event).filter((other) => this.rights.manages(other.event))
         : [];
     return {
       unselected: left.map(({ event: other, eventUser }) => {

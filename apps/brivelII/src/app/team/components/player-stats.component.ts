@@ -68,10 +68,12 @@ export class PlayerStatsComponent {
       const ids = own.flatMap(({ contactLabelId }) =>
         this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),
       );
+      // No team would stand for the whole club.
+      const matchesOfTeams = (teams: number[]) =>
+        teams.length ? this.events.getClubEvents(start, end, ['Fixture'], teams) : [];
       const [picked, events] = await Promise.all([
         this.events.getUsersSelectedEvents(start, end, userAccountId),
-        // No team would stand for the whole club.
-        ids.length ? this.events.getClubEvents(start, end, ['Fixture'], ids) : [],
+        matchesOfTeams(ids),
       ]);
       if (!events || !picked) throw new Error('The matches are not known');
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
@@ -81,8 +83,16 @@ export class PlayerStatsComponent {
       const others = await Promise.all(
         [...selected].filter(isOther).map((id) => this.events.getEventFixture(id)),
       );
-      const all = [...events, ...others.filter((event): event is EventFixture => !!event)];
-      const matches = all.filter(({ eventType }) => eventType === 'Fixture');
+      const helped = others.filter(
+        (event): event is EventFixture => !!event && event.eventType === 'Fixture',
+      );
+      // One match isn't the other team's season.
+      const theirs = await matchesOfTeams([
+        ...new Set(helped.flatMap(({ contactLabelIds }) => contactLabelIds)),
+      ]);
+      if (!theirs) throw new Error('The matches are not known');
+      const all = [...events, ...helped, ...theirs];
+      const matches = [...new Map(all.map((event) => [event.eventFixtureId, event])).values()];
       const told = this.isFamily() ? matches : matches.filter((match) => this.knowsTeam(match));
       const mayHavePlayed = (match: EventFixture) =>
         selected.has(match.eventFixtureId) || (!told.includes(match) && startOf(match) < Date.now());
