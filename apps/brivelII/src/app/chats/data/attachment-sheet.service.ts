@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { documentsPicker, documentsPickerLook } from '@app/club-folders/club-folders.screens';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
-import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
@@ -186,7 +185,7 @@ export class AttachmentSheetService {
       ],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        ...(hasPage(HELP, this.router.config) ? [{ text: 'attach.link.toHelp', role: 'help' }] : []),
+        { text: 'attach.link.toHelp', role: 'help' },
         { text: 'attach.link.send', role: 'send' },
       ],
     });

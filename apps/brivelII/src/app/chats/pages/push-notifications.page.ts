@@ -19,7 +19,6 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { webAddressOf } from '@app/platform/data/addresses';
@@ -75,7 +74,6 @@ import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/shar
 const target = { currentChatId: BROADCAST_CHAT_ID };
 /** The word that it was sent is read first. */
 const BEFORE_CHAT = 3000;
-const administration = { appPath: '/app/manage' };
 /** Says that a message wasn't sent, until the next try. */
 const refusal = 'message-refused';
 
@@ -86,8 +84,8 @@ const clubMail = () => {
     : 'Brivelmail';
 };
 
-const linkAmong = (items: readonly LinkTarget[], wanted: string) =>
-  items.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
+const linkFor = (wanted: string) =>
+  linkTargets.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
 
 /**
  * Writes to many people at once: a message to each of them, or only a notification. Beside a table of members it goes to
@@ -121,7 +119,6 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly massDelete = inject(MassDeleteService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(GotoPageService);
   private readonly products = inject(ClubProductsService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly resolution = inject(ResolutionService);
@@ -206,17 +203,14 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly messageText = linkedSignal(() => this.suggestedText());
   /** Markup that goes along with it, such as the cards of a ready answer. */
   protected readonly preText = signal('');
-  /** Only what leads somewhere. */
-  protected readonly items = computed(() =>
-    linkTargets.filter((item) => ['webAddress', 'joinTeam'].includes(item.value) || this.pages.leads(item)),
-  );
+  protected readonly items = linkTargets;
   private readonly firstLink = computed(() => {
     const isAboutMoney = ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '');
     return isAboutMoney || this.forFines() ? 'payments' : 'webAddress';
   });
-  protected readonly selectedLink = linkedSignal<LinkTarget[], LinkTarget>({
-    source: this.items,
-    computation: (items, before) => linkAmong(items, before?.value.value ?? this.firstLink()),
+  protected readonly selectedLink = linkedSignal<string, LinkTarget>({
+    source: this.firstLink,
+    computation: (first, before) => before?.value ?? linkFor(first),
   });
   protected readonly choosesLink = computed(
     () => !this.event() && !this.sharingItem() && !this.forDonations(),
@@ -422,8 +416,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       await this.stack?.popToRoot();
       this.callBack()?.();
     } else {
-      const isThere = this.pages.leads(administration);
-      await this.navigation.navigateBack(isThere ? administration.appPath : '/app/dashboard');
+      await this.navigation.navigateBack('/app/manage');
     }
   }
 
@@ -595,7 +588,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.attachments.set([]);
     this.picker.removeFilesFor(target);
     this.copyViaEmail.set(false);
-    this.selectedLink.set(linkAmong(this.items(), this.firstLink()));
+    this.selectedLink.set(linkFor(this.firstLink()));
     this.webAddress.set('');
     this.teamToJoin.set(undefined);
     if (!forOthers) return;

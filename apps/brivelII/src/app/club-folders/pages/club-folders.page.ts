@@ -12,7 +12,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { AREA_SLOTS } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubSwitchService } from '@app/home/data/club-switch.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
@@ -218,8 +217,6 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     return this.isMobile() || this.width() < narrow;
   });
 
-  protected readonly leadsOn = this.pages.leads(aboutBrivel);
-  protected readonly canInvite = inject(AREA_SLOTS).some(({ home }) => home?.invite);
   protected readonly popover = signal<Opened | undefined>(undefined);
 
   /** Administrators add things, except to packs and while they pick a file. */

@@ -1,8 +1,6 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { hasPage } from '@app/home/data/tabs';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -10,7 +8,6 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { explainClubDocuments } from '@app/shared/shared.screens';
 import { isWaiting } from '@common/members';
 import { scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
@@ -56,9 +53,6 @@ export class ResultsFixturesComponent {
   protected readonly labels = computed(() => [this.selected()?.contactLabel ?? []].flat());
   protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
 
-  protected readonly hasDocuments = hasPage('club/documents', inject(Router).config);
-  protected readonly canExplainDocuments = !!explainClubDocuments;
-
   protected changeSegment(value: unknown): void {
     this.chosenSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
   }
@@ -75,12 +69,11 @@ export class ResultsFixturesComponent {
     };
   }
 
-  protected canOpen(event: EventFixture): boolean {
-    return this.goto.leads(this.linkTo(event));
-  }
-
-  protected async openModal(event: EventFixture): Promise<void> {
-    if (this.canOpen(event)) await this.goto.open(this.linkTo(event));
+  protected async openModal({ eventFixtureId }: EventFixture): Promise<void> {
+    await this.goto.open({
+      appPath: `/app/club/s/events/open/${eventFixtureId}`,
+      desktopPath: `/app/events/open-md/${eventFixtureId}`,
+    });
   }
 
   protected async explainDocuments(): Promise<void> {
@@ -89,12 +82,5 @@ export class ResultsFixturesComponent {
 
   protected async goToDocuments(): Promise<void> {
     await this.navigation.navigateForward('/app/club/documents');
-  }
-
-  private linkTo({ eventFixtureId }: EventFixture) {
-    return {
-      appPath: `/app/club/s/events/open/${eventFixtureId}`,
-      desktopPath: `/app/events/open-md/${eventFixtureId}`,
-    };
   }
 }

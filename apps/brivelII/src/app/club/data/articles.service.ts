@@ -14,15 +14,11 @@ export class ArticlesService {
   private readonly reader = inject(ContentReaderService);
   private readonly resolution = inject(ResolutionService);
 
-  readonly canWrite = !!createPage && !!pageEditor;
-  readonly canFind = !!pageFinder;
-
   /**
    * Names a new article, and opens it to be written. Nobody sees it until it is published. False when the person turned
    * back.
    */
   async newArticle(currentClub: ClubRecord): Promise<boolean> {
-    if (!createPage || !pageEditor) return false;
     const look = { id: 'create-page', cssClass: 'add-menu-items' };
     const inputs = { clearPage: true, createNews: true, currentClub };
     const webPage = await this.modals.open(createPage, inputs, look);
@@ -32,7 +28,6 @@ export class ArticlesService {
 
   /** Articles open to be read; other pages where webmasters see them as visitors do. */
   async openPageFinder(currentClub: ClubRecord, currentUser: CurrentUser): Promise<void> {
-    if (!pageFinder) return;
     const look = { id: 'page-finder', cssClass: 'page-finder' };
     const page = await this.modals.open(pageFinder, { fromManager: true, currentUser }, look);
     if (!page) return;

@@ -21,7 +21,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       @if (rows(); as rows) {
         <ion-list>
           @for (row of rows; track row.competition.competitionId) {
-            <ion-item [button]="canEdit" [detail]="canEdit" (click)="editComp(row.competition)">
+            <ion-item button [detail]="true" (click)="editComp(row.competition)">
               <ion-label>
                 <h3>{{ row.competition.title }}</h3>
                 @if (row.competition.description; as text) {
@@ -53,7 +53,6 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
 
   readonly currentUser = input.required<CurrentUser>();
 
-  protected readonly canEdit = !!competitionForm;
   protected readonly rows = computed(() => {
     const labels = this.labels() ?? [];
     const known = this.known() || undefined;
@@ -70,6 +69,6 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
   }
 
   protected async editComp({ competitionId }: Competition): Promise<void> {
-    if (competitionForm) await this.modals.open(competitionForm, { competitionId }, panel);
+    await this.modals.open(competitionForm, { competitionId }, panel);
   }
 }

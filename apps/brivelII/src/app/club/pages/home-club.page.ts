@@ -1,10 +1,7 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { hasPage } from '@app/home/data/tabs';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -15,13 +12,10 @@ import { pagePart } from '@app/shared/data/page-part';
 import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { filter } from 'rxjs';
-import { activateReports } from '../club.screens';
 import {
   ClubOptionsMenuComponent,
   type ClubMenu,
@@ -32,7 +26,6 @@ import { NewClubHomeComponent } from '../components/new-club-home.component';
 import { ArticlesService } from '../data/articles.service';
 import { ClubCalendarService } from '../data/club-calendar.service';
 import { CompUtilsService } from '../data/comp-utils.service';
-import { reportsOn } from '../data/news';
 
 const SCHOOL_SPORT = 2902;
 /** Away for longer, a person finds the page loaded anew. */
@@ -58,13 +51,10 @@ export class HomeClubComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly articles = inject(ArticlesService);
   private readonly competitions = inject(CompUtilsService);
-  private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(GeneralModalService);
   private readonly navigation = inject(NavController);
   private readonly popovers = inject(PopoverController);
   private readonly resolution = inject(ResolutionService);
-  private readonly screens = inject(ModalService);
-  private readonly routes = inject(Router).config;
   private readonly calendarSlot = inject(AREA_SLOTS).find(({ club }) => club?.calendar)?.club?.calendar;
 
   /** The stack around the page opened it at its start. */
@@ -134,19 +124,15 @@ export class HomeClubComponent {
   /** What a club without news and documents can begin with. */
   protected readonly firstSteps = computed<ClubOption[]>(() => {
     const { customise } = this.currentClub().clientSettings ?? {};
-    return [
-      ...(this.articles.canWrite ? (['newArticle'] as const) : []),
-      ...(!customise?.clubDocuments ? (['explainClubDocs'] as const) : []),
-    ];
+    return customise?.clubDocuments ? ['newArticle'] : ['newArticle', 'explainClubDocs'];
   });
 
   private readonly menu = computed((): ClubMenu => ({
     showAdmin: this.isAdmin(),
     currentClub: this.currentClub(),
     showExplainClubDocs: this.isAdmin() && this.firstSteps().includes('explainClubDocs'),
-    showClubDocs:
-      !!this.currentClub().clientSettings?.customise?.clubDocuments && hasPage('club/documents', this.routes),
-    adminOptions: this.adminOptions(),
+    showClubDocs: !!this.currentClub().clientSettings?.customise?.clubDocuments,
+    adminOptions: ['newArticle', 'pages', 'matchReports', 'teams', 'competitions'],
   }));
 
   protected async options(event: Event): Promise<void> {
@@ -167,10 +153,7 @@ export class HomeClubComponent {
     const actions: Record<ClubOption, () => Promise<unknown>> = {
       fixtures: () => this.showCalendar(),
       members: () => this.navigation.navigateForward('/app/contacts'),
-      matchReports: () =>
-        hasPage('manage/editClubDetails', this.routes)
-          ? this.navigation.navigateForward(`${manage}/editClubDetails`)
-          : this.activateReports(),
+      matchReports: () => this.navigation.navigateForward(`${manage}/editClubDetails`),
       teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
       newArticle: async () => {
         if (await this.articles.newArticle(this.currentClub())) this.reload();
@@ -181,31 +164,6 @@ export class HomeClubComponent {
       clubDocs: () => this.navigation.navigateForward('/app/club/documents'),
     };
     await actions[option]();
-  }
-
-  private async activateReports(): Promise<void> {
-    const currentUser = this.currentUser();
-    const labels = await firstKnown(this.labels.currentContactLabels);
-    const myTeams = labels.length
-      ? await firstKnown(this.labels.getTeamsIManage(currentUser.addressLabels))
-      : [];
-    await this.screens.open(
-      activateReports,
-      { currentClub: this.currentClub(), currentUser, myTeams, navId: undefined },
-      sheet,
-    );
-  }
-
-  /** Those whose pages are there. */
-  private adminOptions(): ClubOption[] {
-    const has = (page: string) => hasPage(`manage/${page}`, this.routes);
-    return [
-      ...(this.articles.canWrite ? (['newArticle'] as const) : []),
-      ...(this.articles.canFind ? (['pages'] as const) : []),
-      ...(has('editClubDetails') || !reportsOn(this.currentClub()) ? (['matchReports'] as const) : []),
-      ...(has('editTeams') ? (['teams'] as const) : []),
-      'competitions',
-    ];
   }
 
   private reload(): void {

@@ -65,9 +65,7 @@ export class FullCalendarComponent {
   /** Offered until it was refused once. */
   private readonly dismissed = toSignal(this.actions.hasAction(SEEN));
   protected readonly isManager = inject(EventRightsService).isManager;
-  protected readonly showVimbly = computed(
-    () => this.dismissed() === false && this.isManager() && this.goto.leads(graphics),
-  );
+  protected readonly showVimbly = computed(() => this.dismissed() === false && this.isManager());
 
   protected readonly icons = icons;
   protected readonly cancelled = isCancelled;

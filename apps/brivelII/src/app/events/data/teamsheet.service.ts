@@ -80,7 +80,7 @@ export class TeamsheetService {
         text: 'events.detail.makePost',
         go: () => this.goto.open({ ...graphics, funcData: { event } }),
       };
-      void this.toasts.presentToast(done, undefined, this.goto.leads(graphics) ? way : undefined);
+      void this.toasts.presentToast(done, undefined, way);
     }
     // Those who are in the team have been told of it.
     if (event.publishOptions?.draftEvent) await this.makeDraft(event, false);

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, inject, input } from '@angular/core';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -11,7 +11,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 /** A table of fixtures needs the room of a desktop. */
 const ROOM = 768;
-const importPage = { appPath: '/app/manage/fixtures' };
 
 /** Asks whether a team gets one new match, or many. */
 @Component({
@@ -36,7 +35,7 @@ const importPage = { appPath: '/app/manage/fixtures' };
             <p>{{ 'events.newEvent.oneOrMany.multipleFixturesMsg' | translate }}</p>
           </ion-label>
         </ion-item>
-        @if (canImport()) {
+        @if (voucherAdmin()) {
           <ion-item button (click)="importFixtures()">
             <ion-icon slot="start" name="cloud-upload-outline" />
             <ion-label>
@@ -65,14 +64,12 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
   /** May import a table of fixtures. */
   readonly voucherAdmin = input(false);
 
-  protected readonly canImport = computed(() => this.voucherAdmin() && this.pages.leads(importPage));
-
   protected async importFixtures(): Promise<void> {
     if (this.isNative || window.innerWidth < ROOM) {
       return this.toasts.presentToast('events.newEvent.oneOrMany.onlyAvailableOnDesktop');
     }
     await this.close();
     const { contactLabelId } = this.theTeam();
-    await this.pages.open({ appPath: `${importPage.appPath}?teamId=${contactLabelId}` });
+    await this.pages.open({ appPath: `/app/manage/fixtures?teamId=${contactLabelId}` });
   }
 }

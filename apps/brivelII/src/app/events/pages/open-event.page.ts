@@ -15,7 +15,6 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { hasPage } from '@app/home/data/tabs';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -217,7 +216,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** What others answered is to be seen, by who takes part or manages it. */
   protected readonly showsOthers = computed(() => {
     const event = this.view.event();
-    if (!event || event.eventType === 'Social' || this.selectionManager() || !this.canManage) return false;
+    if (!event || event.eventType === 'Social' || this.selectionManager()) return false;
     return event.publishOptions?.availabilityVisible !== false || this.view.isManager();
   });
   protected readonly limitsManagers = computed(() => {
@@ -249,7 +248,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   );
   /** Over other pages there is no way to another one. */
   protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
-  protected readonly canManage = hasPage(`${manageEvent.slice(5)}/1`, this.router.config);
 
   private readonly forecast = resource({
     params: stable(() => {

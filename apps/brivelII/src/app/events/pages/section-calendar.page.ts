@@ -1,7 +1,6 @@
 import { Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
-import { hasPage } from '@app/home/data/tabs';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
@@ -57,7 +56,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   protected readonly noSelectionManager = computed(() => {
     const { clubSectionsIManage = [] } = this.toolbar() ?? {};
     const manages = clubSectionsIManage.length > 0 || this.isAdministrator();
-    return this.rights().noTeamAdmin || !manages || !hasPage('manage/selectionManager', this.router.config);
+    return this.rights().noTeamAdmin || !manages;
   });
 
   private readonly url = toSignal(

@@ -14,7 +14,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { contactDetail } from '@app/member/member.screens';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -57,7 +56,6 @@ import { draftEventPopover, editPosition, eventOver, saveReview } from '../event
 import { MultiSelectComponent } from './multi-select.page';
 import { SelectionManagerRightComponent } from './selection-manager-right.page';
 
-const administration = { appPath: '/app/manage' };
 /** The invited people come first, then who has paid. */
 const BEFORE_MEMBERSHIPS = 3000;
 const MEMBERSHIPS_AGAIN = 6000;
@@ -90,7 +88,6 @@ export class SelectionManagerPage {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(GotoPageService);
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
@@ -396,8 +393,7 @@ export class SelectionManagerPage {
   }
 
   protected async leave(): Promise<void> {
-    const isThere = this.pages.leads(administration);
-    await this.navigation.navigateBack(isThere ? administration.appPath : '/app/events');
+    await this.navigation.navigateBack('/app/manage');
   }
 
   private teamOf(id: number | string) {

@@ -11,13 +11,13 @@ import { optionsOf } from '../data/achievements.service';
   imports: [ionic, TranslatePipe],
   template: `
     <h2>{{ 'achievements.' + type() | translate }}</h2>
-    @if (shown()[0] && canGo()) {
+    @if (shown()[0]) {
       <ion-button expand="block" size="small" fill="outline" (click)="takeMe()">
         {{ 'achievements.takeMe' | translate }}
       </ion-button>
     }
     @for (about of ['this', 'cards', 'directDebit']; track about) {
-      @if (shown()[$index + 1] && canLearn()) {
+      @if (shown()[$index + 1]) {
         <ion-button expand="block" size="small" fill="outline" (click)="learnMore(about)">
           {{ 'achievements.learn.' + about | translate }}
         </ion-button>
@@ -41,8 +41,6 @@ export class AchievementOptionsComponent {
   private readonly isNative = inject(PlatformService).isNative;
 
   readonly type = input.required<string>();
-  readonly canGo = input(true);
-  readonly canLearn = input(true);
   protected readonly shown = computed(() => optionsOf(this.type(), this.isNative));
 
   protected async learnMore(role: string): Promise<void> {

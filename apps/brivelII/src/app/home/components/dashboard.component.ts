@@ -11,7 +11,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service';
@@ -100,7 +99,6 @@ export class DashboardComponent {
   /** Who is yet to be let in sees nothing of the club but that. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);
-  protected readonly hasWaitingRoom = inject(Router).config.some(({ path }) => path?.startsWith('club'));
   protected readonly noTeams = toSignal(this.family.noTeams);
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
   protected readonly declined = toSignal(this.family.declined, { initialValue: [] });
@@ -160,7 +158,7 @@ export class DashboardComponent {
   }
 
   protected async goToWaitingRoom(): Promise<void> {
-    if (this.hasWaitingRoom) await this.navigation.navigateRoot('/club/waiting');
+    await this.navigation.navigateRoot('/club/waiting');
   }
 
   /** Who dismissed the offer never sees it again; who took it, not now. */

@@ -4,7 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { GotoPageService, type PageLink } from '../data/goto-page.service';
+import { GotoPageService } from '../data/goto-page.service';
 
 /** The first steps for who has just made a club. */
 @Component({
@@ -17,11 +17,6 @@ export class WelcomeCardComponent {
   private readonly goto = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
 
-  private readonly share: PageLink = { funcName: 'shareClub' };
-  private readonly design: PageLink = { funcName: 'appDesign' };
-  protected readonly canShare = this.goto.leads(this.share);
-  protected readonly canCustomise = this.goto.leads(this.design);
-
   protected readonly waiting = toSignal(this.labels.whoWaits, { initialValue: [] });
 
   protected async letIn(): Promise<void> {
@@ -30,10 +25,10 @@ export class WelcomeCardComponent {
   }
 
   protected async shareClubLink(): Promise<void> {
-    await this.goto.open(this.share);
+    await this.goto.open({ funcName: 'shareClub' });
   }
 
   protected async customise(): Promise<void> {
-    await this.goto.open(this.design);
+    await this.goto.open({ funcName: 'appDesign' });
   }
 }

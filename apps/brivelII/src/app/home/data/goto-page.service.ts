@@ -24,7 +24,7 @@ export interface PageLink {
 
 type Action = (data?: unknown) => Promise<unknown>;
 
-/** Opens what content names. An action that no area brings yet leads nowhere: ask `leads` before you offer it. */
+/** Opens what content names. Ask `leads` before you offer what people or the server wrote: it may lead nowhere. */
 @Injectable({ providedIn: 'root' })
 export class GotoPageService {
   private readonly account = inject(UserAccountService);
@@ -42,9 +42,7 @@ export class GotoPageService {
     doRefresh: () => this.account.reinit(),
     switchClub: (club) => this.modals.open(changeClub, typeof club === 'string' ? { newClub: club } : {}),
     logout: () => this.leaving.logout(),
-    ...(this.members.canOpen && {
-      myProfile: () => this.members.open(this.account.getCurrentUser().userAccountId),
-    }),
+    myProfile: () => this.members.open(this.account.getCurrentUser().userAccountId),
   };
 
   leads(link: PageLink): boolean {

@@ -30,7 +30,7 @@ import {
   tap,
 } from 'rxjs';
 import { ClubTabService } from './club-tab.service';
-import { everyTab, hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
+import { everyTab, phoneTabs, tabOf, wideTabs } from './tabs';
 
 /** Where the administrators' button would cover what people type or tap. */
 const withoutAdminButton = [
@@ -119,12 +119,12 @@ export class TabShellService {
     { initialValue: true },
   );
 
-  /** The tabs that this person sees in this club, of those whose area is there. */
+  /** The tabs that this person sees in this club. */
   readonly tabs = computed(() =>
     (this.isMobile
       ? phoneTabs({ ...this.rights(), showClub: this.showClub() }, this.club())
       : wideTabs(this.rights(), this.club())
-    ).filter(({ name }) => (this.isClubApp || name === 'dashboard') && hasPage(name, this.router.config)),
+    ).filter(({ name }) => this.isClubApp || name === 'dashboard'),
   );
   readonly clubLogo = computed(() => logoOnTabs(this.club().branding));
 

@@ -28,13 +28,10 @@ export class AchievementsComponent extends ModalScreen<void> {
   protected readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
 
   protected async options(event: Event, { type, link, help }: Achievement): Promise<void> {
-    const canGo = this.goto.leads(link);
-    const canLearn = this.goto.leads({ appPath: `/app/features/${help}` });
-    const [go, ...learn] = optionsOf(type, this.isNative);
-    if (!(go && canGo) && !(learn.some(Boolean) && canLearn)) return;
+    if (!optionsOf(type, this.isNative).some(Boolean)) return;
     const popover = await this.popovers.create({
       component: AchievementOptionsComponent,
-      componentProps: { type, canGo, canLearn },
+      componentProps: { type },
       event,
     });
     await popover.present();

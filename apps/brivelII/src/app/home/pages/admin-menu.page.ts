@@ -52,8 +52,8 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
   protected readonly club = toSignal(inject(UserAccountService).clubService.currentClub, {
     requireSync: true,
   });
-  protected readonly quick = quick.filter(({ link }) => this.goto.leads(link));
-  protected readonly more = more.filter(({ link }) => this.goto.leads(link));
+  protected readonly quick = quick;
+  protected readonly more = more;
   private readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
   protected readonly won = computed(() => ({
     done: this.achievements().filter(({ completed }) => completed).length,

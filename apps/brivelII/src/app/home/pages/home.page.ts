@@ -1,7 +1,6 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
@@ -18,7 +17,6 @@ import { HomeChecksService } from '../data/home-checks.service';
 import { LoginTimeOutService } from '../data/login-time-out.service';
 import { PlayCricketCheckService } from '../data/play-cricket-check.service';
 import { TabShellService } from '../data/tab-shell.service';
-import { hasPage } from '../data/tabs';
 
 /** The first thing that a signed-in person sees. */
 @Component({
@@ -76,14 +74,11 @@ export class HomePage implements ViewDidEnter {
   /** A link to a team leads to the notifications, which have a tab of their own. */
   private followSlides(): void {
     const slides = inject(MobileHomeService);
-    const { config } = inject(Router);
     const navigation = inject(NavController);
     slides
       .getMobileSlides()
       .pipe(
-        filter(
-          (slide) => slide === 1 && this.isMobile && !this.hasSlides && hasPage('notifications', config),
-        ),
+        filter((slide) => slide === 1 && this.isMobile && !this.hasSlides),
         takeUntilDestroyed(),
       )
       .subscribe(() => {

@@ -60,8 +60,8 @@ export class ClubOverviewComponent {
   });
 
   /** A treasurer sees how many use the app, but not who. */
-  protected leads(name: ToolName, link: PageLink): boolean {
-    return mayUse(name, this.rights()) && this.pages.leads(link);
+  protected mayUse(name: ToolName): boolean {
+    return mayUse(name, this.rights());
   }
 
   protected again(): void {

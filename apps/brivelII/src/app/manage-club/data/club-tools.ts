@@ -7,7 +7,6 @@ export type ToolGroup = (typeof toolGroups)[number];
 export type ToolName =
   | 'editClubDetails'
   | 'editTeams'
-  | 'seasons'
   | 'appDesign'
   | 'membersCenter'
   | 'selectionManager'
@@ -21,7 +20,6 @@ export type ToolName =
   | 'fundraising'
   | 'xero'
   | 'emailReports'
-  | 'clubMail'
   | 'vimbly'
   | 'sponsors'
   | 'pages'
@@ -55,7 +53,6 @@ const leads = ({ clubAdmin, sectionManager }: Rights) => clubAdmin || sectionMan
 export const clubTools: ClubTool[] = [
   tool('editClubDetails', 'setup', 'shield-outline', setsUp, both('editClubDetails')),
   tool('editTeams', 'setup', 'git-branch-outline', setsUp, both('editTeams')),
-  tool('seasons', 'setup', 'calendar-number-outline', setsUp, both('seasons')),
   tool('appDesign', 'setup', 'brush-outline', setsUp, { funcName: 'appDesign' }),
 
   tool(
@@ -97,7 +94,6 @@ export const clubTools: ClubTool[] = [
   tool('fundraising', 'finances', 'gift-outline', collects, { appPath: '/app/fundraising' }),
   tool('xero', 'finances', 'calculator-outline', collects, both('xero')),
 
-  tool('clubMail', 'communications', 'mail-outline', setsUp, both('clubMail')),
   tool('emailReports', 'communications', 'mail-open-outline', leads, both('emailReports')),
   tool('vimbly', 'communications', 'videocam-outline', () => true, { appPath: '/app/vimbly' }),
   tool('sponsors', 'communications', 'star-outline', leads, { appPath: '/app/manage/sponsors' }),

@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ArticlesService } from '@app/club/data/articles.service';
-import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { PaySetupService } from '@app/payments/accounts/data/pay-setup.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -120,8 +120,6 @@ export class ManageClubPage {
     () => this.tools().has('fundraising') && this.isNew(noRewardsBanner),
   );
 
-  protected readonly hasSupport = this.pages.leads({ funcName: 'support' });
-
   protected readonly watchedBrivelReels = computed(() =>
     this.marks()?.actions.flatMap(({ name }) =>
       name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
@@ -143,15 +141,11 @@ export class ManageClubPage {
     clearTimeout(this.opening);
   }
 
-  private isThere({ name, link, isWideOnly }: ClubTool): boolean {
+  private isThere({ name, isWideOnly }: ClubTool): boolean {
     if (isWideOnly && this.isMobile()) return false;
     if (name === 'accounts' && !this.hasAccount()) return false;
-    if (name === 'brivelPay') {
-      return !this.hasAccount() && this.pages.leads(accountPage('chooseType'));
-    }
-    if (name === 'pages') return this.articles.canFind;
-    if (name === 'oldBrivel' && !oldEntrance(Environment.oldWebApp)) return false;
-    return !link || this.pages.leads(link);
+    if (name === 'brivelPay') return !this.hasAccount();
+    return name !== 'oldBrivel' || !!oldEntrance(Environment.oldWebApp);
   }
 
   protected toggleAdminMenu(name: ToolGroup): void {
@@ -222,8 +216,3 @@ export class ManageClubPage {
     await this.share.shareWithOptions({ title, url: href });
   }
 }
-
-const accountPage = (name: string): PageLink => ({
-  appPath: `/app/manage/accounts/${name}`,
-  desktopPath: `/app/manage/md/accounts/${name}`,
-});

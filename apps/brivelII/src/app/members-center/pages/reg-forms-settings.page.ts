@@ -1,10 +1,8 @@
 import { Component, computed, inject, linkedSignal, signal, untracked, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { mailPreview } from '@app/chats/chats.screens';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -79,7 +77,6 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly welcome = inject(WelcomeMailService);
 
   protected readonly switches = switches;
-  protected readonly hasFullPreview = hasPage('manage/fullPreview/club', inject(Router).config);
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly settings = computed(() => this.saved.settingsOf(this.currentClub()));
   protected readonly isDeveloper = toSignal(this.account.isDeveloper, { initialValue: false });

@@ -70,7 +70,7 @@ export class NotificationLinksService {
     if (event) {
       // On a phone the arrow leads back to this list.
       const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEvent;
-      return this.go(openEvent ? `${page}/${event}` : '/app/events');
+      return this.go(`${page}/${event}`);
     }
     if (contactLabel && not.interactionType.name === 'asked') return this.openPlaces(not);
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
@@ -113,7 +113,6 @@ export class NotificationLinksService {
   }
 
   async linkToTeamPage(contactLabelId: number): Promise<void> {
-    if (!teamPage) return;
     await this.cls.getLatestContactLabels();
     const labels = await firstKnown(this.cls.currentContactLabels);
     const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);

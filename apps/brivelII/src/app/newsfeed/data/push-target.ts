@@ -29,7 +29,7 @@ export function pushTarget(ch = ''): string | undefined {
   if (ch.includes('noti') || /^(contact|email|join|login|settings):/.test(ch)) return 'notifications';
   const last = ch.split(/[/:]/).at(-1);
   if (ch.startsWith('#chats/open/')) return inAppPath(`/app/chats/open/${last}`);
-  if (ch.includes('calendar/events/')) return inAppPath(openEvent ? `${openEvent}/${last}` : '/app/events');
+  if (ch.includes('calendar/events/')) return inAppPath(`${openEvent}/${last}`);
   if (ch.startsWith('connect:strivo:')) return inAppPath(`/app/club/team/${last}`);
   return inAppPath(ch.startsWith('#') ? `/app/${ch.slice(1)}` : ch);
 }

@@ -1,12 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
-import { hasPage } from '@app/home/data/tabs';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -60,7 +58,6 @@ export class SearchResultsComponent {
   private readonly members = inject(MemberPageService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
-  private readonly router = inject(Router);
   private readonly search = inject(OmniSearchService);
   private readonly utils = inject(ContactUtilsService);
 
@@ -211,8 +208,7 @@ export class SearchResultsComponent {
   private async openChat(place: string, ref: string): Promise<void> {
     this.leave(ref);
     const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
-    const page = `chats/${open}/${place}`;
-    await this.navigation.navigateForward(hasPage(page, this.router.config) ? `/app/${page}` : '/app/chats');
+    await this.navigation.navigateForward(`/app/chats/${open}/${place}`);
   }
 
   protected async openTeam({ contactLabelId }: ContactLabel): Promise<void> {

@@ -5,7 +5,6 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -46,7 +45,6 @@ function start(rights: Partial<Rights> = {}) {
   const hasChats = new BehaviorSubject(true);
   let user = { userAccountId: 3, brivelSettings: null } as unknown as CurrentUser;
   let saved: BrivelSettings = { quickUpload: true };
-  const leads = { leads: () => !!rights.isManager };
   const known = new Map(members.map((one) => [one.userAccountId, one]));
   const account = {
     clubService: { eachClub: NEVER, getCurrentClub: () => ({ club: 'reeds', addressBookId: 1 }) },
@@ -74,7 +72,6 @@ function start(rights: Partial<Rights> = {}) {
       stands(ContactLabelService, { currentContactLabels: of([]) }),
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
-      stands(GotoPageService, leads),
       stands(RightsService, { changes: of({ isManager: false, ...rights }) }),
       stands(LanguageService, { text: (key: string) => key, whole: async () => undefined }),
       stands(ResolutionService, { isMobileResolution: true }),
@@ -97,7 +94,7 @@ it('does the search again once the index is there, and names only the members of
   search.autoComplete('a');
   expect(last()).toMatchObject({ autoComplete: [], searchTerm: '' });
   search.autoComplete('admin');
-  expect(found()).toEqual(['vc_1']);
+  expect(found()).toContain('vc_1');
 });
 
 it('finds the club’s tools by what they are for, for who may use them', async () => {

@@ -8,7 +8,6 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { nextTask } from '@app/platform/data/next-task';
@@ -113,7 +112,6 @@ export class OmniSearchService {
   private readonly analytics = inject(AnalyticsService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly goto = inject(GotoPageService);
   private readonly injector = inject(Injector);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -353,8 +351,7 @@ export class OmniSearchService {
       (page) =>
         (!page.managerOnly || this.isManager) &&
         (!page.for || (!!this.rights && page.for(this.rights))) &&
-        (page.funcName !== 'clubDocuments' || hasDocuments) &&
-        this.goto.leads(page),
+        (page.funcName !== 'clubDocuments' || hasDocuments),
     );
   }
 
@@ -386,7 +383,7 @@ export class OmniSearchService {
         funcName: 'support',
       },
     ];
-    return [...entries, ...own.filter((entry) => this.goto.leads(entry))];
+    return [...entries, ...own];
   }
 
   /** The names of a chat's other members, as far as the club knows them. */
@@ -408,9 +405,7 @@ export class OmniSearchService {
 
   private setSuggestedRecent(): void {
     const { keys, terms } = this.recentSearches();
-    const manager = managerShortcuts.filter(
-      (page) => this.goto.leads(page) && (page.funcName || this.resolution.isMobileResolution),
-    );
+    const manager = managerShortcuts.filter((page) => page.funcName || this.resolution.isMobileResolution);
     this.offered.next({
       recent: {
         keys: keys.flatMap((key) => this.byRef.get(key) ?? []),

@@ -37,7 +37,7 @@ const page = (
   more: Partial<PageRecord> = {},
 ): PageRecord => ({ headingTranslateString, appPath, icon, altNames, ...more });
 
-/** What the app offers to everybody and to managers. What isn't there yet is left out. */
+/** What the app offers to everybody and to managers. */
 export const appPages: readonly PageRecord[] = [
   page('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio noticias'),
   page(
@@ -147,7 +147,6 @@ export const appPages: readonly PageRecord[] = [
 const toolWords: Partial<Record<ToolName, string>> = {
   editClubDetails: 'address sport privacy settings dirección deporte privacidad ajustes',
   editTeams: 'new team section group equipo sección grupo',
-  seasons: 'year archive temporada archivar',
   appDesign: 'branding colors theme badge picture marca tema escudo foto',
   membersCenter: 'people list export import invite personas lista exportar importar invitar',
   selectionManager: 'squad lineup players alineación jugadores',
@@ -157,7 +156,6 @@ const toolWords: Partial<Record<ToolName, string>> = {
   paymentCenter: 'invoices chase debts report facturas deudas informe',
   accounts: 'bank card direct debit payouts banco tarjeta domiciliación',
   xero: 'bookkeeping account codes contabilidad',
-  clubMail: 'mailbox address forward correo dirección',
   emailReports: 'delivered opened bounced correo entregado',
   vimbly: 'graphic poster video results gráfico cartel vídeo resultados',
   sponsors: 'logos partners patrocinadores',

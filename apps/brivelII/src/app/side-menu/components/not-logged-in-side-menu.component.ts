@@ -1,6 +1,4 @@
 import { Component, inject } from '@angular/core';
-import { Router } from '@angular/router';
-import { hasPage } from '@app/home/data/tabs';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { AppNameService } from '@app/platform/data/app-name.service';
 import { closeOutline } from '@app/platform/data/first-icons';
@@ -25,8 +23,7 @@ export class NotLoggedInSideMenuComponent {
   private readonly navigation = inject(NavController);
 
   protected readonly site = outsideAddress(Environment.publicSite) && Environment.publicSite;
-  protected readonly hasFeatures =
-    inject(AppNameService).isBrivel() && hasPage('features', inject(Router).config);
+  protected readonly hasFeatures = inject(AppNameService).isBrivel();
 
   constructor() {
     addIcons({ closeOutline });

@@ -1,10 +1,9 @@
 import { Component, computed, inject, Injector, output, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
-import { hasPage, wideTabs } from '@app/home/data/tabs';
+import { wideTabs } from '@app/home/data/tabs';
 import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -55,7 +54,7 @@ export class SideMenuComponent {
   private readonly language = inject(LanguageService);
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
-  protected readonly members = inject(MemberPageService);
+  private readonly members = inject(MemberPageService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
@@ -64,7 +63,6 @@ export class SideMenuComponent {
   private readonly account = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
   private readonly resolution = inject(ResolutionService);
-  private readonly routes = inject(Router).config;
 
   readonly logoutClicked = output();
 
@@ -119,20 +117,17 @@ export class SideMenuComponent {
 
   protected readonly showManage = computed(() => {
     const rights = this.rights();
-    return hasPage('manage', this.routes) && administrationRights.some((right) => rights[right]);
+    return administrationRights.some((right) => rights[right]);
   });
   protected readonly showTeamPayments = computed(() => {
     const { isManager, noPayments, isTeamManager, keepsMoney } = this.rights();
-    const takesMoney = (isManager && !noPayments) || isTeamManager || keepsMoney;
-    return hasPage('teamPayments', this.routes) && takesMoney;
+    return (isManager && !noPayments) || isTeamManager || keepsMoney;
   });
   protected readonly website = computed(() => clubWebsite(this.club()));
 
   /** A phone has no tab for them. */
   protected readonly websiteEditors = computed(() =>
-    wideTabs(this.rights(), this.club()).filter(
-      ({ name }) => name.includes('website') && hasPage(name, this.routes),
-    ),
+    wideTabs(this.rights(), this.club()).filter(({ name }) => name.includes('website')),
   );
 
   protected readonly entries = toSignal(

@@ -1,6 +1,5 @@
 import { Component, computed, inject, output, signal, viewChildren } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -98,7 +97,6 @@ export class CreateClubComponent {
   );
 
   // Step 7
-  protected readonly canConnect = !!newStripeSetup;
 
   protected phoneChanged(value: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);

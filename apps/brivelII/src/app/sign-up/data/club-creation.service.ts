@@ -633,7 +633,6 @@ export class ClubCreation {
   readonly stripeContinue = signal(false);
 
   async connectStripe(): Promise<void> {
-    if (!newStripeSetup) return;
     this.stripeContinue.set(true);
     const cssClass = this.resolution.isMobileResolution ? 'swipeToClose' : 'show-stripe-modal';
     const done = await this.modals.open(newStripeSetup, { onBoarding: true, inModal: true }, { cssClass });

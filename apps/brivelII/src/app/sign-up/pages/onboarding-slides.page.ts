@@ -84,10 +84,6 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
     slider.scrollTo({ left: index * slider.clientWidth, behavior });
   }
 
-  protected leads({ cta, link }: OnboardingSlide): boolean {
-    return !!cta && this.goto.leads(link);
-  }
-
   protected async doCTA({ link }: OnboardingSlide): Promise<void> {
     await this.close();
     await this.goto.open(link);

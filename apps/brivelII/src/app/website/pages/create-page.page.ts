@@ -87,7 +87,6 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   /** Nothing is left to be written after it. */
   protected readonly isDone = computed(() => !this.isWritten() || !!this.noContent());
   protected readonly icons = templateIcons;
-  protected readonly hasEditor = !!pageEditor;
   /** Who develops the app may put a page at any address. */
   protected readonly isDev = Environment.devApp;
   protected readonly hasChanges = signal(false);
@@ -286,7 +285,6 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   /** A new page is stored first, so that its text has a place. */
   protected readonly openDIYpage = new Task(async () => {
-    if (!pageEditor) return;
     if (!this.page().title.trim()) this.rename();
     const page = this.page();
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();

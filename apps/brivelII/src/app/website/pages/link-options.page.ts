@@ -60,7 +60,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly mayEdit = inject(SiteWriter).mayEdit(this.sitePages.currentClub);
   /** Visitors see no link to the others. */
   protected readonly isPublic = isPublicPage;
-  protected readonly canCreate = !!createPage;
 
   protected async choose({ url }: SitePage): Promise<void> {
     await this.close({ ...nowhere, page: url });
@@ -72,7 +71,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   }
 
   protected async createPage(): Promise<void> {
-    if (!createPage) return;
     const { currentClub } = this.sitePages;
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { currentClub }, look);

@@ -1,7 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { hasPage } from '@app/home/data/tabs';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -43,14 +41,12 @@ import { OutstandingFeesComponent } from '../components/outstanding-fees.compone
           'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaid' | translate
         }}</ion-button>
       </section>
-      @if (hasTeamPayments) {
-        <section>
-          <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.p3' | translate }}</p>
-          <ion-button fill="clear" (click)="navigation.navigateForward('/app/teamPayments')">{{
-            'manageClub.paymentsCenter.matchFeesTicketsInfo.teamPayments' | translate
-          }}</ion-button>
-        </section>
-      }
+      <section>
+        <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.p3' | translate }}</p>
+        <ion-button fill="clear" (click)="navigation.navigateForward('/app/teamPayments')">{{
+          'manageClub.paymentsCenter.matchFeesTicketsInfo.teamPayments' | translate
+        }}</ion-button>
+      </section>
     </ion-content>
   `,
 })
@@ -58,7 +54,6 @@ export class MatchFeeTicketsRightPage {
   protected readonly paneMessages = inject(PaneMessagesService);
   private readonly tutorials = inject(TutorialOpenerService);
   protected readonly navigation = inject(NavController);
-  protected readonly hasTeamPayments = hasPage('teamPayments', inject(Router).config);
 
   protected learnMore(): void {
     void this.tutorials.openTutorial('paymentsCenter', '');

@@ -14,7 +14,6 @@ import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RegistrationDeskService } from '@app/home/data/registration-desk.service';
-import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -326,9 +325,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (result === undefined) return this.lookAgain();
     if (this.inOverlay) return this.close({});
     // What isn't paid yet waits there.
-    if (hasPage('payments', this.router.config))
-      await this.navigation.navigateBack(`${this.prefix()}/payments`);
-    else await this.navigation.pop();
+    await this.navigation.navigateBack(`${this.prefix()}/payments`);
   });
 
   protected async showOwn(): Promise<void> {
@@ -406,10 +403,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   protected async showOptions({ stripeProductId, stripeProductTypeId }: Product): Promise<void> {
-    const pass = `payments/pass/${stripeProductId}`;
     const isOnCard: number[] = [ProductType.Pass, ProductType.Merchandise];
-    if (!this.isAdminView() && isOnCard.includes(stripeProductTypeId) && hasPage(pass, this.router.config)) {
-      return void (await this.navigation.navigateForward(`${this.prefix()}/${pass}`));
+    if (!this.isAdminView() && isOnCard.includes(stripeProductTypeId)) {
+      return void (await this.navigation.navigateForward(
+        `${this.prefix()}/payments/pass/${stripeProductId}`,
+      ));
     }
     await this.go({ stripeProductId });
   }

@@ -87,7 +87,7 @@ export class MatchFeesService {
     const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
     const message = isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin';
-    const ways = { go: this.goto.leads(way) ? go : undefined };
+    const ways = { go };
     if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) await this.goto.open(way);
   }
 
