@@ -38,7 +38,7 @@ import { drawn } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isArchived } from '@common/conversations';
-import { wait } from '@common/wait';
+import { wait, within } from '@common/wait';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
@@ -365,7 +365,7 @@ export class ChatsListPage implements ViewDidEnter {
     this.reloading.set(true);
     this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
     const done = this.chats.reSyncAll(news).then(() => wait(NEWS_TIME));
-    await Promise.race([done, wait(PATIENCE)]);
+    await within(done, PATIENCE);
     this.updateMessage.set('');
     this.reloading.set(false);
   }

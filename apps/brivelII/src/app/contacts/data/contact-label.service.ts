@@ -14,7 +14,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { seesAllDetails } from '@common/rights';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
@@ -280,8 +280,7 @@ export class ContactLabelService extends ContactLabels {
       : of(undefined);
     return defer(async () => {
       if (Date.now() - this.book.lastSyncTime > 5000) {
-        const late = wait(3000);
-        await Promise.race([this.book.wsSyncAddressBook(true), late]);
+        await within(this.book.wsSyncAddressBook(true), 3000);
       }
     }).pipe(
       switchMap(() => combineLatest([this.othersKnown(), all])),

@@ -32,6 +32,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { fullName, isLive } from '@common/members';
+import { within } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -252,14 +253,13 @@ export class ContactsPage {
   }
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
-    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
     // After a long pull everybody comes, changed or not.
     const before = new Map(
       this.book
         .getViewAddressBook()
         .map(({ userAccountId, lastEditedTimestamp }) => [userAccountId, lastEditedTimestamp]),
     );
-    const changed = await Promise.race([this.book.wsSyncAddressBook(!this.doingBigPull()), late]);
+    const changed = await within(this.book.wsSyncAddressBook(!this.doingBigPull()), PATIENCE);
     await target.complete();
     this.doingBigPull.set(false);
     if (!changed) return;

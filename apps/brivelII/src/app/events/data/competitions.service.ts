@@ -11,9 +11,10 @@ import { told } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown, type Known } from '@common/first-known';
+import { within } from '@common/wait';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
-import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
+import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable } from 'rxjs';
 import { leagueTable } from '../events.screens';
 import { EventUserMapService } from './event-user-map.service';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
@@ -86,9 +87,8 @@ export class CompetitionsService {
   }
 
   /** When they can't be had, what needs them does without. */
-  getAllComps(): Promise<Competition[]> {
-    const known = firstKnown(this.watchCompetitions);
-    return firstValueFrom(race(known, timer(PATIENCE).pipe(map(() => this.live))));
+  async getAllComps(): Promise<Competition[]> {
+    return (await within(firstKnown(this.watchCompetitions), PATIENCE)) ?? this.live;
   }
 
   async allCompetitionsAsMap(): Promise<Map<number, Competition>> {

@@ -7,7 +7,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { orWaits } from '@app/shared/data/or-waits';
 import { isAhead, isDrafted, isSelected } from '@common/events';
 import { fullName } from '@common/members';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventViewService } from './event-view.service';
@@ -154,7 +154,7 @@ export class EventSelectionService {
   async confirmSelection(): Promise<boolean> {
     const ticked = this.ticked();
     const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
-    await Promise.race([answers, wait(WAITS)]);
+    await within(answers, WAITS);
     const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
     const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
     this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));

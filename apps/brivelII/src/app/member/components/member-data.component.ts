@@ -13,6 +13,7 @@ import { Task } from '@app/shared/task';
 import { ageOf, fullName } from '@common/members';
 import { choicesOf, MEDICAL, namedIn } from '@common/registration-options';
 import { isOutdated } from '@common/registration-questions';
+import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -122,8 +123,7 @@ export class MemberDataComponent {
     if (answered !== question) {
       const saving = this.registration.saveRegAnswer(answered);
       // Without a connection it waits on the device, and shows as not sent.
-      const late = new Promise<undefined>((later) => setTimeout(later, PATIENCE));
-      if ((await Promise.race([saving, late])) === undefined) {
+      if ((await within(saving, PATIENCE)) === undefined) {
         this.editing.set(0);
         void saving.then((saved) => (saved ? this.saved(saved) : undefined));
         return;

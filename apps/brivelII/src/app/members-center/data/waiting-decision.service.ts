@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageGroupOf, guardiansOf, inCareOf, isDeletedMember, isLive, isWaiting } from '@common/members';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 import { sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
@@ -72,7 +72,7 @@ export class WaitingDecisionService {
   private async isSomebodyNew(applicant: Contact): Promise<boolean> {
     if (ageGroupOf(applicant) !== 'under18') return true;
     // A new device knows the members only after a while.
-    await Promise.race([this.book.whole(), wait(PATIENCE)]);
+    await within(this.book.whole(), PATIENCE);
     if (!sameChild(applicant, this.book.getViewAddressBook())) return true;
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });

@@ -30,7 +30,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
-import { wait } from '@common/wait';
+import { wait, within } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -190,7 +190,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
     }
     // A new device learns only after a while who is in the club already.
-    await Promise.race([this.book.whole(), wait(PATIENCE)]);
+    await within(this.book.whole(), PATIENCE);
     await this.checkValid();
   }
 

@@ -28,7 +28,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import { guardiansOf, inCareOf, isWaiting, labelsById } from '@common/members';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -181,8 +181,7 @@ export class WaitingRoomPage implements OnDestroy {
     ]);
     // What stands above the buttons would push them from under a thumb.
     const above = [told, firstKnown(this.labelService.currentContactLabels), found.length && book];
-    const tooLate = wait(PATIENCE);
-    if (!this.isKnown()) await Promise.race([Promise.all(above), tooLate]);
+    if (!this.isKnown()) await within(Promise.all(above), PATIENCE);
     if (!this.isKnown()) this.late.set({ sections: !this.known(), forms: !this.forms() });
     this.waiting.set(found);
     this.decided.set(new Map());

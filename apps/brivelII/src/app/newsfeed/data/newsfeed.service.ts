@@ -13,6 +13,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { within } from '@common/wait';
 import type { LinkData, NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, map } from 'rxjs';
@@ -365,10 +366,7 @@ export class NewsfeedService extends NewsfeedSync {
     if (!address) return undefined;
     const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
     const asked = this.injector.get(ChatUtilsService).getUrlScrape(address, true);
-    const found = await Promise.race([
-      asked,
-      new Promise<false>((late) => setTimeout(late, PATIENCE, false)),
-    ]);
+    const found = await within(asked, PATIENCE);
     return found ? linkDataFrom(found) : undefined;
   }
 

@@ -1,5 +1,5 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 
 /** By then the other tabs have said whether somebody is writing there. */
 const TABS_ANSWER = 300;
@@ -46,7 +46,7 @@ export async function isWritingElsewhere(): Promise<boolean> {
     tabs?.addEventListener('message', ({ data }) => data === 'yes' && resolve(true));
   });
   tabs?.postMessage('ask');
-  return Promise.race([said, wait(TABS_ANSWER).then(() => false)]);
+  return within(said, TABS_ANSWER, false);
 }
 
 /** Pages that were left with what was changed in them. They may live on behind others. */

@@ -10,7 +10,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { reloadAtOnce } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
-import { wait } from '@common/wait';
+import { wait, within } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { Contact, Relations } from '@common/wire/contacts';
 import type {
@@ -308,7 +308,7 @@ export class UserAccountService {
       const clubs = this.clubService.getClubs();
       await (clearStored ? this.store.remove(clubs) : this.store.empty(clubs));
       if (clearStored) await this.files.clear(neededFiles);
-      if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
+      if (clearStored) await within(this.stored.empty(), 20_000);
     }
     if (firstName && toast) {
       void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));
@@ -680,7 +680,7 @@ export class UserAccountService {
       .then(() => takeWritten(this.store, this.clubService.getCurrentClub().club))
       .catch(() => undefined);
     // A device that can't read it any more signs them out all the same.
-    const here = await Promise.race([taken, wait(STORE_PATIENCE).then(() => undefined)]);
+    const here = await within(taken, STORE_PATIENCE);
     const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const waiting = this.waitsForClub;
     const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;

@@ -21,7 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { lightOrDark, readableText } from '@common/colours';
 import { mergeChanges } from '@common/merge-changes';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -69,9 +69,8 @@ export class AppBrandingComponent extends FormScreen<void> {
 
   protected readonly saving = new Task(async () => {
     let saved: Promise<boolean> | undefined;
-    const moment = wait(5000);
     // Without a connection nothing is to be on its way: the person is told to try again.
-    await this.loader.withLoader(() => Promise.race([(saved = this.save()), moment]));
+    await this.loader.withLoader(() => within((saved = this.save()), 5000));
     if (await saved) await this.close();
   });
 

@@ -18,7 +18,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isWaiting } from '@common/members';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { Consent, CurrentUser } from '@common/wire/session';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
@@ -167,9 +167,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     );
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
     this.edit({ reduceNotifications: undefined });
-    const moment = wait(2000);
     try {
-      await this.loader.withLoader(() => Promise.race([saving, moment]), undefined, { spinner: 'bubbles' });
+      await this.loader.withLoader(() => within(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
       // Without a connection it waits, as the other switches do.
       if (!(error instanceof TimeOutError)) throw error;

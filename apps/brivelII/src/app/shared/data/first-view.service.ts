@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { firstPageShown, homePath } from '@app/session/data/ahead';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 
 /** However slow the first page is, the rest doesn't wait for longer. */
 const LATEST = 5000;
@@ -24,7 +24,7 @@ export class FirstViewService {
   /** Resolves when there is time for long lists. */
   async passed(): Promise<void> {
     if (!this.isHome) return;
-    await Promise.race([this.shown, wait(LISTS_WAIT)]);
+    await within(this.shown, LISTS_WAIT);
   }
 
   show(): void {

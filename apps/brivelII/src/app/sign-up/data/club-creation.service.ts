@@ -22,7 +22,7 @@ import { brandPresets, isStockImage } from '@common/branding';
 import { countries, countryOf } from '@common/countries';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
-import { wait } from '@common/wait';
+import { wait, within } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
@@ -269,7 +269,7 @@ export class ClubCreation {
   private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
     if (club?.singleTeam) return true;
     // Another device may have named them since this one was opened.
-    await Promise.race([this.labels.refresh(), wait(3000)]);
+    await within(this.labels.refresh(), 3000);
     const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
     const labels = await firstKnown(known);
     return labels.some((label) => label.displayTeam && isLive(label));

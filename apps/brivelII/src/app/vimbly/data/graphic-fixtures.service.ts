@@ -9,7 +9,7 @@ import { calcSportCode, isCancelled, isPublicEvent, startOf } from '@common/even
 import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import { cricketScore, isCricketMatch, isPlayed, outcomeOf } from '@common/scores';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -120,7 +120,7 @@ export class GraphicFixturesService {
 
   /** In the first seconds the club may not have said yet what the person is there. Of the product's staff it never does. */
   private async viewer(): Promise<CurrentUser> {
-    await Promise.race([firstKnown(this.account.member), wait(PLACES)]);
+    await within(firstKnown(this.account.member), PLACES);
     return this.account.getCurrentUser();
   }
 

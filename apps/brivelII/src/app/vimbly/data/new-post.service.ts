@@ -8,6 +8,7 @@ import { isDrafted, isSelected, startOf } from '@common/events';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
 import { isCricketMatch, isPlayed } from '@common/scores';
+import { within } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -300,8 +301,7 @@ export class NewPostService {
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
     const latest = this.library.latest().catch(() => undefined);
-    const all =
-      (await Promise.race([latest, late(PHOTO)])) ?? (await firstValueFrom(this.library.allMediaSub()));
+    const all = (await within(latest, PHOTO)) ?? (await firstValueFrom(this.library.allMediaSub()));
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
       .sort((one, other) => other.created - one.created);
@@ -350,7 +350,7 @@ export class NewPostService {
 
   /** In the first seconds only a few have a name. Without a connection those who are known have to do. */
   private async membersKnown(): Promise<void> {
-    await Promise.race([this.book.whole(), late(NAMES)]);
+    await within(this.book.whole(), NAMES);
   }
 
   /** Who plays, as far as that is known. */
@@ -405,5 +405,3 @@ export function repicked(
 
 export const idsOf = (people: readonly VimblyTeamsheetPerson[]) =>
   people.flatMap(({ userAccountId = 0 }) => userAccountId || []);
-
-const late = (time: number) => new Promise<undefined>((resolve) => setTimeout(resolve, time));

@@ -3,6 +3,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { Environment } from '@common/environment';
 import { isCancelled } from '@common/events';
 import { firstKnown } from '@common/first-known';
+import { within } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { map, type Observable, of } from 'rxjs';
@@ -20,8 +21,7 @@ export class PostMatchService {
   async match(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
     const { eventFixture, eventFixtureId = -1 } = sectionOf(post, 'EventInfo')?.data ?? {};
     if (eventFixture || eventFixtureId < 1) return eventFixture;
-    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
-    return (await Promise.race([firstKnown(this.events.getEvent(eventFixtureId)), late])) || undefined;
+    return (await within(firstKnown(this.events.getEvent(eventFixtureId)), PATIENCE)) || undefined;
   }
 
   /** Nobody should be sent to a match that doesn't take place. */

@@ -7,6 +7,7 @@ import { begun } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
+import { within } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -88,9 +89,8 @@ export class VimblyService {
    */
   async startGraphic(type: VimblyPostType): Promise<void> {
     const isOfMatch = type === 'result' || type === 'teamsheet';
-    const late = new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE));
-    const event = isOfMatch ? await Promise.race([this.fixtures.own(type === 'result'), late]) : undefined;
-    const team = type === 'squad' ? await Promise.race([this.fixtures.ownTeam(), late]) : undefined;
+    const event = isOfMatch ? await within(this.fixtures.own(type === 'result'), PATIENCE) : undefined;
+    const team = type === 'squad' ? await within(this.fixtures.ownTeam(), PATIENCE) : undefined;
     await this.builder.startTemplate(type, false, { event, team });
   }
 

@@ -12,7 +12,7 @@ import { uploadPanelLook } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { isPublicPage } from '@common/site-pages';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteMenu, SitePage } from '@common/wire/website';
@@ -160,8 +160,7 @@ export class PublishService {
       this.labels.refresh(),
     ];
     // Without a connection the list of tasks says so.
-    const late = wait(REFRESHES);
-    await Promise.race([Promise.all(latest), late]);
+    await within(Promise.all(latest), REFRESHES);
   }
 
   private async publishMany(editedOnly: boolean, fast: boolean, isBackground: boolean): Promise<void> {

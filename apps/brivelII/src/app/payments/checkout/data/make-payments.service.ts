@@ -5,7 +5,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isCollected, isPutOff, isUnderWay } from '@common/invoices';
-import { wait } from '@common/wait';
+import { wait, within } from '@common/wait';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
@@ -105,8 +105,7 @@ export class MakePaymentsService {
 
   private async asItIs(invoices: Invoice[]): Promise<Invoice[] | false> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
-    const late = new Promise<false>((tooLate) => setTimeout(() => tooLate(false), settling));
-    const due = await Promise.race([this.invoices.getPaymentsDue(payers, true), late]);
+    const due = await within(this.invoices.getPaymentsDue(payers, true), settling);
     // Then the server says what it thinks of it.
     if (!due) return invoices;
     const latest = invoices.flatMap((invoice) => {
@@ -228,10 +227,7 @@ export class MakePaymentsService {
   private async takenOf(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     const payers = new Set(invoices.map(({ userAccountId }) => userAccountId));
     const asked = Promise.all([...payers].map((payer) => this.invoices.getPaymentsDue(payer)));
-    const late = new Promise<(Invoice[] | false)[]>((tooLate) =>
-      setTimeout(() => tooLate([false]), patience),
-    );
-    const lists = await Promise.race([asked, late]);
+    const lists = await within(asked, patience, [false as const]);
     // Another club has other lists.
     if (lists.includes(false) || this.account.clubService.getCurrentClub().club !== club) return undefined;
     const due = new Map(

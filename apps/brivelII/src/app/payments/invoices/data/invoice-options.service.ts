@@ -18,6 +18,7 @@ import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { amountAsked, amountDue, instalmentNumber, isCredit, shownSum } from '@common/invoices';
 import { fullName, guardiansOf } from '@common/members';
+import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
@@ -386,8 +387,7 @@ export class InvoiceOptionsService {
   private async latest(listed: Invoice): Promise<Invoice | undefined> {
     if ((await this.offline.checkNow()).offline) return undefined;
     const { stripeInvoiceId, userAccountId, contact } = listed;
-    const late = new Promise<false>((tooLate) => setTimeout(() => tooLate(false), SHORT));
-    const due = await Promise.race([this.invoices.getPaymentsDue([userAccountId], true), late]);
+    const due = await within(this.invoices.getPaymentsDue([userAccountId], true), SHORT);
     const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return now ? { ...now, contact } : listed;
   }

@@ -3,9 +3,10 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { firstKnown } from '@common/first-known';
 import { isCollected } from '@common/invoices';
+import { within } from '@common/wait';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
-import { filter, firstValueFrom, from, map, race, timer } from 'rxjs';
+import { filter, firstValueFrom, race, timer } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
 
@@ -28,7 +29,7 @@ export class SettlementService {
    */
   gotAutoPay(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
     const members = invoices?.map(({ userAccountId }) => userAccountId);
-    return firstValueFrom(race(from(this.takesPart(club, members)), timer(PATIENCE).pipe(map(() => false))));
+    return within(this.takesPart(club, members), PATIENCE, false);
   }
 
   /** The monthly payment takes it. */

@@ -18,6 +18,7 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import { fullName } from '@common/members';
+import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -81,8 +82,7 @@ export class AutoPayDisputesPage {
   private readonly start = resource({
     params: stable(() => this.currentClub().club || undefined),
     loader: async (): Promise<Page> => {
-      const late = new Promise<undefined>((end) => setTimeout(end, 10_000));
-      const known = await Promise.race([this.autoPay.countedSummary(), late]);
+      const known = await within(this.autoPay.countedSummary(), 10_000);
       return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
     },
   });

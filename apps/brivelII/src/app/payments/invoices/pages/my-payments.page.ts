@@ -30,7 +30,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
 import { isWaiting, relativeIds } from '@common/members';
-import { wait } from '@common/wait';
+import { within } from '@common/wait';
 import type { Notification } from '@common/wire/newsfeed';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -332,6 +332,6 @@ export class MyPaymentsPage {
   /** A link may lead to what is owed in another club. */
   private async changeClub(): Promise<void> {
     // The app may still be finding out which clubs there are.
-    await Promise.race([this.linkedClub.enter(this.wantedClub(), this), wait(10_000)]);
+    await within(this.linkedClub.enter(this.wantedClub(), this), 10_000);
   }
 }
