@@ -49,7 +49,7 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   await page.getByRole('button', { name: 'Write to them' }).click();
   await expect(composer.getByRole('textbox', { name: 'Message' })).toHaveValue('');
   await expect(composer.getByLabel('Name of the list')).toHaveValue('Kit');
-  await expect(composer.locator('app-recipient-chips')).toContainText('Wren Ito');
+  await expect(composer.locator('app-recipient-chips')).toContainText('Women’s 2nds');
 });
 
 test('a notification leads each reader to their own profile', async ({ page, pageOf, server }) => {

@@ -51,6 +51,23 @@ test('a member finds how to leave a chat', async ({ page }) => {
   await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
 });
 
+test('a mother leaves a small group from which her son was taken out', async ({ page, server }) => {
+  const [coach, sami] = ['Oluwaseun Adébáyò-Fairweather', 'Sami Haddad'].map(
+    (name) => server.world.personNamed(name).userAccountId,
+  );
+  const chats = chatsOf(server.world);
+  const group = chats.start('saltmarsh', [coach!, sami!], { title: 'Lift home', conversationType: 'Group' });
+  chats.leave(
+    group,
+    group.members.find(({ userAccountId }) => userAccountId === sami)!,
+  );
+  await page.goto(`/app/chats/open/${group.record.conversationId}`);
+  await page.getByRole('button', { name: 'Chat info' }).click();
+  await page.getByText('Leave this chat').click();
+  await page.getByRole('button', { name: 'Leave', exact: true }).click();
+  await expect(page.getByText('You are no longer in this chat.')).toBeVisible();
+});
+
 test('who writes to a former member sees that they have left the club', async ({ page, server }) => {
   await page.goto('/app/chats/open/5');
   await expect(page.getByText('That was quick!')).toBeVisible();

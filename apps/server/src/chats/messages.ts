@@ -83,7 +83,16 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   sendMessageMkII: allow(
     'account',
     (
-      { broadcast, userAccountIds, listName, copyViaEmail, linkedTeamIds, eventFixtureId, ...message },
+      {
+        broadcast,
+        userAccountIds,
+        listName,
+        copyViaEmail,
+        linkedTeamIds,
+        chosenIds,
+        eventFixtureId,
+        ...message
+      },
       session,
     ) => {
       if (message.conversationHash !== 'broadcast' && !broadcast) {
@@ -96,6 +105,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         listName,
         copyViaEmail,
         linkedTeamIds,
+        chosenIds,
         eventFixtureId,
       });
     },
@@ -301,7 +311,7 @@ function postToEach(
   message: Outgoing,
   userAccountIds: readonly Named[],
   session: Session,
-  { listName, copyViaEmail, linkedTeamIds, eventFixtureId }: Fields<BroadcastList> = {},
+  { listName, copyViaEmail, linkedTeamIds, chosenIds, eventFixtureId }: Fields<BroadcastList> = {},
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
@@ -340,10 +350,15 @@ function postToEach(
   const title = isTest ? 'Test messages' : listName || 'Broadcasts';
   const access = { chats, chat: isList ? outbox(chats, session, people, title) : undefined };
   if (access.chat) {
-    if (listName && !isTest) access.chat.record.sentTo = people;
     const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const own = world.teamsOf(club).map(({ teamId }) => teamId);
     const isLinked = anyOf(linkedTeamIds);
+    if (listName && !isTest) {
+      // What an older app sends doesn't tell them apart.
+      const isChosen = chosenIds ? anyOf(chosenIds) : () => true;
+      access.chat.record.sentTo = people;
+      access.chat.record.chosen = { teamIds: own.filter(isLinked), memberIds: people.filter(isChosen) };
+    }
     access.chat.record.linkedTeams = own
       .filter((id) => known.includes(id) || isLinked(id))
       .map((contactLabelId) => ({ contactLabelId }));

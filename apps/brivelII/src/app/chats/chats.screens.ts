@@ -22,6 +22,8 @@ export const chatOptionsExplainer: Modal<{ priority: string }, ChatType> = () =>
 
 export interface SavedList {
   title: string;
+  teams: ContactLabel[];
+  /** Beside the teams. */
   members: Contact[];
 }
 

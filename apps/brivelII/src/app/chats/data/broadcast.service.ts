@@ -23,6 +23,8 @@ export interface Reached {
   chats: Recipient[];
   /** The teams and groups through which it reaches them. */
   linkedTeamIds: number[];
+  /** Those beside them. */
+  chosenIds: number[];
   /** Who gets it, those in the chats too. */
   total: number;
 }
@@ -56,7 +58,8 @@ export class BroadcastService {
       ...chats.flatMap(({ sendTo }) => sendTo.map(({ userAccountId }) => userAccountId)),
     ]);
     const linkedTeamIds = recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId);
-    return { userAccountIds: [...ids], chats, linkedTeamIds, total: all.size };
+    const chosenIds = found.userAccountsFromPeople.map(({ userAccountId }) => userAccountId);
+    return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, total: all.size };
   }
 
   /** Members of whom no more is known than their ids. */
@@ -79,14 +82,15 @@ export class BroadcastService {
   /** One to one to the people, and into each chat. Answers with where the sender finds it, and how many got it. */
   async sendBroadcast(
     message: ConversationMessage,
-    { userAccountIds, chats, linkedTeamIds }: Reached,
-    list: Omit<BroadcastList, 'linkedTeamIds'>,
+    { userAccountIds, chats, linkedTeamIds, chosenIds }: Reached,
+    list: Omit<BroadcastList, 'linkedTeamIds' | 'chosenIds'>,
   ): Promise<Partial<Pick<SentMessage, 'conversationId' | 'sentTo' | 'missed'>>> {
     let sent: SentMessage | undefined;
     if (userAccountIds.length) {
       sent = await this.chats.sendMessageMkII(message, undefined, true, true, userAccountIds, undefined, {
         ...list,
         linkedTeamIds,
+        chosenIds,
       });
     }
     const { preUploadedAttachments = [], attachments } = message;
@@ -146,5 +150,6 @@ const only = (userAccountIds: number[]): Reached => ({
   userAccountIds,
   chats: [],
   linkedTeamIds: [],
+  chosenIds: userAccountIds,
   total: userAccountIds.length,
 });

@@ -1,16 +1,20 @@
 import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
 import type { Conversation } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { signIn } from '../../../../../server/src/testing/device';
+import type { SavedList } from '../chats.screens';
 import { BroadcastService } from './broadcast.service';
+import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
-import { chatRecipient } from './recipients';
+import { chatRecipient, personRecipient } from './recipients';
 import { sharedFiles } from './sharing-item';
 
 beforeEach(() => vi.useFakeTimers());
@@ -156,4 +160,23 @@ it('has a message to several chats wait on the device for each of them', async (
   void broadcasts.sendBroadcast(chats.newMessage('Bring oranges'), reached, {});
   await vi.advanceTimersByTimeAsync(1000);
   expect(request.mock.calls.filter(([method]) => method === 'sendMessage')).toHaveLength(3);
+});
+
+it('writes to a saved list again as its team is by now, and to who was chosen beside it', async () => {
+  const { broadcasts, chats, team, user, world } = await open();
+  const book = TestBed.inject(AddressBookService);
+  const noor = book.getContactSync(world.personNamed('Noor Haddad').userAccountId)!;
+  const reached = (await broadcasts.reach([team, personRecipient(noor)]))!;
+  const sent = broadcasts.sendBroadcast(chats.newMessage('Kit is here'), reached, { listName: 'Kit' });
+  await vi.advanceTimersByTimeAsync(3000);
+  const { record } = chatsOf(world).all.get((await sent).conversationId ?? 0)!;
+  const modal = vi.spyOn(TestBed.inject(ModalService), 'open').mockResolvedValue(undefined);
+  const wish = TestBed.inject(ChatUtilsService).writeAgain(user.value, record as Conversation);
+  await vi.advanceTimersByTimeAsync(3000);
+  await wish;
+  const { savedList } = modal.mock.lastCall?.[1] as { savedList: SavedList };
+  const ids = [savedList.teams, savedList.members].map((all) =>
+    all.map((one) => ('contactLabelId' in one ? one.contactLabelId : (one as Contact).userAccountId)),
+  );
+  expect(ids).toEqual([[team.contactLabelId], [noor.userAccountId]]);
 });

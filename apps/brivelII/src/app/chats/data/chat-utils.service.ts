@@ -17,7 +17,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { wasThere } from '@common/conversations';
 import { firstKnown } from '@common/first-known';
-import { isDeletedMember, isLive, isWaiting } from '@common/members';
+import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -43,6 +43,13 @@ const FRESH = 60_000;
 const ARCHIVE_USER = 100;
 /** A link to a page; whoever writes an e-mail address means no page. */
 const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
+
+/** In this season, which may have a copy of it; nothing when it was deleted. */
+function latestOf(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
+  const label = labels.find((one) => one.contactLabelId === contactLabelId);
+  if (!label || isCurrent(label)) return label && isLive(label) ? label : undefined;
+  return label.newSeasonId ? latestOf(label.newSeasonId, labels) : undefined;
+}
 
 /** What the chats, their lists and whoever starts one have in common. */
 @Injectable({ providedIn: 'root' })
@@ -144,13 +151,19 @@ export class ChatUtilsService {
     return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
   }
 
-  /** Writes to those on a saved list once more, without who has left the club meanwhile. */
-  async writeAgain(user: CurrentUser, { title, sentTo = [] }: Conversation): Promise<void> {
+  /** Writes to a saved list once more: to who is on its teams by now, and without who has left the club. */
+  async writeAgain(user: CurrentUser, { title, sentTo = [], chosen }: Conversation): Promise<void> {
+    const labels = chosen?.teamIds.length ? await firstKnown(this.labels.allContactLabels) : [];
+    const teams = (chosen?.teamIds ?? []).flatMap((id) => latestOf(id, labels) ?? []);
+    // Of a team that is gone, those are left who had it before.
+    const isWhole = chosen && teams.length === chosen.teamIds.length;
     const found = await Promise.all(
-      sentTo.map((id) => this.book.getContactSync(id, true) ?? this.missingContact(id)),
+      (isWhole ? chosen.memberIds : sentTo).map(
+        (id) => this.book.getContactSync(id, true) ?? this.missingContact(id),
+      ),
     );
     const members = found.filter((member) => !!member && !isDeletedMember(member)) as Contact[];
-    await this.startBroadcast(user, members.length ? { title, members } : undefined);
+    await this.startBroadcast(user, members.length || teams.length ? { title, members, teams } : undefined);
   }
 
   private async startBroadcast(user: CurrentUser, savedList?: SavedList): Promise<void> {

@@ -160,9 +160,19 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const isGroup = this.users().length >= 3 && about !== 1;
     return this.takesPart() && !labels?.length && eventFixtureId <= 0 && isGroup;
   });
+  /** Whoever came for a child that was taken out has no reason to stay, however few are left. */
+  private readonly isLeftBehind = computed(() => {
+    const chat = this.conversation();
+    if (!chat || !this.takesPart() || chat.conversationType !== 'Group') return false;
+    if (chat.labels?.length || (chat.eventFixtureId ?? 0) > 0) return false;
+    const children = inCareOf(this.currentUser(), chat.addressBookId);
+    const were = chat.conversationUsers.filter(({ userAccountId }) => children.includes(userAccountId));
+    return were.length > 0 && !were.some(isInConversation);
+  });
   /** The person's own place, when they may give it up. */
   protected readonly ownPlace = computed(() => {
-    if (!this.isOpen() || this.users().length < FEW) return undefined;
+    const mayGo = this.isLeftBehind() || (this.isOpen() && this.users().length >= FEW);
+    if (!mayGo) return undefined;
     const me = this.currentUser().userAccountId;
     const own = this.users().find(({ userAccountId }) => userAccountId === me);
     return own && this.userMap() && this.mayBeRemoved(own) ? own : undefined;
@@ -283,13 +293,15 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   /** The person's own row leads nowhere while there is nothing to leave. */
   protected isStill({ userAccountId }: ConversationUser): boolean {
-    return userAccountId === this.currentUser().userAccountId && this.users().length < FEW;
+    const isMe = userAccountId === this.currentUser().userAccountId;
+    return isMe && this.users().length < FEW && !this.isLeftBehind();
   }
 
   protected async userClicked(user: ConversationUser): Promise<void> {
     const isMe = user.userAccountId === this.currentUser().userAccountId;
     if (!this.conversation() || this.isStill(user)) return;
-    if (!this.isOpen() || !(isMe || this.mayChange())) return this.openContactInfoInModal(user);
+    const isOpen = this.isOpen() || (isMe && this.isLeftBehind());
+    if (!isOpen || !(isMe || this.mayChange())) return this.openContactInfoInModal(user);
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
       this.mayBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],

@@ -182,7 +182,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const own = this.ownId();
     // Nobody writes to themself, but who is ticked may be deleted.
     const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
-    return others.map((contact) => personRecipient(contact));
+    const teams = (!this.recipientUserAccounts() && this.savedList()?.teams) || [];
+    return [...teams, ...others.map((contact) => personRecipient(contact))];
   });
   protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
   protected readonly showSearchTerm = signal('');
