@@ -88,6 +88,8 @@ export interface Sender {
   club: string;
   /** 0 for who isn't signed in. */
   userId: number;
+  /** Somebody writes on the club's website, to whom the club has named there. */
+  isVisitor?: boolean;
 }
 
 /** What a letter may say of whom it is for. */
@@ -246,16 +248,19 @@ const limits = {
   stranger: { most: 2000, within: day, toOne: 5 },
   /** By forms that anybody fills in. */
   nobody: { most: 30, within: 10 * minutes, toOne: 20 },
+  /** By the forms of a club's website, to addresses that the club chose. */
+  visitor: { most: 100, within: 10 * minutes, toOne: 200 },
 };
 
 class Post {
   private readonly counts = new Map<string, { since: number; letters: number }>();
 
-  takes({ club, userId }: Sender, address: string, isStranger: boolean): boolean {
-    const kind = !userId ? 'nobody' : isStranger ? 'stranger' : 'member';
+  takes({ club, userId, isVisitor }: Sender, address: string, isStranger: boolean): boolean {
+    const kind = isVisitor ? 'visitor' : !userId ? 'nobody' : isStranger ? 'stranger' : 'member';
     const { most, within, toOne } = limits[kind];
     const from = this.count(`${kind} ${userId || club}`, within);
-    const to = this.count(kind === 'member' ? `${userId} to ${address}` : `to ${address}`, day);
+    const own = { member: `${userId} `, visitor: 'visitor ', stranger: '', nobody: '' }[kind];
+    const to = this.count(`${own}to ${address}`, day);
     if (from.letters >= most || to.letters >= toOne) return false;
     from.letters++;
     to.letters++;

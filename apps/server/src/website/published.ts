@@ -4,6 +4,7 @@ import { File } from '../handlers';
 import { areaState, type DrawnPage, type RenamedTeam } from '../world';
 import { renamedInMenu } from './menu-text';
 import { latestScripts } from './static';
+import { withoutContact } from './visitors';
 
 interface ListItem {
   url: string;
@@ -151,7 +152,11 @@ export class PublishedSite {
 
   /** Who was taken off a team is on its pages until they are drawn again. */
   leaveTeam(userAccountId: number, teamId: number): void {
-    for (const [url, { people }] of this.origins) {
+    for (const [url, origin] of this.origins) {
+      const { people, teams } = origin;
+      // What was published stays as it was, but for whom visitors write to.
+      const site = withoutContact(teams?.get(teamId), userAccountId);
+      if (teams && site !== teams.get(teamId)) origin.teams = new Map(teams).set(teamId, site);
       if (people.has(userAccountId) && isOfTeam(url, teamId)) this.outdatePage(url);
     }
   }

@@ -144,6 +144,64 @@ it('brings what visitors write to somebody, also when the page names a list that
   expect(await write('juniors')).toBe('error');
 });
 
+it('takes more than a few messages a day for the club, and none to who has left it', async () => {
+  const { world, post } = await setUp();
+  const club = () => world.clubs.get('saltmarsh')!;
+  const [wren, bo] = ['Wren Ito', 'Bo Li'].map((name) => world.personNamed(name));
+  club().sitesData = { ...club().sitesData, clubEmail: { general: [wren!.email.toUpperCase(), bo!.email] } };
+  const recaptchaToken = humanToken('ContactWebMaster');
+  const form = new URLSearchParams({ c: 'saltmarsh', to: 'general', recaptchaToken, content: 'Hello' });
+  const readers = async () => {
+    world.outbox.letters.length = 0;
+    expect(await post('/brivel/Websites/ContactWebMaster.do', form)).toBe('sent');
+    return world.outbox.letters.map(({ to }) => to.toLowerCase());
+  };
+  for (let message = 0; message < 30; message++) expect(await readers()).toEqual([wren!.email, bo!.email]);
+  world.leave('saltmarsh', wren!.userAccountId);
+  expect(await readers()).toEqual([bo!.email]);
+  world.leave('saltmarsh', bo!.userAccountId);
+  expect(await readers()).toContain(world.personNamed(gwen).email);
+  expect(club().sitesData?.clubEmail).toEqual({ general: [] });
+});
+
+it('brings to who runs the club what a visitor writes to a coach without the app', async () => {
+  const { world, post } = await setUp();
+  const coach = world.personNamed('Oluwaseun Adébáyò-Fairweather');
+  coach.lastActive = -1;
+  const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
+  const u = cipher.update(String(coach.userAccountId), 'utf8', 'base64') + cipher.final('base64');
+  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
+  const dataMap = JSON.stringify({ firstName: 'Ada', message: 'Hi!' });
+  const form = { c: 'saltmarsh', u, recaptchaToken: humanToken('ContactUser'), dataMap };
+  expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
+  expect(world.outbox.letters).toContainEqual(
+    expect.objectContaining({
+      to: world.personNamed(gwen).email,
+      subject: 'A message from the website for Oluwaseun Adébáyò-Fairweather',
+    }),
+  );
+});
+
+it('names a coach who is off the team no longer as its contact, nor where it was published', async () => {
+  const { world, ask } = await setUp();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+  const label = () => labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
+  const contacts = (site = label().sitesData) =>
+    site?.teamPage?.contacts?.map(({ userAccountId }) => userAccountId) ?? [];
+  const [coach, ...others] = contacts();
+  const url = `teams/team/${teamId}/home`;
+  const site = publishedSite(world, 'saltmarsh');
+  const teams = new Map([[teamId, label().sitesData]]);
+  const files = [{ outputFilename: `${url}.ejs`, content: 'Our coaches' }];
+  site.put(files, { since: Date.now(), people: new Set([coach!]), teams });
+  const { addressLabelId } = world
+    .membership('saltmarsh', coach!)!
+    .roles.find((role) => role.teamId === teamId)!;
+  await ask(gwen, 'unLabelUser', { targetUserId: coach, contactLabelId: teamId, addressLabelId });
+  expect(contacts()).toEqual(others);
+  expect(contacts(site.originOf(url)?.teams?.get(teamId))).toEqual(others);
+});
+
 it('brings what a visitor writes to a member in words of the club’s language', async () => {
   const { world, post } = await setUp();
   const { userAccountId } = world.personNamed(gwen);
