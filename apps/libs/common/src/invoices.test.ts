@@ -1,8 +1,16 @@
 import { expect, it } from 'vitest';
-import { instalmentNumber, isOnSale, isOwed, planTotal, receivingAccounts, taxIn } from './invoices';
+import {
+  instalmentNumber,
+  isOnePrice,
+  isOnSale,
+  isOwed,
+  planTotal,
+  receivingAccounts,
+  taxIn,
+} from './invoices';
 import { inCoins, inMinor, isPrice, sumOf } from './money';
 import { ProductType } from './product-type';
-import type { Invoice } from './wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from './wire/payments/invoices';
 
 it.each([
   [0.1, 10],
@@ -44,6 +52,17 @@ it.each<[string, object, boolean]>([
 ])('knows whether %s is owed', (_, fields, isTheirs) => {
   const asked = { paidTimestamp: -1, refundedTimestamp: -1, invoiceProducts: [] };
   expect(isOwed({ ...asked, ...fields } as unknown as Invoice)).toBe(isTheirs);
+});
+
+it('tells a family at one price from one that pays several', () => {
+  const order = (...prices: number[]) => ({
+    invoiceProducts: [],
+    stripeInvoiceItems: prices.map((stripeInvoiceProductId) => ({
+      userAccountId: 0,
+      stripeInvoiceProduct: { stripeInvoiceProductId, cost: 5 } as InvoiceProduct,
+    })),
+  });
+  expect([order(1), order(1, 1), order(1, 2, 1)].map(isOnePrice)).toEqual([true, true, false]);
 });
 
 it('knows the parts of a plan', () => {

@@ -1,15 +1,15 @@
 import { isAhead, isCancelled, isLiveEvent } from './events';
 import { fromMinor, inMinor, sumOf } from './money';
 import { ProductType } from './product-type';
-import type { Invoice, ShownSum } from './wire/payments/invoices';
+import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
 /** What is paid in the end for something that is paid in instalments. */
 export const planTotal = ({
   cost,
-  instalmentCost,
-  instalmentCount,
-}: Pick<Product, 'cost' | 'instalmentCost' | 'instalmentCount'>): number =>
+  instalmentCost = cost,
+  instalmentCount = 1,
+}: Pick<Product, 'cost'> & Partial<Pick<Product, 'instalmentCost' | 'instalmentCount'>>): number =>
   instalmentCount > 1 ? fromMinor(inMinor(cost) + inMinor(instalmentCost) * (instalmentCount - 1)) : cost;
 
 /** 1 for the first and for a single payment. */
@@ -40,6 +40,17 @@ export const planId = ({
   firstInstalmentInvoiceId: first = 0,
 }: Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number }): number =>
   first > 0 ? first : stripeInvoiceId;
+
+/** What it asks for, each as often as it was ordered. */
+export const linesOf = ({
+  stripeInvoiceItems: items,
+  invoiceProducts,
+}: Pick<Invoice, 'stripeInvoiceItems' | 'invoiceProducts'>): InvoiceProduct[] =>
+  items.length ? items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct) : invoiceProducts;
+
+/** Of a family that comes together some may pay less. */
+export const isOnePrice = (invoice: Parameters<typeof linesOf>[0]): boolean =>
+  new Set(linesOf(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`)).size < 2;
 
 /** What was taken, or is to be: in cash it may be another price, and some things have only that one. */
 export const amountAsked = ({

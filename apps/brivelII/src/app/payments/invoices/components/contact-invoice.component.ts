@@ -20,13 +20,16 @@ import {
   instalmentNumber,
   isArchived,
   isCashOnly,
+  isOnePrice,
   isOwed,
   isOwnWish,
   isPaidHere,
   isPastDue,
+  linesOf,
   planTotal,
 } from '@common/invoices';
 import { fullName, isLive, relativeIds } from '@common/members';
+import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -153,15 +156,18 @@ export class ContactInvoiceComponent {
     return count > 1 && { number: instalmentNumber(this.invoice()), count };
   });
   protected readonly planTotal = computed(() => {
-    const { cost = 0, instalmentCost = cost, instalmentCount = 1 } = this.product() ?? {};
-    return planTotal({ cost, instalmentCost, instalmentCount });
+    return sumOf(linesOf(this.invoice()).map(planTotal));
   });
-  /** Each costs this much, where the invoice is for several. */
+  /** Each costs this much, where the invoice is for several at one price. */
   protected readonly quantity = computed(() => {
     const { firstInstalmentInvoiceId, stripeInvoiceItems: items } = this.invoice();
     const { cost = 0, instalmentCost = cost } = items[0]?.stripeInvoiceProduct ?? {};
     return (
-      items.length > 1 && { count: items.length, cost: firstInstalmentInvoiceId ? instalmentCost : cost }
+      items.length > 1 &&
+      isOnePrice(this.invoice()) && {
+        count: items.length,
+        cost: firstInstalmentInvoiceId ? instalmentCost : cost,
+      }
     );
   });
   protected readonly title = computed(() => {
@@ -170,7 +176,7 @@ export class ContactInvoiceComponent {
   });
   protected readonly concession = computed(() => {
     const product = this.product();
-    return product ? lineOption(product) : '';
+    return product && isOnePrice(this.invoice()) ? lineOption(product) : '';
   });
   protected readonly description = computed(() => {
     const { description } = this.invoice();

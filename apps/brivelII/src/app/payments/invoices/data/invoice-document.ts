@@ -1,4 +1,4 @@
-import { amountAsked, taxIn } from '@common/invoices';
+import { amountAsked, linesOf, taxIn } from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -25,7 +25,7 @@ export interface InvoiceDocument {
 }
 
 export function invoiceDocument(invoice: Invoice): InvoiceDocument {
-  const { amount, amountCash = amount, amountVat = 0, invoiceProducts, stripeInvoiceItems } = invoice;
+  const { amount, amountCash = amount, amountVat = 0, invoiceProducts } = invoice;
   const kind = invoiceProducts[0]?.stripeProductTypeId;
   const isCredit = kind === ProductType.Credit;
   const isBack = invoice.refundedTimestamp > -1;
@@ -34,9 +34,6 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
   const isCash = status === 'PAID' && invoice.paymentType === 'CASH';
   const vatLine = invoiceProducts.find(({ vat = 0 }) => vat > 0);
   const isLater = (invoice.firstInstalmentInvoiceId ?? 0) > 0;
-  const items = stripeInvoiceItems.length
-    ? stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
-    : invoiceProducts;
   const tax = isCredit ? 0 : amountVat;
   return {
     status,
@@ -47,7 +44,7 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
       MOVED: invoice.refundedTimestamp,
     }[status],
     isCredit,
-    lines: items.map((line) => {
+    lines: linesOf(invoice).map((line) => {
       const online = isLater ? (line.instalmentCost ?? line.cost) : line.cost;
       const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
       const asked = isCash ? cash : online;

@@ -5,7 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { amountDue, isCollected, isCredit, isOpen, isPaid, isWaived } from '@common/invoices';
+import { amountDue, isCollected, isCredit, isOnePrice, isOpen, isPaid, isWaived } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -100,7 +100,7 @@ export class InvoiceMenuService {
       ['POS', isLeft && hasTerminal],
       ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
       ['credit', isLeft && this.rights().keepsMoney],
-      ['rate', isLeft && kind !== ProductType.Fine && kind !== ProductType.Donation],
+      ['rate', isLeft && isOnePrice(invoice) && kind !== ProductType.Fine && kind !== ProductType.Donation],
       ['edit', isLeft || isFree],
       [
         'unpaid',

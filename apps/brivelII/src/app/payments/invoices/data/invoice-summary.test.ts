@@ -1,4 +1,4 @@
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceItem } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
 import { invoiceSummary } from './invoice-summary';
 
@@ -7,8 +7,19 @@ const invoice = (product: object, fields: Partial<Invoice> = {}) =>
     amount: 12,
     amountCash: 12,
     invoiceProducts: [{ title: 'Membership', ...product }],
+    stripeInvoiceItems: [],
     ...fields,
-  }) as Invoice;
+  }) as unknown as Invoice;
+
+it('adds up what a family orders at several prices', () => {
+  const [full, less] = [{ cost: 12 }, { cost: 6, concession: { concessionType: 'Child' } }];
+  const items = [full, less, full].map((stripeInvoiceProduct) => ({ stripeInvoiceProduct }));
+  const ordered = invoice(full, { amount: 30, amountCash: 30, stripeInvoiceItems: items as InvoiceItem[] });
+  expect(invoiceSummary(ordered)).toMatchObject({
+    concession: 'Child',
+    totals: [{ key: 'totalCost', amount: 30 }],
+  });
+});
 
 it.each([
   ['one price', { cost: 12, costCash: 12 }, [['totalCost', 12]]],

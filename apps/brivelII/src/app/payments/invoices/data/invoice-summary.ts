@@ -1,7 +1,7 @@
-import { instalmentNumber, planTotal } from '@common/invoices';
-import { fromMinor, inMinor } from '@common/money';
+import { instalmentNumber, linesOf, planTotal } from '@common/invoices';
+import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 
 /** One line: what it is about, and how much that is. */
 export interface SummaryLine {
@@ -22,11 +22,9 @@ export interface InvoiceSummary {
 export function invoiceSummary(invoice: Invoice): InvoiceSummary {
   const { invoiceProducts, amount, amountCash = amount, amendedAmountTimestamp = -1, notes = '' } = invoice;
   const [first] = invoiceProducts;
-  const { cost = amount, costCash = cost, instalmentCount: count = 1, concession } = first ?? {};
-  const { instalmentCost = cost, instalmentCostCash = costCash === cost ? instalmentCost : costCash } =
-    first ?? {};
-  const online = planTotal({ cost, instalmentCost, instalmentCount: count });
-  const cash = planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount: count });
+  const count = first?.instalmentCount ?? 1;
+  const lines = linesOf(invoice);
+  const total = (priceOf: (line: InvoiceProduct) => number) => sumOf(lines.map(priceOf));
   const isCredit = first?.stripeProductTypeId === ProductType.Credit;
   const pair = (card: number, inCash: number): SummaryLine[] =>
     inMinor(card) === inMinor(inCash)
@@ -37,14 +35,18 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
         ];
   return {
     titles: invoiceProducts.map(({ title }) => title),
-    concession: concession ? first?.displayName || concession.concessionType : '',
-    totals: pair(online, cash),
+    concession: [
+      ...new Set(
+        lines.flatMap((line) => (line.concession ? line.displayName || line.concession.concessionType : [])),
+      ),
+    ].join(', '),
+    totals: lines.length ? pair(total(planTotal), total(cashTotal)) : pair(amount, amountCash),
     ...(count > 1 && {
       plan: {
         number: instalmentNumber(invoice),
         count,
-        first: cost,
-        later: instalmentCost,
+        first: total(({ cost }) => cost),
+        later: total(({ cost, instalmentCost = cost }) => instalmentCost),
         period: Math.max(1, first?.instalmentPeriod ?? 1),
         unit: first?.instalmentPeriodType ?? 'MONTHS',
       },
@@ -52,4 +54,10 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
     ...(amendedAmountTimestamp > 1 &&
       !isCredit && { adjusted: { reason: notes, amounts: pair(amount, amountCash) } }),
   };
+}
+
+function cashTotal({ cost, costCash = cost, ...line }: InvoiceProduct): number {
+  const { instalmentCount, instalmentCost = cost } = line;
+  const { instalmentCostCash = costCash === cost ? instalmentCost : costCash } = line;
+  return planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount });
 }

@@ -28,7 +28,7 @@ it.each([false, true])('offers what the server allows; kept from the money: %s',
 
   const shown = vi.fn(async () => ({ present: async () => undefined, onDidDismiss: async () => ({}) }));
   vi.spyOn(TestBed.inject(ActionSheetController), 'create').mockImplementation(shown as never);
-  const invoice = { paidTimestamp: -1, invoiceProducts: [{}] } as Invoice;
+  const invoice = { paidTimestamp: -1, invoiceProducts: [{}], stripeInvoiceItems: [] } as unknown as Invoice;
   await TestBed.inject(InvoiceMenuService).open(invoice);
   expect(JSON.stringify(shown.mock.calls).includes('"credit"')).toBe(!noPayments);
   expect(TestBed.inject(TeamPaymentsService).isTreasurer()).toBe(!noPayments);
