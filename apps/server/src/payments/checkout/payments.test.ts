@@ -8,6 +8,7 @@ import { Session } from '../../handlers';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
+import { clubAccountsOf } from '../accounts/club-accounts';
 import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
 import { tellOthers } from '../invoices/telling';
@@ -108,7 +109,7 @@ it('sells the last place once, also while a bank still asks, and again when its 
   const sold = (await ask(treasurer, 'getEventInvoiceSummary', summary)).summary[0]!.spacesTaken!;
   events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 1 });
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
-  const buyers = ['Wren Ito', 'Tomasz Quill'];
+  const buyers = ['Wren Ito', 'Tomasz Quill', 'Noor Haddad'];
   const tickets = [];
   for (const name of buyers) {
     card(name, name === 'Wren Ito' ? bankAsks : usual);
@@ -118,9 +119,11 @@ it('sells the last place once, also while a bank still asks, and again when its 
       (await ask(name, 'createInvoices', { ...wish, invoiceItems, livemode: true })).stripeInvoices,
     );
   }
-  const [first, second] = tickets as [Invoice[], Invoice[]];
+  const [first, second, third] = tickets as [Invoice[], Invoice[], Invoice[]];
   const asked = (await pay('Wren Ito', first)).paymentsMade[0]!.stripeTransactionId;
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+  const cash = { stripeInvoiceId: second[0]!.stripeInvoiceId, collectorId: 0 };
+  await expect(ask(treasurer, 'markCashPayment', cash)).rejects.toThrow('not so many places');
   agree(asked);
   await confirm('Wren Ito', asked);
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
@@ -130,6 +133,12 @@ it('sells the last place once, also while a bank still asks, and again when its 
   const to = { stripeInvoiceId: membership!.stripeInvoiceId, notes: 'Can’t come' };
   await ask(treasurer, 'recordPartPayment', { ...from, ...to });
   expect((await pay('Tomasz Quill', second)).paymentsMade).toHaveLength(1);
+
+  // Whom somebody let in at the door has paid all the same.
+  const atDoor = { stripeInvoiceId: third[0]!.stripeInvoiceId, collectorId: 0 };
+  await expect(ask(treasurer, 'markCashPayment', atDoor)).rejects.toThrow('not so many places');
+  events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 1, startDate: Date.now() - 1 });
+  expect((await ask(treasurer, 'markCashPayment', atDoor)).markedPaid.paidTimestamp).toBeGreaterThan(0);
 });
 
 it('takes the later parts of a ticket for the place that it has already', async () => {
@@ -340,6 +349,26 @@ it('leaves what was put off as it is when a card is refused, and puts off nothin
   const [third] = await charge(ball, wren);
   const { deferredInvoices } = await pay(wren, [third!]);
   expect(deferredInvoices).toBeUndefined();
+});
+
+it('takes along what was put off only where it goes to the same account', async () => {
+  const { world, ask, id, save, charge, card, pay, kept } = await shoppers();
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  const { cards } = clubAccountsOf(world).of('saltmarsh');
+  const juniors = cards[0]!.stripeConnectedAccountId + 1000;
+  cards.push({ ...cards[0]!, stripeConnectedAccountId: juniors });
+  const kind = { stripeProductTypeId: ProductType.Merchandise, cost: 20, canDefer: true };
+  const ball = await save({ ...kind, title: 'Ball' });
+  const kit = await save({ ...kind, title: 'Kit', stripeConnectedAccountId: juniors });
+  const wren = 'Wren Ito';
+  card(wren);
+  const [own, others, last] = await Promise.all([ball, kit, ball].map((one) => charge(one, wren)));
+  await pay(wren, own!);
+  await pay(wren, others!);
+  const { deferredBalances } = await ask(wren, 'deferredBalances', { userAccountIds: [id(wren)] });
+  expect(deferredBalances.map(({ balance }) => balance)).toEqual([20, 20]);
+  expect((await pay(wren, last!)).paymentsMade).toHaveLength(2);
+  expect(kept(others![0]!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
 });
 
 it('puts off no more than the club allows while a bank asks about the rest', async () => {

@@ -1,4 +1,11 @@
-import { isCalledOff, isCollected, isCredit, isPutOff, receivingAccounts } from '@common/invoices';
+import {
+  isCalledOff,
+  isCollected,
+  isCredit,
+  isPutOff,
+  type ReceivingAccounts,
+  receivingAccounts,
+} from '@common/invoices';
 import { sumOf } from '@common/money';
 import { REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Reply } from '@common/wire/wire';
@@ -42,11 +49,13 @@ export function makePayments(wish: Asked<'makePayments'>, session: Session): Rep
   const paid = show(asked.filter(({ paidTimestamp }) => paidTimestamp > 0));
   const open = asked.filter(({ paidTimestamp }) => paidTimestamp < 1);
   takePlaces(open, session);
-  const { later, now } = divided(open, session);
+  const isDebit = !!goCardlessMandateId && !isNone(goCardlessMandateId);
+  const way = isDebit ? 'goCardlessAccountId' : 'stripeConnectedAccountId';
+  const { later, now } = divided(open, way, session);
   if (!now.length) return { paymentsMade: paid, ...putOff(later, session) };
 
   // Whoever can't pay the rest has put off nothing yet: tried again, all of it would be taken.
-  if (goCardlessMandateId && !isNone(goCardlessMandateId)) {
+  if (isDebit) {
     const collected = show(collect(now, goCardlessMandateId, session));
     return { paymentsMade: [...paid, ...collected], ...putOff(later, session) };
   }
@@ -147,8 +156,12 @@ function collect(invoices: KeptInvoice[], mandateId: Named, session: Session): K
   return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 
-/** A club lets its members owe up to a limit. Who reaches it pays all of it. */
-function divided(invoices: KeptInvoice[], session: Session): { later: KeptInvoice[]; now: KeptInvoice[] } {
+/** A club lets its members owe up to a limit. Who reaches it pays all of it that goes to the same account. */
+function divided(
+  invoices: KeptInvoice[],
+  way: keyof ReceivingAccounts,
+  session: Session,
+): { later: KeptInvoice[]; now: KeptInvoice[] } {
   const { deferredPaymentLimit = 0 } = session.clubRecord;
   // It would be taken from the member's own card, and who came by a link may be somebody else.
   if (session.pass) return { later: [], now: invoices };
@@ -162,7 +175,11 @@ function divided(invoices: KeptInvoice[], session: Session): { later: KeptInvoic
   if (!waiting.length) return { later: [], now: invoices };
   const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   const owed = putOffOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
-  if (sum(owed) + sum(waiting) >= deferredPaymentLimit) return { later: [], now: [...invoices, ...owed] };
+  if (sumOf([sum(owed), sum(waiting)]) >= deferredPaymentLimit) {
+    const accountOf = (invoice: KeptInvoice) => receivingAccounts(invoice, session.clubRecord)[way];
+    const accounts = new Set(invoices.map(accountOf));
+    return { later: [], now: [...invoices, ...owed.filter((one) => accounts.has(accountOf(one)))] };
+  }
   return { later: waiting, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
 }
 

@@ -8,6 +8,7 @@ import {
   isPaid,
   isReceived,
   isWaived,
+  linesOf,
   receivingAccounts,
   shownSum,
   taxIn,
@@ -26,6 +27,7 @@ import { offered, type Line } from '../products/offer';
 import { shopOf } from '../products/shop';
 import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from './making';
+import { takePlaces } from './places';
 import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer } from './telling';
 
@@ -62,6 +64,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const isFree = isWaived(invoice) && !amountDue(invoice);
     if (!isFree) insistOwed(invoice);
     insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
+    const isWaiving = !amount && !amountCash;
+    if (isWaiving) keepPlace(invoice, session);
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
     const { takenOff } = invoice;
     const whole = (left: number) => sumOf([left, takenOff?.sum ?? 0]);
@@ -75,7 +79,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
       amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
       ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && unpaid) }),
       ...(isAmended && takenOff && { takenOff: { ...takenOff, price } }),
-      ...(!amount && !amountCash && paidBy(invoice, 'CREDIT')),
+      ...(isWaiving && paidBy(invoice, 'CREDIT')),
     };
     return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
@@ -240,6 +244,11 @@ function paidBy(
   };
 }
 
+/** Who pays before an event has a place, however they pay. What is noted once it has begun was taken at the door. */
+function keepPlace(invoice: KeptInvoice, session: Session): void {
+  if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) takePlaces([invoice], session);
+}
+
 function take(
   { stripeInvoiceId, amount }: { stripeInvoiceId: Named; amount?: number },
   paymentType: 'CASH' | 'POS' | 'BACS',
@@ -249,6 +258,7 @@ function take(
   insistOwed(invoice);
   const isAsked = amount === undefined || amount === amountAsked({ ...invoice, paymentType });
   insist(isAsked, 'Somebody has just changed this amount. Please look at it again.');
+  keepPlace(invoice, session);
   return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
 }
 
@@ -330,12 +340,12 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   insist(isSameKind || isCollector, 'This is something else');
   // The club may have deleted some of its instalments, and asks for these no more.
-  const instalments = Math.max(...soldWith(first).map(({ instalmentCount = 1 }) => instalmentCount));
+  const instalments = Math.max(...linesOf(first).map(({ instalmentCount = 1 }) => instalmentCount));
   const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
   insist(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
   // Who chose another price for themselves reads of no change that somebody made.
   const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
-  const before = soldWith(plan.find(isOpen) ?? first);
+  const before = linesOf(plan.find(isOpen) ?? first);
   const isRate = isOtherRate(before, lines, session);
   const firstDay = firstDayOf(first, lines[0], isRate);
   const offers = teamsOf(lines.map((line) => line.stripeInvoiceProduct));
@@ -387,9 +397,6 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   for (const id of replaced) ledger.delete(id, session);
   return made;
 }
-
-const soldWith = ({ stripeInvoiceItems }: KeptInvoice): InvoiceProduct[] =>
-  stripeInvoiceItems.map((item) => item.stripeInvoiceProduct);
 
 /**
  * When something is due that takes the place of this. Who was late and may pay in parts now pays the first one today, and not
@@ -455,6 +462,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   const wanted = inMinor(amountAsked({ ...invoice, paymentType }));
   const moved = Math.min(there, wanted);
   insist(moved, 'There is nothing to pay for this');
+  if (moved === wanted) keepPlace(invoice, session);
   const { sum: credit = 0, by = [] } = existing.credited ?? {};
   const brought = there - inMinor(credit);
   const money = Math.min(brought, moved);
@@ -570,6 +578,7 @@ function giveCredit(wish: Asked<'recordPartPayment'>, session: Session) {
   const owed = isCash ? amountAsked({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
   insist(amount <= owed, 'This is more than the member owes');
   if (amount === owed) {
+    keepPlace(invoice, session);
     const paidFrom = { notes: invoice.notes };
     const paid = isCash ? takenAs(invoice, 'CASH', session) : paidBy(invoice, 'CREDIT');
     const fields = { ...paid, notes: noted(invoice, notes), paidFrom };

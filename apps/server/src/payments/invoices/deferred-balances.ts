@@ -1,4 +1,4 @@
-import { isPaid } from '@common/invoices';
+import { isPaid, receivingAccounts } from '@common/invoices';
 import { fromMinor, inMinor } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import { day } from '../../demo/tools';
@@ -14,7 +14,8 @@ export function deferredBalances(invoices: readonly KeptInvoice[], session: Sess
     const { amount, deferred = 0, goCardlessMandateId = 0 } = invoice;
     const account = goCardlessMandateId > 1 ? debitAccountOf(invoice, session) : {};
     const paymentType = goCardlessMandateId > 1 ? 'GOCARDLESS' : 'STRIPE';
-    const key = `${paymentType} ${account.goCardlessAccountId ?? 0}`;
+    const accounts = receivingAccounts(invoice, session.clubRecord);
+    const key = [paymentType, account.goCardlessAccountId, ...Object.values(accounts)].join(' ');
     const known = balances.get(key);
     const oldestDeferment = Math.min(known?.oldestDeferment ?? Infinity, deferred);
     balances.set(key, {
@@ -22,6 +23,7 @@ export function deferredBalances(invoices: readonly KeptInvoice[], session: Sess
       deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1,
       oldestDeferment,
       paymentType,
+      accounts,
       ...account,
     });
   }

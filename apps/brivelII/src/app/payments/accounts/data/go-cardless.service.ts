@@ -195,7 +195,7 @@ export class GoCardlessService {
     invoices: Invoice[],
     shown: Invoice[],
   ): Promise<number | undefined> {
-    const asked = await this.words.askedFor(invoices, shown);
+    const asked = await this.words.askedFor(invoices, shown, 'goCardlessAccountId');
     if (!asked) return undefined;
     const { amount, remarks, yes } = asked;
     const pay = this.language.text(yes, { amount });

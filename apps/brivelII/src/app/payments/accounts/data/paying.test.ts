@@ -27,6 +27,7 @@ import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { deferredPayments } from '../accounts.screens';
 import { AutoPayPaymentService } from './auto-pay-payment.service';
 import { AutoPaySetUpService } from './auto-pay-set-up.service';
@@ -514,6 +515,29 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(await pay(second)).toMatchObject({ paymentsMade: [{ amount: 25 }, { amount: 25 }] });
   expect(ways.said.at(-1)).toContain('stripeService.takenWith');
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
+});
+
+it('takes up what was left at the till, and nothing that its buyer keeps for later', async () => {
+  const { userAccountId, world } = await person('Noor Haddad');
+  const wishes = TestBed.inject(UnpaidWishesService);
+  const order = async () => {
+    const item = { stripeInvoiceProductId: ticket, userAccountId, notes: '' };
+    const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
+    const [product] = [...shopOf(world)('saltmarsh').products.values()].filter(
+      (one) => one.currentStripeInvoiceProductId === ticket,
+    );
+    const invoices = wishes.order({ ...wish, paymentDueDate: -1, invoiceItems: [item] }, product!);
+    await vi.advanceTimersByTimeAsync(5000);
+    return ((await invoices) || [])[0]!;
+  };
+  const first = await order();
+  expect((await order()).stripeInvoiceId).toBe(first.stripeInvoiceId);
+  const offer = wishes.offerBack(first);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await offer).toBe(false);
+  const second = await order();
+  expect(second.stripeInvoiceId).not.toBe(first.stripeInvoiceId);
+  expect((await order()).stripeInvoiceId).toBe(second.stripeInvoiceId);
 });
 
 it('says so, too, of what is sold for less', async () => {

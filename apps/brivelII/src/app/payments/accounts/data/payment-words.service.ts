@@ -7,7 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { isPutOff } from '@common/invoices';
+import { isPutOff, type ReceivingAccounts, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -43,6 +43,7 @@ export class PaymentWordsService {
   async askedFor(
     invoices: readonly Invoice[],
     shown: readonly Invoice[],
+    way: keyof ReceivingAccounts,
   ): Promise<Omit<Paying, 'what'> | false> {
     const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
     const changed =
@@ -51,7 +52,7 @@ export class PaymentWordsService {
         : this.language.text('payments.stripeService.changed', {
             before: this.format(before ?? 0),
           });
-    const putOff = await this.putOff(invoices);
+    const putOff = await this.putOff(invoices, way);
     if (!putOff) return false;
     const amount = this.format(sumOf([now ?? 0, putOff.more]));
     const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
@@ -59,11 +60,12 @@ export class PaymentWordsService {
   }
 
   /**
-   * Up to a limit the club lets its members put off what it sells so. Who reaches it pays all of it at once, and hears
-   * of both. `more` is what is taken with it, or less than 0 for what isn't taken yet.
+   * Up to a limit the club lets its members put off what it sells so. Who reaches it pays at once all that goes to the same
+   * account, and hears of both. `more` is what is taken with it, or less than 0 for what isn't taken yet.
    */
   private async putOff(
     invoices: readonly Invoice[],
+    way: keyof ReceivingAccounts,
   ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
     const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
@@ -89,10 +91,14 @@ export class PaymentWordsService {
     const before = sumOf([all, -again]);
     const limit = this.format(deferredPaymentLimit);
     if (sumOf([before, now]) >= deferredPaymentLimit) {
-      if (before <= 0) return nothing;
-      const amount = this.format(before);
+      const club = this.clubs.getCurrentClub();
+      const accounts = new Set(invoices.map((one) => receivingAccounts(one, club)[way]));
+      const along = balances.filter((one) => accounts.has(one.accounts[way])).map(({ balance }) => balance);
+      const more = sumOf([...along, -again]);
+      if (more <= 0) return nothing;
+      const amount = this.format(more);
       const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
-      return { remark, more: before };
+      return { remark, more };
     }
     const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
     const day = Math.min(...days.filter((time) => time > 0));

@@ -282,7 +282,7 @@ export class StripeAccountService {
   /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
   private async agrees(invoices: Invoice[], cards: StripeCard[], shown: Invoice[]): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    const asked = await this.words.askedFor(invoices, shown);
+    const asked = await this.words.askedFor(invoices, shown, 'stripeConnectedAccountId');
     if (!asked) return false;
     const { amount, remarks, yes } = asked;
     const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };

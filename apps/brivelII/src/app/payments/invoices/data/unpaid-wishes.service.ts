@@ -4,9 +4,12 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { firstKnown } from '@common/first-known';
 import { isOwed, isOwnWish } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { within } from '@common/wait';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import type { Price } from '@common/wire/payments/products';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -18,12 +21,14 @@ export class UnpaidWishesService {
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
+  private readonly marks = inject(UserAttributesService);
   private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
 
   /**
    * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
-   * for that: nobody owes it twice. At another price by now it takes the place of that order.
+   * for that: nobody owes it twice. At another price by now it takes the place of that order. What they decided to keep for
+   * later stays, and this is one more.
    */
   async order(
     request: CreateInvoicesRequest,
@@ -34,9 +39,13 @@ export class UnpaidWishesService {
     const due = await this.invoices.getPaymentsDue(undefined, true);
     if (!due) return false;
     const { userAccountId } = this.account.getCurrentUser();
+    const kept = await this.kept();
     const left = due.filter(
       (invoice) =>
-        isOwed(invoice) && isOwnWish(invoice, userAccountId) && isSame(invoice, request, stripeProductId),
+        isOwed(invoice) &&
+        !kept.includes(invoice.stripeInvoiceId) &&
+        isOwnWish(invoice, userAccountId) &&
+        isSame(invoice, request, stripeProductId),
     );
     const known = left.find((invoice) => costsTheSame(invoice, request));
     if (known) return [known];
@@ -65,13 +74,27 @@ export class UnpaidWishesService {
       'unpaidWish.takeBack',
       'unpaidWish.keep',
     );
-    if (!isTakenBack) return false;
+    if (!isTakenBack) {
+      const known = await this.kept();
+      const kept = due.filter((one) => open.includes(one) || known.includes(one.stripeInvoiceId));
+      await this.marks.recordAttribute(KEPT, kept.map(({ stripeInvoiceId }) => stripeInvoiceId).join());
+      return false;
+    }
     for (const order of open) {
       if ((await this.invoices.deleteStripeInvoice(order)) === false) return false;
     }
     return true;
   }
+
+  private async kept(): Promise<number[]> {
+    const rows = await within(firstKnown(this.marks.hasAttribute(KEPT)), PATIENCE);
+    return (rows || []).flatMap(({ value }) => value.split(',').map(Number));
+  }
 }
+
+const KEPT = 'keptOrders';
+/** The till waits no longer for what somebody decided before. */
+const PATIENCE = 3000;
 
 const isGift = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Donation;
 
