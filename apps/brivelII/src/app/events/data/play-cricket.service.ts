@@ -19,7 +19,7 @@ import { firstValueFrom } from 'rxjs';
 import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
 import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureService, type SaveManner } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
@@ -351,7 +351,9 @@ export class PlayCricketService {
     const isBack =
       isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));
     const save = async () => {
-      const saved = await this.save(event, { ...accepted, platformData }, isToCome && !isOff);
+      const fields = { ...accepted, platformData };
+      // What was found is said below.
+      const saved = await this.save(event, fields, isToCome && !isOff, { isOneOfMany: true });
       if (!saved || (isBack && !(await this.changes.reinstate(next)))) return;
       if (says) {
         void this.toasts.presentToastWithOptions(
@@ -378,8 +380,14 @@ export class PlayCricketService {
     return isCancelled(event) && !!key && this.events.events.some(isNewer);
   }
 
-  private save({ eventFixtureId }: EventFixture, updateFields: Partial<EventFixture>, sendPrompts = false) {
-    return this.events.saveEvent({ eventFixtureId, localId: Date.now(), updateFields, sendPrompts });
+  private save(
+    { eventFixtureId }: EventFixture,
+    updateFields: Partial<EventFixture>,
+    sendPrompts = false,
+    manner?: SaveManner,
+  ) {
+    const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts };
+    return this.events.saveEvent(change, manner);
   }
 
   /** The club may know the place by another name. */

@@ -145,8 +145,7 @@ describe('a match that a platform knows', () => {
       );
       const said = vi.spyOn(TestBed.inject(LanguageService), 'text');
       await check(event);
-      expect(toasts()).toContain('event.platform.off');
-      expect(toasts()).not.toContain('event.platform.same');
+      expect(toasts()).toEqual(['event.platform.off']);
       expect(said).toHaveBeenCalledWith('event.platform.off', { platform: 'FullTime', says: 'Postponed' });
     });
 
