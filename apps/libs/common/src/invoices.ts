@@ -168,34 +168,31 @@ export const isCalledOff = (
 };
 
 /**
- * Of somebody whom the club doesn't let in: what they will never have, so that nobody owes it. What they had already, such as
- * an evening as a guest, stays as it is.
+ * What was sold to somebody for nothing whom the club doesn't let in. What they had already stays as it is, such as an evening
+ * as a guest, or a season that is over.
  */
-export const isInVain = (
-  {
-    invoiceEvent,
-    invoiceProducts: [line],
-    orderFulfilled = -1,
-  }: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'orderFulfilled'>,
-  now = Date.now(),
-): boolean =>
-  line?.stripeProductTypeId !== ProductType.Fine &&
-  orderFulfilled < 1 &&
-  (!invoiceEvent || isAhead(invoiceEvent, now));
-
-/** What somebody paid for that, or a bank is taking, since they asked to join. */
-export const paidInVain = <Row extends Omit<Invoice, 'unseen'>>(
+export function soldInVain<Row extends Omit<Invoice, 'unseen'>>(
   invoices: readonly Row[],
   userAccountId: number,
-  since = 0,
-): Row[] =>
-  invoices.filter(
+  seasons: readonly Pick<ClubSeason, 'clubSeasonId' | 'endTimestamp'>[],
+): Row[] {
+  const now = Date.now();
+  const isOver = ({ endTimestamp: end }: (typeof seasons)[number]) => end > 0 && end < now;
+  const over = new Set(seasons.filter(isOver).map(({ clubSeasonId }) => clubSeasonId));
+  return invoices.filter(
     (invoice) =>
       isOnlyFor(invoice, userAccountId) &&
-      isInVain(invoice) &&
-      invoice.refundedTimestamp === -1 &&
-      (isReceived(invoice) ? invoice.paidTimestamp >= since : isCollected(invoice)),
+      invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine &&
+      (invoice.orderFulfilled ?? -1) < 1 &&
+      (invoice.invoiceEvent ? isAhead(invoice.invoiceEvent, now) : !over.has(invoice.clubSeasonId)),
   );
+}
+
+/** Of these, what somebody may want back. A gift stays one. */
+export const isPaidInVain = (invoice: Omit<Invoice, 'unseen'>): boolean =>
+  invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Donation &&
+  invoice.refundedTimestamp === -1 &&
+  (isReceived(invoice) || isCollected(invoice));
 
 /** Parents pay for their children, and some things are for several people. Guests come with who pays. */
 export const isOnlyFor = (

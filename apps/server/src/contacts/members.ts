@@ -234,9 +234,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new View(session);
     const before = view.contacts.contact(gone);
     const isTurnedAway = isWaiting(before) && !before.address.waitingData?.declinedById;
-    const since = askedSince(session, gone);
     const deletedContact = view.show(removeMember(session, before));
-    if (isTurnedAway) endRequests(gone.userAccountId, since, session);
+    if (isTurnedAway) endRequests(gone.userAccountId, session);
     // Parents leave a team and its chats with the last child whom they have there.
     for (const id of gone.guardianIds) {
       releaseFromAll(session, id, gone);
@@ -844,19 +843,15 @@ function tellAccepted(session: Session, member: Member, confirms: boolean): void
 const isOnlyGuardian = ({ roles }: Member) =>
   roles.length > 0 && roles.every(({ name }) => name === 'Guardian');
 
-const askedSince = ({ world, club }: Session, member: Member): number =>
-  new Contacts(world, club).contact(member).address.waitingData?.registered ?? 0;
-
 /** Who waits isn't left waiting. */
 function tellDeclined(session: Session, member: Member): void {
   const { world, club } = session;
   const { userAccountId } = member;
   const isDeclined = () => !!new Contacts(world, club).contact(member).address.waitingData?.declinedById;
   if (!isOnlyGuardian(member)) writeToFamily(session, member, 'declined', isDeclined);
-  const since = askedSince(session, member);
   later(SECOND_THOUGHTS, () => {
     // Also when they were taken off the list meanwhile.
-    if (isDeclined() || !world.membership(club, userAccountId)) endRequests(userAccountId, since, session);
+    if (isDeclined() || !world.membership(club, userAccountId)) endRequests(userAccountId, session);
   });
   tellOf(session, 'activateUser', member, familyOf(member));
 }

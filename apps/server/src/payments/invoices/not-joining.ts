@@ -1,32 +1,35 @@
-import { amountAsked, isCredit, isInVain, isOnlyFor, isOpen, paidInVain } from '@common/invoices';
+import { amountAsked, isCredit, isOnlyFor, isOpen, isPaidInVain, soldInVain } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Session } from '../../handlers';
 import { asName, Wording, writeTo } from '../../letters';
+import { shopOf } from '../products/shop';
 import { withdraw } from './changing';
 import { ledgerOf } from './ledger';
 import { paidInVainLetter } from './letters';
 import { tellOthers, whatFor } from './telling';
 
 /**
- * Whoever isn't let in owes nothing for what they won't have. Of what was paid since they asked to join, who keeps the club's
+ * Whoever isn't let in owes nothing for what they won't have. Of what was paid already, who keeps the club's
  * money reads: only they can give it back.
  */
-export function endRequests(userAccountId: number, since: number, session: Session): void {
+export function endRequests(userAccountId: number, session: Session): void {
   const { world, club, clubRecord } = session;
   const ledger = ledgerOf(world)(club);
-  const asked = ledger.kept((one) => isOnlyFor(one, userAccountId));
-  const ids = new Set(asked.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const seasons = [...shopOf(world)(club).seasons.values()];
+  const sold = () =>
+    soldInVain(
+      ledger.kept((one) => isOnlyFor(one, userAccountId)),
+      userAccountId,
+      seasons,
+    );
   // Their bank may have agreed just now: then it is paid.
-  ledger.endPayments((one) => ids.has(one.stripeInvoiceId));
-  for (const id of ids) {
-    // One may have gone with another.
-    const invoice = ledger.known(id);
-    if (invoice && isOpen(invoice) && isInVain(invoice) && !isCredit(invoice)) withdraw(invoice, session);
-  }
+  const ids = new Set(sold().map(({ stripeInvoiceId }) => stripeInvoiceId));
+  ledger.endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
+  for (const one of sold()) if (isOpen(one) && !isCredit(one)) withdraw(one, session);
   tellOthers(session);
 
-  const paid = paidInVain(ledger.live(), userAccountId, since);
+  const paid = sold().filter(isPaidInVain);
   if (!paid.length) return;
   const wording = Wording.of(clubRecord);
   const keepers = world

@@ -1,12 +1,13 @@
 import { inject, Injectable, type Signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { MoneyRequestsService } from '@app/payments/products/data/money-requests.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { stable } from '@app/shared/stable';
-import { amountAsked, paidInVain } from '@common/invoices';
+import { amountAsked, isPaidInVain, soldInVain } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import { switchMap } from 'rxjs';
@@ -16,29 +17,29 @@ import { switchMap } from 'rxjs';
 export class DeclinedPaymentsService {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
+  private readonly products = inject(ClubProductsService);
   private readonly requests = inject(MoneyRequestsService);
   private readonly rights = inject(RightsService);
   private readonly wss = inject(WebsocketService);
 
   /** In words, by whom it is for. Call it where something may be injected. */
   of(declined: () => readonly Contact[]): Signal<ReadonlyMap<number, string>> {
-    const people = stable(() =>
-      Object.fromEntries(
-        declined().map(({ userAccountId, address }) => [userAccountId, address.waitingData?.registered ?? 0]),
-      ),
-    );
-    const told = toObservable(people).pipe(switchMap((since) => this.ask(since)));
+    const people = stable(() => declined().map(({ userAccountId }) => userAccountId));
+    const told = toObservable(people).pipe(switchMap((ids) => this.ask(ids)));
     return toSignal(told, { initialValue: new Map<number, string>() });
   }
 
-  private async ask(since: Record<number, number>): Promise<ReadonlyMap<number, string>> {
-    const userAccountIds = Object.keys(since).map(Number);
+  private async ask(userAccountIds: number[]): Promise<ReadonlyMap<number, string>> {
     if (!userAccountIds.length || !(await this.rights.may('keepsMoney'))) return new Map();
     const history = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
-    const { stripeInvoices = [] } = (await this.requests.quietly(history)) || {};
+    const [answer, seasons] = await Promise.all([
+      this.requests.quietly(history),
+      this.products.getAllClubSeasons({ remembered: true }),
+    ]);
+    if (!answer || !seasons) return new Map();
     return new Map(
       userAccountIds.flatMap((id) => {
-        const paid = paidInVain(stripeInvoices, id, since[id]);
+        const paid = soldInVain(answer.stripeInvoices, id, seasons).filter(isPaidInVain);
         const [first] = paid;
         if (!first) return [];
         const amount = this.money.format(sumOf(paid.map(amountAsked)), first.currency);
