@@ -245,10 +245,12 @@ export async function bundle(app, folder) {
   const ofHome = chunksOf('both', 'home');
   if (ofHome.length) {
     const early = output.filter(({ fileName }) => entry.imports.includes(fileName));
-    const worker = (name) =>
-      early.flatMap(
-        ({ code }) => new RegExp(`\\b(worker-\\w+\\.js).{0,60}name:.${name}`).exec(code)?.[1] ?? [],
-      )[0];
+    const worker = (name) => {
+      const named = new RegExp(`\\b(worker-\\w+\\.js).{0,60}name:.${name}`);
+      const [found] = early.flatMap(({ code }) => named.exec(code)?.[1] ?? []);
+      if (!found) throw new Error(`The first files don't name the ${name} any more: see tools/bundle.js`);
+      return found;
+    };
     const [en, es] = [...wordsOfHome.keys()].map((file) => holding(file).fileName);
     const code = await ahead({
       home: ofHome,

@@ -7,7 +7,7 @@ import { expect, it, vi } from 'vitest';
 import { clockOf } from '../clock';
 import { rolesOf } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
-import type { File, PathRequest } from '../handlers';
+import { type File, type PathRequest, Session } from '../handlers';
 import { spacesTaken } from '../payments/invoices/places';
 import { asking } from '../testing/asking';
 import { whole } from '../testing/whole';
@@ -1747,4 +1747,13 @@ it('puts into one batch what somebody plans as a series, however long that takes
   } finally {
     vi.useRealTimers();
   }
+});
+
+it('opens no event to who still waits for the club, also where a handler lets them ask', () => {
+  const { world, id, next } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const open = () => new EventView(new Session(world, id(player), 'saltmarsh')).find(eventFixtureId);
+  expect(open()).toMatchObject({ eventFixtureId });
+  world.membership('saltmarsh', id(player))!.waiting = { since: Date.now(), teamId: -1, message: '' };
+  expect(open).toThrow('There is no such event');
 });

@@ -14,6 +14,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
+import type { Seen } from '../doors';
 import { insist, type Named, type Session } from '../handlers';
 import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
 import type { Member } from '../world';
@@ -45,10 +46,14 @@ export class EventView {
       .filter(({ userAccountId }) => this.isPerson && session.speaksFor(userAccountId));
   }
 
-  /** The door to the events of a club. */
-  find(named: Named | number): KeptEvent {
+  /** The door to the events of a club, to read them. */
+  find(named: Named | number): Seen<KeptEvent> {
+    return this.open(named) as Seen<KeptEvent>;
+  }
+
+  private open(named: Named | number): KeptEvent {
     const event = this.calendar.events.get(Number(named));
-    insist(event && this.sees(event), 'There is no such event');
+    insist(event && !this.session.member.waiting && this.sees(event), 'There is no such event');
     return event;
   }
 
@@ -59,7 +64,7 @@ export class EventView {
 
   /** For what only those do who manage the event. */
   managed(named: Named | number): KeptEvent {
-    const event = this.find(named);
+    const event = this.open(named);
     insist(isLiveEvent(event), 'This event was deleted');
     insist(this.manages(event), 'Only managers of the team can do this');
     return event;
@@ -67,7 +72,7 @@ export class EventView {
 
   /** For who marks who is there, which a manager may have asked somebody to do. */
   registered(named: Named | number): KeptEvent {
-    const event = this.find(named);
+    const event = this.open(named);
     return isLiveEvent(event) && this.helps(event) ? event : this.managed(named);
   }
 

@@ -1,5 +1,12 @@
-import { expect, it, vi } from 'vitest';
-import { DelayedSave } from './delayed-save';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type * as Delayed from './delayed-save';
+
+let DelayedSave: typeof Delayed.DelayedSave;
+// It guards its page once, which may have been that of an earlier test.
+beforeEach(async () => {
+  vi.resetModules();
+  ({ DelayedSave } = await import('./delayed-save'));
+});
 
 /** Whether the browser asks who reloads the page. */
 const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
