@@ -1,13 +1,11 @@
+import { personMarks, personMarksOf } from '@app/shared/data/person-marks';
 import type { EventUser } from '@common/wire/events';
 
 /** What managers see beside a name, and with which icon. */
 export const memberMarks = {
   participation: 'ribbon-outline',
   checkedIn: 'location-outline',
-  firstAider: 'medkit-outline',
-  medical: 'bandage-outline',
-  noPhotos: 'camera-outline',
-  unpublished: 'globe-outline',
+  ...personMarks,
   confirmed: 'checkmark-done',
 } as const;
 
@@ -22,15 +20,12 @@ interface Seen {
 }
 
 export function marksOf({ contact, acknowledgedSelection }: EventUser, seen: Seen): MemberMark[] {
-  const { isFirstAider, hasMedicalData, photoPermission, publicationConsent } = contact?.address ?? {};
-  const has: Record<MemberMark, boolean | undefined> = {
+  const known = new Set<MemberMark>(contact ? personMarksOf(contact) : []);
+  if (!seen.selectedTeam) known.delete('unpublished');
+  const has: Partial<Record<MemberMark, boolean>> = {
     participation: seen.asksConsent && contact?.brivelSettings?.ehParticipation,
     checkedIn: seen.isCheckedIn,
-    firstAider: isFirstAider,
-    medical: hasMedicalData,
-    noPhotos: photoPermission === false,
-    unpublished: seen.selectedTeam && publicationConsent === false,
     confirmed: seen.selectedTeam && (acknowledgedSelection ?? -1) > 0,
   };
-  return (Object.keys(memberMarks) as MemberMark[]).filter((mark) => has[mark]);
+  return (Object.keys(memberMarks) as MemberMark[]).filter((mark) => has[mark] || known.has(mark));
 }

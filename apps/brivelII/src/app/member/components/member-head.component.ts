@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { personMarksOf } from '@app/shared/data/person-marks';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -67,15 +68,10 @@ export class MemberHeadComponent {
   );
   /** What is to be known of the member at a glance. */
   protected readonly badges = computed(() => {
-    const { hasMedicalData, isFirstAider, photoPermission, publicationConsent } =
-      this.view.contact()?.address ?? {};
+    const contact = this.view.contact();
     const concerned = this.view.isManager() || this.view.isOwner();
-    return [
-      ...(hasMedicalData ? ['medical'] : []),
-      ...(isFirstAider ? ['firstAider'] : []),
-      ...(concerned && photoPermission === false ? ['noPhotos'] : []),
-      ...(concerned && publicationConsent === false ? ['noPublication'] : []),
-    ];
+    const marks = contact ? personMarksOf(contact) : [];
+    return marks.filter((mark) => concerned || mark === 'medical' || mark === 'firstAider');
   });
   protected readonly seasonIcon = computed(
     () => ({ true: 'checkmark', false: 'close', '-1': 'help-outline' })[this.view.seasonOptInStatus()],

@@ -27,6 +27,7 @@ import { TagSearchComponent } from '@app/shared/components/tag-search.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { personMarks, personMarksOf } from '@app/shared/data/person-marks';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
@@ -470,17 +471,8 @@ export class MembersTableComponent implements OnInit {
     return both.filter(Boolean).join(' · ');
   }
 
-  /** What has to be known of a member before anything else. */
-  protected marksOf({ address }: Contact): { key: string; icon: string }[] {
-    return [
-      ...(address.hasMedicalData ? [{ key: 'medical', icon: 'medkit-outline' }] : []),
-      ...(address.isFirstAider ? [{ key: 'firstAider', icon: 'bandage-outline' }] : []),
-      ...(address.photoPermission === false ? [{ key: 'noPhotos', icon: 'eye-off-outline' }] : []),
-      ...(address.publicationConsent === false
-        ? [{ key: 'noPublication', icon: 'volume-mute-outline' }]
-        : []),
-    ];
-  }
+  protected readonly marks = personMarks;
+  protected readonly marksOf = personMarksOf;
 
   protected optedIn({ address }: Contact): 'in' | 'out' | undefined {
     const season = this.table.seasonId();

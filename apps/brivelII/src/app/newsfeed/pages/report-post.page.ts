@@ -14,7 +14,6 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -163,22 +162,10 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     if (this.chosen().has(userAccountId)) {
       return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
     }
-    const now = Date.now();
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;
-    const message: ConversationMessage = {
-      message: `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
-      sentLocal: now,
-      localId: now,
-      sentTimestamp: now,
-      pinMessage: false,
-      statusMessage: false,
-      attachments: [],
-      conversationId: -1,
-      conversationMessageId: 0,
-      previousMessageId: 0,
-      userAccountId,
-      conversationUserId: -1,
-    };
+    const message = this.chats.newMessage(
+      `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
+    );
     await this.chats.sendMessageMkII(message, undefined, true, true, [...this.chosen()]);
     await this.close();
   });

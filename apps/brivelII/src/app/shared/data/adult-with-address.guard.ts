@@ -4,7 +4,10 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageOf } from '@common/members';
 import { filter, first, map, type Observable } from 'rxjs';
 
-/** For pages where money or a contract is at stake: only adults with a known address. All others land on home. */
+/**
+ * For pages where money or a contract is at stake: only for who has a known address and is over 18. That somebody of 18 lands
+ * on home, like all others, is meant so.
+ */
 @Injectable({ providedIn: 'root' })
 export class AdultWithAddressGuard implements CanActivate {
   private readonly account = inject(UserAccountService);

@@ -10,7 +10,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { ConversationMessage } from '@common/wire/chats';
 import type { CurrentUser } from '@common/wire/session';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -117,23 +116,11 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     if (asker === userAccountId) {
       return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
     }
-    const now = Date.now();
     const heading = this.language.text('website.reels.deny.heading');
     const refusal = this.language.text('website.reels.deny.sent', { title });
-    const message: ConversationMessage = {
-      message: `<strong>${heading}</strong><br/>${escapeMarkup(`${refusal} ${text}`)}`,
-      sentLocal: now,
-      localId: now,
-      sentTimestamp: now,
-      pinMessage: false,
-      statusMessage: false,
-      attachments: [],
-      conversationId: -1,
-      conversationMessageId: 0,
-      previousMessageId: 0,
-      userAccountId,
-      conversationUserId: -1,
-    };
+    const message = this.chats.newMessage(
+      `<strong>${heading}</strong><br/>${escapeMarkup(`${refusal} ${text}`)}`,
+    );
     await this.chats.sendMessageMkII(message, undefined, true, true, [asker]);
     await this.close(true);
   });

@@ -246,15 +246,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     params: () => this.eventId(),
     loader: ({ params: id }) => this.events.getEventFixture(id),
   });
-  /** Empty for what is no report of an event. */
-  protected readonly modalTitle = computed(() => {
-    if (!this.eventId()) return '';
+  private readonly isOfMatch = computed(() => {
+    if (!this.eventId()) return false;
     const event = this.event.hasValue() ? this.event.value() : undefined;
-    const isMatch = event
+    return event
       ? event.eventType === 'Fixture'
       : this.tags().some(({ tagTitle }) => tagTitle === 'Match Report');
-    return this.language.text(isMatch ? 'event.matchReport' : 'event.report');
   });
+  /** Empty for what is no report of an event. */
+  protected readonly modalTitle = computed(() =>
+    this.eventId() ? this.language.text(this.isOfMatch() ? 'event.matchReport' : 'event.report') : '',
+  );
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
   /** By these the site's lists name what visitors could read when it was opened. */
@@ -614,10 +616,6 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private async latestEvent() {
     const id = this.eventId();
     return (id && (await this.events.getEventFixture(id))) || undefined;
-  }
-
-  private isOfMatch(): boolean {
-    return this.modalTitle() === this.language.text('event.matchReport');
   }
 
   private contact(id: number) {

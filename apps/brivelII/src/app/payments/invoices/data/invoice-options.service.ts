@@ -2,7 +2,6 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { BrandingService } from '@app/platform/data/branding.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -15,6 +14,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
+import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import { amountAsked, amountDue, instalmentNumber, isCredit, shownSum } from '@common/invoices';
 import { fullName, guardiansOf } from '@common/members';
@@ -73,7 +73,6 @@ const LONG = 5000;
 export class InvoiceOptionsService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
-  private readonly branding = inject(BrandingService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -339,14 +338,11 @@ export class InvoiceOptionsService {
 
   /** To the member, or to who answers for them. */
   async emailReceipt(invoice: Invoice): Promise<void> {
-    const { branding, groupIcon = '', title } = this.clubs.getCurrentClub();
     const payer = this.payer(invoice);
     const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
     // Who keeps the books may not see how to reach the member. The server finds out.
     const isHidden = !email && !this.rights().seesAllDetails;
     if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
-    const isLight = (colour = '') => this.branding.lightOrDark(colour) === 'light';
-    const { bgColor = '', textColor = '', highlight = '' } = branding;
     const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
     const { reference, paidTimestamp, paymentType } = invoice;
     const sent = await this.invoices.sendEmail({
@@ -355,12 +351,9 @@ export class InvoiceOptionsService {
       email: email || '',
       targetUserAccountId: invoice.userAccountId,
       dataMap: {
-        clubImage: groupIcon,
-        clubName: title,
-        bgColor,
+        ...mailBranding(this.clubs.getCurrentClub()),
         reference,
         invoice_number: reference,
-        textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
         product,
         product_description: product,
         firstName: payer?.firstName ?? '',

@@ -1,0 +1,21 @@
+import type { Contact } from '@common/wire/contacts';
+
+/** What has to be known of a member before anything else. The same icon stands for it in each list. */
+export const personMarks = {
+  medical: 'medkit-outline',
+  firstAider: 'bandage-outline',
+  noPhotos: 'eye-off-outline',
+  unpublished: 'volume-mute-outline',
+} as const;
+
+export type PersonMark = keyof typeof personMarks;
+
+export function personMarksOf({ address }: Pick<Contact, 'address'>): PersonMark[] {
+  const has: Record<PersonMark, boolean | undefined> = {
+    medical: address.hasMedicalData,
+    firstAider: address.isFirstAider,
+    noPhotos: address.photoPermission === false,
+    unpublished: address.publicationConsent === false,
+  };
+  return (Object.keys(personMarks) as PersonMark[]).filter((mark) => has[mark]);
+}
