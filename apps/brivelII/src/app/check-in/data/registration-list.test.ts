@@ -78,6 +78,19 @@ it.each([
   expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
 });
 
+it('takes a child whom the club doesn’t know for nobody, though the address is its mother’s', () => {
+  const mother = {
+    ...members[4]!,
+    addressBookId: 1,
+    dependants: { 1: { 6: { guardian: true } } },
+  } as unknown as Contact;
+  const rows = [
+    ['First name', 'Last name', 'Email'],
+    ['Wilma', 'Ito', 'wren@club.example'],
+  ];
+  expect(namesOf(rows, [mother], () => false)).toMatchObject([{ first: 'Wilma', match: false }]);
+});
+
 it('lists who needs a mark first, and a member with several panels once', () => {
   const rows = [
     ['Name', 'Panels', 'Gender'],

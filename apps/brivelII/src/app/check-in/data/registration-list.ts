@@ -1,5 +1,5 @@
 import { plain } from '@app/payments/invoices/data/row-search';
-import { givenBirthday } from '@common/members';
+import { givenBirthday, inCareOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** One person on the governing body's list, and who that is in the club. */
@@ -181,9 +181,12 @@ function personIn(
   const [alone, ...more] = people.length ? [] : mailed;
   if (!alone || more.length || !isBornThen(alone)) return undefined;
   // The address may be a parent's.
-  const initial = plain(alone.firstName).charAt(0);
+  const name = plain(alone.firstName);
+  const isParent = inCareOf(alone, alone.addressBookId).length > 0;
   const words = names.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
-  return !words.length || words.some((word) => word.startsWith(initial)) ? alone : undefined;
+  return !words.length || words.some((word) => (isParent ? word === name : word.startsWith(name.charAt(0))))
+    ? alone
+    : undefined;
 }
 
 const sameDay = (one: string, other: string) =>
