@@ -130,9 +130,16 @@ export const sitesServerPaths = (world: World): Paths => ({
         later(PATIENCE, done);
       });
     }
-    const target = movedTo(world, club, site, url) ?? published.redirects?.get(`/${url}`);
-    const isHere =
-      !isGone(world, club, site, url) && (recordsAt(site, url).length > 0 || target === undefined);
+    // An old site may have had another page behind each "?", also at an address that has a page now.
+    const old = query.size
+      ? published.redirects?.get(asAsked(`/${url === '/' ? '' : url}?${query}`))
+      : undefined;
+    if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
+    const isLive = !isGone(world, club, site, url) && recordsAt(site, url).length > 0;
+    const target = isLive
+      ? undefined
+      : (movedTo(world, club, site, url) ?? published.redirects?.get(`/${url}`));
+    const isHere = isLive || (!isGone(world, club, site, url) && target === undefined);
     const found = isHere
       ? published.serve(url, {
           listPage: Number(listPage ?? 1),
@@ -291,12 +298,24 @@ function readRedirects(world: World, club: string, site: Site): void {
     string,
     { from: string; to: string }[]
   >;
-  publishedSite(world, club).redirects = new Map(rules[club]?.map(({ from, to }) => [asAsked(from), to]));
+  const redirects = new Map(rules[club]?.map(({ from, to }) => [asAsked(from), to]));
+  // Visitors may come with another mark behind the "?", such as a campaign's. Then the path says enough if one page had it.
+  const targets = new Map<string, Set<string>>();
+  for (const [from, to] of redirects) {
+    const [path = ''] = from.split('?');
+    targets.set(path, (targets.get(path) ?? new Set()).add(to));
+  }
+  for (const [path, [to, another]] of targets)
+    if (path !== '/' && to !== undefined && another === undefined && !redirects.has(path))
+      redirects.set(path, to);
+  publishedSite(world, club).redirects = redirects;
 }
 
 /** As the address of a visitor arrives: without the last "/" that many old sites have, and with its letters as they are. */
-function asAsked(path: string): string {
-  return unescaped(path.replace(/(.)\/$/, '$1'));
+function asAsked(address: string): string {
+  const [path = '', ...query] = address.split('?');
+  const asked = unescaped(path.replace(/(.)\/$/, '$1'));
+  return query.length ? `${asked}?${new URLSearchParams(query.join('?'))}` : asked;
 }
 
 /** Pages at addresses that the site no longer has. Those of events are in no list. */

@@ -234,6 +234,33 @@ it.each([
   expect([status, headers.get('location')]).toEqual([301, '/sites/saltmarsh/about']);
 });
 
+it('tells old addresses apart by what follows the "?", and leads nobody away from a page that there is', async () => {
+  const { world, files } = await setUp();
+  const rule = (from: string, to: string) => ({ from, to, status: 301 });
+  const rules = [
+    rule('/page.php?id=1', '/about'),
+    rule('/page.php?id=2&top=a%20b', '/contact'),
+    rule('/cup.php?year=9', '/about'),
+    rule('/?p=7', '/contact'),
+    rule('/about?old=1', '/contact'),
+  ];
+  files.set('redirects.json', JSON.stringify({ saltmarsh: rules }));
+  const lead = async (asked: string) => {
+    const { status, headers } = await fetch(`${world.origin}/sites/saltmarsh/${asked}`, {
+      redirect: 'manual',
+    });
+    return headers.get('location')?.replace('/sites/saltmarsh', '') ?? status;
+  };
+  expect(await lead('page.php?id=1')).toBe('/about');
+  expect(await lead('page.php?id=2&top=a+b')).toBe('/contact');
+  expect(await lead('?p=7')).toBe('/contact');
+  expect(await lead('about?old=1')).toBe('/contact');
+  // Only one page lay at this path.
+  expect(await lead('cup.php?year=9&from=mail')).toBe('/about');
+  expect(publishedSite(world, 'saltmarsh').redirects?.get('/page.php')).toBeUndefined();
+  expect(await lead('about?from=mail')).toBe(200);
+});
+
 it('leads on from where a page lay before, also when nobody has seen it there', async () => {
   const { world } = await setUp();
   const { pages } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;

@@ -301,7 +301,10 @@ const rooted = (address: string) => (address === '/' ? address : `/${plainAddres
 /** A host without its "https://", as browsers show it. "index.php/about" begins with a page of the site. */
 const host = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
 
+/** With what follows a "?", by which many old sites tell their pages apart. */
 function pathOf(address: string): string {
   const old = address.trim().replace(host, 'https://$&');
-  return old.includes('http') ? (readAddress(old)?.pathname ?? '') : old;
+  if (!old.includes('http')) return old;
+  const { pathname = '', search = '' } = readAddress(old) ?? {};
+  return pathname + search;
 }

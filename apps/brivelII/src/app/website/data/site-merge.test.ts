@@ -203,7 +203,13 @@ it('keeps what two people changed of the same entry', () => {
 
 it('leads old addresses to their pages, the longest first, and never away from a live page', () => {
   const page = (url: string, currentSiteUrl = '') => ({ url, currentSiteUrl }) as SitePage;
-  const pages = [page('news', 'https://old.example:80/news.php?id=1'), page('about', '/about'), page('/')];
+  const pages = [
+    page('news', 'https://old.example:80/page.php?id=1'),
+    page('history', 'old.example/page.php?id=23'),
+    page('contact', 'https://old.example/?p=9#top'),
+    page('about', '/about'),
+    page('/', 'https://old.example/'),
+  ];
   const links = [
     { oldLink: '/news', newLink: 'about' },
     { oldLink: 'a/very/long/one', newLink: 'about' },
@@ -214,9 +220,11 @@ it('leads old addresses to their pages, the longest first, and never away from a
   ];
   expect(redirectRules(pages, links)).toEqual([
     { from: '/a/very/long/one', to: '/about', status: 301 },
+    { from: '/page.php?id=23', to: '/history', status: 301 },
     { from: '/index.php/club', to: '/about', status: 301 },
-    { from: '/news.php', to: '/news', status: 301 },
+    { from: '/page.php?id=1', to: '/news', status: 301 },
     { from: '/cup.html', to: '/news', status: 301 },
+    { from: '/?p=9', to: '/contact', status: 301 },
     { from: '/kit', to: '/about', status: 301 },
   ]);
 });
