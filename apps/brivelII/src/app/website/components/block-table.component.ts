@@ -8,6 +8,7 @@ import {
   linkedSignal,
   output,
 } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
@@ -17,6 +18,7 @@ import {
   leastWidth,
   MOST_COLUMNS,
   MOST_ROWS,
+  WIDEST,
   withCells,
   withColumn,
   withRow,
@@ -95,6 +97,7 @@ import { RichWrittenDirective } from './rich-written.directive';
 export class BlockTableComponent {
   private readonly app = inject(ApplicationRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly toasts = inject(ToastService);
   protected readonly place = inject(TablePlace);
 
   readonly table = input.required<TableBlockData>();
@@ -123,6 +126,8 @@ export class BlockTableComponent {
 
   protected fill(row: number, column: number, cells: string[][]): void {
     this.change(withCells(this.latest(), row, column, cells));
+    const isCut = cells.some((line) => line.slice(WIDEST - column).some((cell) => cell.trim()));
+    if (isCut) void this.toasts.presentBelow('website.blocks.tooWide');
   }
 
   /** Behind the last cell there is another row, until one stays empty. */

@@ -6,9 +6,10 @@ import { RequestError } from '@app/session/data/websocket.service';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage } from '@common/wire/website';
+import { pageAt } from './page-address';
 import { SiteFilesReader } from './site-files';
 import { SiteFilesService } from './site-files.service';
-import { liveAddress, plainAddress } from './site-links';
+import { liveAddress } from './site-links';
 import { everything } from './sites-pages.service';
 
 /** Screens that are opened one after another share the list. */
@@ -25,13 +26,13 @@ export class RoPublishService {
   private readonly files = inject(SiteFilesReader);
   private readonly sites = inject(SiteFilesService);
 
-  /** The live page of that address. Nothing when there is none, "error" when nobody could say. */
+  /** The live page of that address, also of one that it had before. Nothing when there is none, "error" when nobody could say. */
   async loadPage(url: string, { dravoVoucherId }: ClubRecord): Promise<SitePage | 'error' | undefined> {
     try {
       const fields = { options: everything };
       const { sitesPages } = await this.bsms.request('findSitesPages', fields, dravoVoucherId, SHARED);
-      const asked = plainAddress(url);
-      return sitesPages.find((page) => plainAddress(page.url) === asked && (page.deleted ?? -1) < 1);
+      const live = sitesPages.filter(({ deleted = -1 }) => deleted < 1);
+      return pageAt(live, url);
     } catch (error) {
       if (error instanceof RequestError) return 'error';
       throw error;

@@ -2,10 +2,32 @@ import { HttpErrorResponse } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import type { ClubRecord } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { RoPublishService } from './ro-publish.service';
 import { SiteFilesReader } from './site-files';
 import { SiteFilesService } from './site-files.service';
+
+it('finds a page also at the address that it had before, unless another one lies there now', async () => {
+  const page = (url: string, formerUrls: string[] = [], deleted = -1) => ({
+    url,
+    deleted,
+    data: { formerUrls },
+  });
+  const sitesPages = [page('news/mudAtHillside', ['news/mud', 'about']), page('about'), page('cup', [], 5)];
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: SocketSubjectCacheService, useValue: { request: async () => ({ sitesPages }) } },
+      ...[ClubService, SiteFilesReader, SiteFilesService].map((provide) => ({ provide, useValue: {} })),
+    ],
+  });
+  const find = (url: string) => TestBed.inject(RoPublishService).loadPage(url, {} as ClubRecord);
+  expect(await Promise.all(['/news/mud', 'about', 'cup'].map(find))).toEqual([
+    sitesPages[0],
+    sitesPages[1],
+    undefined,
+  ]);
+});
 
 it.each([
   ['This site has no webmaster', 'This site has no webmaster'],

@@ -2,6 +2,8 @@ import { parseColour } from '@common/colours';
 import type { TableBlockData } from '@common/wire/website';
 
 export const MOST_COLUMNS = 6;
+/** What was pasted may have as many: each has a twelfth then. */
+export const WIDEST = 12;
 export const MOST_ROWS = 60;
 
 export const newTable = (): TableBlockData => ({
@@ -38,14 +40,14 @@ export function withColumn({ data, cols, ...table }: TableBlockData, at: number)
   };
 }
 
-/** With these from that place on. It grows as far as they reach, but a column has at least a twelfth. */
+/** With these from that place on. It grows as far as they reach, up to the widest. */
 export function withCells(
   { data, cols, ...table }: TableBlockData,
   row: number,
   column: number,
   cells: readonly string[][],
 ): TableBlockData {
-  const columns = Math.min(12, Math.max(cols.length, ...cells.map(({ length }) => column + length)));
+  const columns = Math.min(WIDEST, Math.max(cols.length, ...cells.map(({ length }) => column + length)));
   const rows = Math.max(data.length, row + cells.length);
   return {
     ...table,

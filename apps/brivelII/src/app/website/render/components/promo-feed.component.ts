@@ -1,6 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { isPublicEvent } from '@common/events';
+import { isCancelled, isPublicEvent } from '@common/events';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 import { featurePicture, featuresIn, REEL } from '../../data/featured';
@@ -69,8 +69,9 @@ export class PromoFeedComponent extends SitePartComponent {
     const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
     const found = await this.features.withEvents([...featuresIn('live', all), ...featuresIn('default', all)]);
     const shown = found
-      // Behind what was deleted or is still planned there is no page. An event that can't be read stays.
-      .filter(({ content }) => !content || isPublicEvent(content))
+      // Behind what was deleted or is still planned there is no page, and nobody is invited to what was called off. An
+      // event that can't be read stays.
+      .filter(({ content }) => !content || (isPublicEvent(content) && !isCancelled(content)))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
       .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))
       .slice(0, REEL);
