@@ -72,14 +72,20 @@ export function isAutoPayable(
     const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
     if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
   }
-  const { handler, accountId } = account;
-  return invoiceProducts
+  return goesMonthly(invoice, account);
+}
+
+/** Whether all of it may be paid monthly, and its money goes where that does. */
+export const goesMonthly = (
+  { invoiceProducts }: Pick<Invoice, 'invoiceProducts'>,
+  { handler, accountId }: AutoPayAccount,
+): boolean =>
+  invoiceProducts
     .filter((line) => !isCreditLine(line))
     .every((line) => {
       const named = handler === 'STRIPE' ? line.stripeConnectedAccountId : line.goCardlessAccountId;
       return line.autoPay && (!named || named === accountId);
     });
-}
 
 const isSameCurrency = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
 

@@ -37,7 +37,7 @@ import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/handing-on';
-import { endRequests } from '../payments/invoices/not-joining';
+import { endRequests, renewRequests } from '../payments/invoices/not-joining';
 import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -799,6 +799,8 @@ function changeAddress(
     isPutBack || (wasDeclined && !accepted && !!allowed.waitingData && !allowed.waitingData.declinedById);
   // Two administrators may look at the same list.
   insist(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
+  if (isDeclined) allowed.waitingData = { ...allowed.waitingData, declined: Date.now() };
+  if (wasDeclined && (accepted || waitsAgain)) renewRequests(changed.userAccountId, session);
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
     delete changed.waiting;
@@ -847,12 +849,13 @@ const isOnlyGuardian = ({ roles }: Member) =>
 function tellDeclined(session: Session, member: Member): void {
   const { world, club } = session;
   const { userAccountId } = member;
-  const isDeclined = () => !!new Contacts(world, club).contact(member).address.waitingData?.declinedById;
+  const readDecision = () => new Contacts(world, club).contact(member).address.waitingData;
+  const decision = readDecision();
+  // Who was put back meanwhile may have been declined once more, with time for second thoughts of its own.
+  const isDeclined = () => !!decision?.declined && readDecision()?.declined === decision.declined;
   if (!isOnlyGuardian(member)) writeToFamily(session, member, 'declined', isDeclined);
-  later(SECOND_THOUGHTS, () => {
-    // Also when they were taken off the list meanwhile.
-    if (isDeclined() || !world.membership(club, userAccountId)) endRequests(userAccountId, session);
-  });
+  // Also when they were taken off the list meanwhile.
+  later(SECOND_THOUGHTS, () => void (isDeclined() && endRequests(userAccountId, session)));
   tellOf(session, 'activateUser', member, familyOf(member));
 }
 

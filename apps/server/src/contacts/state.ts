@@ -38,6 +38,10 @@ export const usualRoles: ClubRole[] = [
   { clubRoleId: 5, name: 'Member', isManager: false, isPlayer: false },
 ];
 
+/** The club has said no, and may think again. */
+export const isDeclined = (world: World, member: Member | undefined): boolean =>
+  !!member?.waiting && !!directoryOf(world).addresses.get(member.addressId)?.waitingData?.declinedById;
+
 export const directoryOf = areaState((world: World): Directory => {
   const directory: Directory = {
     labels: new Map(),

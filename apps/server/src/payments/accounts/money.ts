@@ -4,7 +4,7 @@ import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
 import { isIt, isNone } from '../../doors';
-import { allow, File, type Handlers, insist, type Named, type Paths, type Session } from '../../handlers';
+import { allow, File, type Handlers, insist, type Named, type Paths, Session } from '../../handlers';
 import { asName, type Letter, writeToAddress } from '../../letters';
 import { clubFor } from '../../session/clubs';
 import { marksOf } from '../../sign-up/marks';
@@ -12,6 +12,7 @@ import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { cardAccount, debitAccount, payer } from '../doors';
 import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
+import { endOwedAgain } from '../invoices/not-joining';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
@@ -114,8 +115,9 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     insist(!pass, 'Please sign in to change this');
     const goCardlessMandate = mandatesOf(world).cancel(userId, goCardlessMandateId);
     // What it was to pay is due again, in each of the person's clubs.
-    for (const ledger of knownLedgers(world).values()) {
-      ledger.endDebits(goCardlessMandate.goCardlessMandateId);
+    for (const [club, ledger] of knownLedgers(world)) {
+      const due = ledger.endDebits(goCardlessMandate.goCardlessMandateId);
+      for (const invoice of due) endOwedAgain(invoice, new Session(world, userId, club));
     }
     const isLast = !mandatesOf(world)
       .of(userId)

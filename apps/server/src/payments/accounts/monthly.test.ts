@@ -231,6 +231,22 @@ it('begins a month once, however a club moves around the first', () => {
   expect(states().filter((state) => state === 'paid')).toHaveLength(1);
 });
 
+it('leaves out what was changed since into something whose money goes elsewhere', async () => {
+  const { ask, club, goTo, ids, noor, states, world } = owing('Water bottle');
+  const { products } = shopOf(world)(club);
+  const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
+  products.set(hoodie.stripeProductId, { ...hoodie, stripeConnectedAccountId: 1002 });
+  goTo(2);
+  expect(states()).toEqual(['monthly']);
+  await ask('Wren Ito', 'transferInvoicesProduct', {
+    stripeInvoiceId: ids[0],
+    stripeInvoiceProductId: hoodie.currentStripeInvoiceProductId,
+    targetUserAccountId: noor,
+  });
+  goTo(6);
+  expect(states()).toEqual(['due']);
+});
+
 it('takes nothing before the fifth, whatever day a treasurer chooses', async () => {
   const { ask, goTo, ids, ledger, states } = owing('Water bottle');
   goTo(2);

@@ -162,6 +162,15 @@ it('puts nobody back on a team by the next part of a payment, nor by a correctio
   await pay(first);
   expect(isOn(herons)).toBe(false);
 
+  // Also not when that was undone by which they had come, while another part stays paid.
+  const parts = (await charge(joins, wren, { by: treasurer })) as [Invoice, Invoice, Invoice];
+  await pay(parts[0]);
+  await pay(parts[1]);
+  await undo(parts[0]);
+  leave(herons);
+  await pay(parts[2]);
+  expect(isOn(herons)).toBe(false);
+
   // Taken off since nobody had paid, they are on it again with the payment.
   const [later] = (await charge(joins, wren, { by: treasurer })) as [Invoice];
   await pay(later);

@@ -1,3 +1,4 @@
+import { goesMonthly } from '@common/auto-pay';
 import {
   amountAsked,
   amountDue,
@@ -20,6 +21,7 @@ import type { InvoiceProduct, InvoicesMethods, ShownSum } from '@common/wire/pay
 import { isDeepStrictEqual } from 'node:util';
 import { isIt, isNone } from '../../doors';
 import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
+import { monthlyPayment } from '../accounts/monthly-payment';
 import { leaveMonths } from '../accounts/statements';
 import { teamsIn } from '../checkout/joining';
 import { bill, payer } from '../doors';
@@ -27,6 +29,7 @@ import { offered, type Line } from '../products/offer';
 import { shopOf } from '../products/shop';
 import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from './making';
+import { endOwedAgain } from './not-joining';
 import { takePlaces } from './places';
 import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer } from './telling';
@@ -54,7 +57,9 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
       // Why it counted as paid doesn't hold any more.
       ...(paidFrom && { notes: paidFrom.notes }),
     };
-    return { stripeInvoice: billFor(session, ledger.change(stripeInvoiceId, fields, session)) };
+    const cleared = ledger.change(stripeInvoiceId, fields, session);
+    endOwedAgain(cleared, session);
+    return { stripeInvoice: billFor(session, cleared) };
   },
 
   editInvoice: ({ stripeInvoiceId: named, ...typed }, session) => {
@@ -149,6 +154,19 @@ export function withdraw(invoice: KeptInvoice, session: Session): void {
     ledger.delete(credit.stripeInvoiceId, session);
   }
   ledger.delete(stripeInvoiceId, session);
+}
+
+/** Takes that back. Only what the club still has of it counts as paid. */
+export function askAgain(stripeInvoiceId: number, session: Pick<Session, 'world' | 'club' | 'userId'>): void {
+  const ledger = ledgerOf(session.world)(session.club);
+  const restored = ledger.restore(stripeInvoiceId);
+  // The month that was to take it may be over.
+  leaveMonths([restored], session);
+  const { takenOff, invoiceProducts } = ledger.relist(stripeInvoiceId);
+  if (!takenOff) return;
+  const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
+  const left = less(takenOff.price, inMinor(sumOf(parts.map(({ amount }) => amount))), invoiceProducts);
+  ledger.change(stripeInvoiceId, left, session);
 }
 
 /** Somebody else may have changed what it asks, or taken a part of it, since the person saw it. */
@@ -373,12 +391,12 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       return { id: one.stripeInvoiceId, fields: { ...left, ...fieldsOf, paymentDueTimestamp } };
     });
     const changed = changes.map(({ id, fields }) => ledger.change(id, fields, session));
-    if (days) {
-      const isAhead = (one: KeptInvoice) => one.paymentDueTimestamp > Date.now();
-      leaveMonths(changed.filter(isAhead), session);
-    }
+    const month = monthlyPayment(session.world, session.club);
+    const isLeaving = (one: KeptInvoice) =>
+      (days && one.paymentDueTimestamp > Date.now()) || (month && !goesMonthly(one, month));
+    leaveMonths(changed.filter(isLeaving), session);
     if (notifyUser) tellPayer(changed, session);
-    return changed;
+    return changed.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId));
   }
   const request = {
     targetUserAccountId: userAccountId,

@@ -83,6 +83,33 @@ it('asks once for the membership that both entries have, and for none that is pa
   expect(await paidHere.merge()).toEqual([[95, 'paid']]);
 });
 
+it('asks for nothing that the club has let one of them off, nor for a part that was paid twice', async () => {
+  const { ask, merge, stays, twin } = await twice();
+  await stays();
+  const [{ stripeInvoiceId }] = await twin();
+  await ask(treasurer, 'recordPartPayment', {
+    stripeInvoiceId,
+    existingStripeInvoiceId: -1,
+    amount: 95,
+    clubIncome: -1,
+    notes: 'Helps at the bar',
+  });
+  expect(await merge()).toEqual([[95, 'paid']]);
+
+  const parts = await twice();
+  const plan = await parts.save({
+    title: 'In parts',
+    stripeProductTypeId: ProductType.Membership,
+    cost: 30,
+    instalmentCount: 3,
+    instalmentCost: 30,
+    instalmentPeriodType: 'MONTHS',
+  });
+  await parts.pay((await parts.stays(plan))[0]);
+  await parts.pay((await parts.twin(plan))[0]);
+  expect((await parts.merge()).map(([, state]) => state).sort()).toEqual(['owed', 'paid', 'paid']);
+});
+
 it('asks once for a place at an event, and for as many hoodies as somebody ordered', async () => {
   const { askFor, ids, merge, named, stays, twin, world } = await twice();
   const ahead = ({ eventType, startDate }: KeptEvent) =>

@@ -30,8 +30,12 @@ export function handOnPayments(session: Session, from: number, to: number): void
       planId(first) !== planId(plan[0]) && onceFor(asOne(first), session) === thing;
     const same = thing && known.find(isSame);
     if (!same) continue;
-    const dropped = broughtBy(plan) > broughtBy(same) ? same : plan;
+    const [kept, dropped] = broughtBy(plan) > broughtBy(same) ? [plan, same] : [same, plan];
     for (const one of dropped) if (isOpen(one)) withdraw(one, session);
+    // Who has paid a part of both has paid the next one, too.
+    const next = kept.filter((one) => isOpen(one) && !one.takenOff);
+    for (const { amount } of dropped.filter((one) => !isOpen(one)))
+      if (next[0] && next[0].amount <= amount) withdraw(next.shift()!, session);
   }
 
   const handedOn = theirs(from);
@@ -122,6 +126,8 @@ function withoutTwin(invoice: KeptInvoice, from: number, to: number, session: Se
   return left.length < items.length && priceOf(items).amount === amount ? priceOf(left) : {};
 }
 
-/** What came for it so far, or is on its way. */
+/** What came for it so far, or is on its way. Of what is settled nothing is missing, also where the club let them off. */
 const broughtBy = (plan: Plan): number =>
-  sumOf(plan.map((one) => (isReceived(one) || isUnderWay(one) ? one.amount : (one.takenOff?.sum ?? 0))));
+  !plan.some(isOpen)
+    ? Infinity
+    : sumOf(plan.map((one) => (isReceived(one) || isUnderWay(one) ? one.amount : (one.takenOff?.sum ?? 0))));

@@ -1,4 +1,13 @@
-import { isCalledOff, isCollected, isCredit, isOpen, isPaid, isPutOff, isReceived } from '@common/invoices';
+import {
+  isCalledOff,
+  isCollected,
+  isCredit,
+  isOpen,
+  isPaid,
+  isPutOff,
+  isReceived,
+  planId,
+} from '@common/invoices';
 import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
 import type { Unseen } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -128,7 +137,9 @@ export class Ledger {
 
   /** All instalments of the same thing, the first one first. */
   planOf(invoice: KeptInvoice): KeptInvoice[] {
-    return this.kept((one) => planId(one) === planId(invoice));
+    return this.kept((one) => planId(one) === planId(invoice)).sort(
+      (one, other) => one.stripeInvoiceId - other.stripeInvoiceId,
+    );
   }
 
   add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
@@ -175,6 +186,18 @@ export class Ledger {
     if (left) this.note(left.stripeInvoiceId, {});
   }
 
+  /** The club asks for it after all. Nobody is late with it yet, nor has put it off. */
+  restore(stripeInvoiceId: number): KeptInvoice {
+    const at = this.deleted.findIndex((one) => one.stripeInvoiceId === stripeInvoiceId);
+    const [invoice] = at < 0 ? [] : this.deleted.splice(at, 1);
+    insist(invoice, 'There is no such invoice');
+    const paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
+    const anew = { goCardlessStatus: null, deferred: 0, deferredById: 0, overdueScanned: 0 };
+    Object.assign(invoice, anew, { deletedTimestamp: -1, paymentDueTimestamp });
+    this.standing.push(invoice);
+    return this.note(stripeInvoiceId, {});
+  }
+
   /** Notes what became of a payment before it is there. */
   note(stripeInvoiceId: number, progress: Progress): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
@@ -217,7 +240,8 @@ export class Ledger {
   }
 
   /** What a bank hasn't taken yet it never will, since its owner has withdrawn the mandate. Credits are theirs again. */
-  endDebits(goCardlessMandateId: number): void {
+  endDebits(goCardlessMandateId: number): KeptInvoice[] {
+    const due: KeptInvoice[] = [];
     for (const invoice of this.all()) {
       const isComing = isCollected(invoice) && invoice.paidTimestamp < 1;
       if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
@@ -231,7 +255,9 @@ export class Ledger {
       const failed = { ...before, goCardlessAccountId, goCardlessStatus: 'FAILED' };
       Object.assign(invoice, failed, { editedTimestamp: this.now() });
       this.forgetPlaces(invoice);
+      due.push(this.show(invoice));
     }
+    return due;
   }
 
   /** Marks all that was paid with a payment which the provider has. A second time it changes nothing. */
@@ -319,7 +345,11 @@ export class Ledger {
 
   /** Who loses a place while nobody has paid for it gets it with the payment. Who was taken off before stays off. */
   private forgetPlaces(invoice: KeptInvoice): void {
-    invoice.joined = invoice.joined?.filter((place) => !isOnTeam(this.world, this.club, place));
+    const plan = this.all().filter((one) => planId(one) === planId(invoice));
+    if (plan.some((one) => isPaid(one) || isCollected(one))) return;
+    for (const one of plan) {
+      one.joined = one.joined?.filter((place) => !isOnTeam(this.world, this.club, place));
+    }
   }
 
   private all(): KeptInvoice[] {
@@ -344,10 +374,6 @@ export class Ledger {
     return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
   }
 }
-
-/** The first instalment's, also when that is gone. */
-const planId = ({ stripeInvoiceId, firstInstalmentInvoiceId }: KeptInvoice) =>
-  firstInstalmentInvoiceId || stripeInvoiceId;
 
 const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({ amountVat: inCoins(amountVat, currency) });
 

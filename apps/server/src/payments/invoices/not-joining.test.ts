@@ -26,6 +26,7 @@ async function applicant() {
   const emailOf = (name: string) => world.accounts.get(id(name))!.email;
   return {
     ...club,
+    stripeInvoiceId,
     decline: () => decide({ declinedById: id(administrator) }),
     putBack: () => decide({}),
     isOwed: () => !!ledgerOf(world)('saltmarsh').known(second.stripeInvoiceId),
@@ -52,6 +53,27 @@ it('asks nobody for money whom the club has declined, and tells who keeps its mo
   expect(told(treasurer)).toMatchObject([{ subject: expect.stringContaining('£60.00 was paid') }]);
   expect(told(priyanka)).toEqual([]);
   await expect(charge(await named('Adult membership'), priyanka)).rejects.toThrow('has declined');
+});
+
+it('asks who may join after all for what is left, and tells of each decision once', async () => {
+  const { ask, decline, isOwed, isPaid, putBack, stripeInvoiceId, told } = await applicant();
+  await decline();
+  vi.advanceTimersByTime(3000);
+  await putBack();
+  vi.advanceTimersByTime(1000);
+  await decline();
+  vi.advanceTimersByTime(6000);
+  expect(isOwed()).toBe(true);
+  vi.advanceTimersByTime(9000);
+  expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
+
+  // She has her money back.
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  vi.advanceTimersByTime(70_000);
+  expect(isPaid()).toBeUndefined();
+
+  await putBack();
+  expect([isOwed(), isPaid()]).toEqual([true, -1]);
 });
 
 it('does the same with who is taken off the list of those who wait', async () => {

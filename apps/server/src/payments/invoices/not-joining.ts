@@ -1,36 +1,50 @@
 import { amountAsked, isCredit, isOnlyFor, isOpen, isPaidInVain, soldInVain } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
+import { later } from '../../aside';
+import { isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { asName, Wording, writeTo } from '../../letters';
+import { areaState } from '../../world';
 import { shopOf } from '../products/shop';
-import { withdraw } from './changing';
-import { ledgerOf } from './ledger';
+import { askAgain, withdraw } from './changing';
+import { type KeptInvoice, ledgerOf } from './ledger';
 import { paidInVainLetter } from './letters';
 import { tellOthers, whatFor } from './telling';
 
-/**
- * Whoever isn't let in owes nothing for what they won't have. Of what was paid already, who keeps the club's
- * money reads: only they can give it back.
- */
-export function endRequests(userAccountId: number, session: Session): void {
-  const { world, club, clubRecord } = session;
-  const ledger = ledgerOf(world)(club);
-  const seasons = [...shopOf(world)(club).seasons.values()];
-  const sold = () =>
-    soldInVain(
-      ledger.kept((one) => isOnlyFor(one, userAccountId)),
-      userAccountId,
-      seasons,
-    );
-  // Their bank may have agreed just now: then it is paid.
-  const ids = new Set(sold().map(({ stripeInvoiceId }) => stripeInvoiceId));
-  ledger.endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const one of sold()) if (isOpen(one) && !isCredit(one)) withdraw(one, session);
-  tellOthers(session);
+/** What the club has declined people were asked to pay, by their club and account. */
+const withdrawn = areaState(() => new Map<string, number[]>());
 
-  const paid = sold().filter(isPaidInVain);
-  if (!paid.length) return;
+const keyOf = ({ club }: Pick<Session, 'club'>, userAccountId: number) => `${club} ${userAccountId}`;
+
+const soldTo = (userAccountId: number, { world, club }: Pick<Session, 'world' | 'club'>): KeptInvoice[] =>
+  soldInVain(
+    ledgerOf(world)(club).kept((one) => isOnlyFor(one, userAccountId)),
+    userAccountId,
+    [...shopOf(world)(club).seasons.values()],
+  );
+
+/** Whoever isn't let in owes nothing for what they won't have. */
+function withdrawRequests(userAccountId: number, session: Session): void {
+  const { world, club } = session;
+  // Their bank may have agreed just now: then it is paid.
+  const ids = new Set(soldTo(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId));
+  ledgerOf(world)(club).endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
+  const open = soldTo(userAccountId, session).filter((one) => isOpen(one) && !isCredit(one));
+  for (const one of open) withdraw(one, session);
+  const key = keyOf(session, userAccountId);
+  const earlier = withdrawn(world).get(key) ?? [];
+  withdrawn(world).set(key, [...earlier, ...open.map(({ stripeInvoiceId }) => stripeInvoiceId)]);
+  tellOthers(session);
+}
+
+/** Of what was paid already, who keeps the club's money reads: only they can give it back. */
+export function endRequests(userAccountId: number, session: Session): void {
+  withdrawRequests(userAccountId, session);
+  const { world, club, clubRecord } = session;
+  const paid = soldTo(userAccountId, session).filter(isPaidInVain);
+  const [first] = paid;
+  if (!first) return;
   const wording = Wording.of(clubRecord);
   const keepers = world
     .members(club)
@@ -46,7 +60,34 @@ export function endRequests(userAccountId: number, session: Session): void {
         reference: one.reference,
         amount: wording.money(amountAsked(one), one.currency),
       })),
-      total: wording.money(sumOf(paid.map(amountAsked)), clubRecord.currency),
+      total: wording.money(sumOf(paid.map(amountAsked)), first.currency),
     },
   );
+}
+
+/** So long a treasurer may correct how something was paid. */
+const CORRECTED = 60_000;
+
+/** Whose money was given back since the club had declined them owes it no more than before. */
+export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
+  const { world, club } = session;
+  const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
+  const buyer = id > 0 ? id : invoice.userAccountId;
+  const isTurnedAway = () => isDeclined(world, world.membership(club, buyer));
+  if (isTurnedAway()) later(CORRECTED, () => void (isTurnedAway() && withdrawRequests(buyer, session)));
+}
+
+/** Whoever may join after all owes it again, or a plan whose first part is paid would be theirs for that alone. */
+export function renewRequests(
+  userAccountId: number,
+  session: Pick<Session, 'world' | 'club' | 'userId'>,
+): void {
+  const { world, club } = session;
+  const ledger = ledgerOf(world)(club);
+  const key = keyOf(session, userAccountId);
+  const gone = (withdrawn(world).get(key) ?? []).flatMap((id) => ledger.latest(id) ?? []);
+  const seasons = [...shopOf(world)(club).seasons.values()];
+  for (const { stripeInvoiceId } of soldInVain(gone, userAccountId, seasons))
+    askAgain(stripeInvoiceId, session);
+  withdrawn(world).delete(key);
 }

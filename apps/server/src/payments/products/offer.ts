@@ -6,7 +6,7 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
-import { directoryOf } from '../../contacts/state';
+import { isDeclined } from '../../contacts/state';
 import { isNone } from '../../doors';
 import { eventsOf, withThoseBelow } from '../../events/state';
 import { insist, type Named, type Session } from '../../handlers';
@@ -187,9 +187,8 @@ function insistMayBuy(
     roles.some(({ name, teamId }) => name !== 'Guardian' && teams.has(teamId));
   const buyer = world.membership(club, userAccountId);
   // They would pay for what they can't have.
-  const isDeclined =
-    !!buyer?.waiting && !!directoryOf(world).addresses.get(buyer.addressId)?.waitingData?.declinedById;
-  insist(!isDeclined || goods.includes(stripeProductTypeId), 'The club has declined this person’s request');
+  const mayHave = !isDeclined(world, buyer) || goods.includes(stripeProductTypeId);
+  insist(mayHave, 'The club has declined this person’s request');
   const isForFamily = goods.includes(stripeProductTypeId);
   const isMeant =
     !teams.size ||
