@@ -48,6 +48,10 @@ export const linesOf = ({
 }: Pick<Invoice, 'stripeInvoiceItems' | 'invoiceProducts'>): InvoiceProduct[] =>
   items.length ? items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct) : invoiceProducts;
 
+/** What it is for, in words. Who pays less buys the same. */
+export const titlesOf = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>): string =>
+  [...new Set(invoiceProducts.map(({ title }) => title))].join(', ');
+
 /** Of a family that comes together some may pay less. */
 export const isOnePrice = (invoice: Parameters<typeof linesOf>[0]): boolean =>
   new Set(linesOf(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`)).size < 2;

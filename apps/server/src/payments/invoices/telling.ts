@@ -1,4 +1,4 @@
-import { amountDue, isOwed, isPaidHere } from '@common/invoices';
+import { amountDue, isOwed, isPaidHere, titlesOf } from '@common/invoices';
 import { fullName, guardiansOf } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -68,8 +68,7 @@ export function tellTaken(
 export const linkToPay = ({ world, club }: Session): string =>
   `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;
 
-export const whatFor = ({ invoiceProducts, description }: KeptInvoice): string =>
-  invoiceProducts.map(({ title }) => title).join(', ') || description;
+export const whatFor = (invoice: KeptInvoice): string => titlesOf(invoice) || invoice.description;
 
 /** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
 export function tellOthers(session: Session): void {

@@ -44,7 +44,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import type { Known } from '@common/first-known';
-import { amountAsked } from '@common/invoices';
+import { amountAsked, titlesOf } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -297,7 +297,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
       const { contact, invoice, eventStatus, guestsPaidFor, paidWithAutoPay } = row;
       return [
         contact ? fullName(contact) : this.language.text('teamPayments.review.unknown'),
-        invoice.invoiceProducts.map(({ title }) => title).join(', '),
+        titlesOf(invoice),
         invoice.reference,
         this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),
         invoice.paymentType ? this.language.text(`payments.types.${invoice.paymentType}`) : '',

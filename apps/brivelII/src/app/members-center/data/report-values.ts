@@ -1,5 +1,14 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
-import { amountAsked, amountDue, isCollected, isOwed, isPaid, isReceived, isWaived } from '@common/invoices';
+import {
+  amountAsked,
+  amountDue,
+  isCollected,
+  isOwed,
+  isPaid,
+  isReceived,
+  isWaived,
+  titlesOf,
+} from '@common/invoices';
 import { fullName, givenBirthday, guardiansOf, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, namedIn } from '@common/registration-options';
@@ -186,8 +195,9 @@ export function invoiceValue(
   const values: Record<string, () => string> = {
     paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
     amount: () => sumOf([amountAsked(invoice), partPaid]).toFixed(2),
-    productTitle: () => invoiceProducts.map(({ title }) => title).join(', '),
-    productDescription: () => invoiceProducts.flatMap(({ description }) => description || []).join(', '),
+    productTitle: () => titlesOf(invoice),
+    productDescription: () =>
+      [...new Set(invoiceProducts.flatMap(({ description }) => description || []))].join(', '),
     paymentMethod: () => paymentType ?? '',
     paidBy: () => (payer ? fullName(payer) : ''),
     reference: () => invoice.reference,

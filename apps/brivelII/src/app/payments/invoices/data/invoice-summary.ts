@@ -1,4 +1,4 @@
-import { instalmentNumber, linesOf, planTotal } from '@common/invoices';
+import { instalmentNumber, linesOf, planTotal, titlesOf } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -11,7 +11,7 @@ export interface SummaryLine {
 
 /** What somebody pays altogether, and in which steps. */
 export interface InvoiceSummary {
-  titles: string[];
+  title: string;
   concession: string;
   totals: SummaryLine[];
   /** The first payment, and those that follow. */
@@ -34,7 +34,7 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
           { key: 'totalCashCost', amount: fromMinor(inMinor(inCash)) },
         ];
   return {
-    titles: invoiceProducts.map(({ title }) => title),
+    title: titlesOf(invoice),
     concession: [
       ...new Set(
         lines.flatMap((line) => (line.concession ? line.displayName || line.concession.concessionType : [])),

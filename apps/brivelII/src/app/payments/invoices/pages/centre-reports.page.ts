@@ -22,7 +22,14 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
-import { amountAsked, collectorOf, instalmentNumber, isCollected, isPutOff } from '@common/invoices';
+import {
+  amountAsked,
+  collectorOf,
+  instalmentNumber,
+  isCollected,
+  isPutOff,
+  titlesOf,
+} from '@common/invoices';
 import { fullName, guardiansOf, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -247,7 +254,7 @@ export class PaymentCentreReportsPage {
       ...invoice,
       failNotes: this.whyNotDeferred(invoice, club),
       contact: members.get(invoice.userAccountId),
-      productTitle: invoice.invoiceProducts.map(({ title }) => title).join(', '),
+      productTitle: titlesOf(invoice),
       collectedByContact: members.get(collectorOf(invoice)),
     }));
   });
