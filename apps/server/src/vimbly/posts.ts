@@ -8,7 +8,7 @@ import { door, isIt, isNone } from '../doors';
 import { type Fields, insist, type Named, type Session } from '../handlers';
 import { managesMedia, mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
-import { areaState } from '../world';
+import { areaState, type World } from '../world';
 import { writable } from '../writing';
 
 /** The product's own people see what all clubs make. */
@@ -35,7 +35,18 @@ export function findPosts(
       .filter((post) => isEverywhere || isIt(dravoVoucherId, post.dravoVoucherId))
       .filter((post) => (isNone(authorId) ? mayAll : isIt(authorId, post.userAccountId)))
       .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId)
+      .map((post) => withTags(world, post))
   );
+}
+
+/** Whom a photo shows may have been noted after it was put into the post: they are asked for by what the library knows. */
+export function withTags(world: World, post: VimblyPost): VimblyPost {
+  const items = mediaOf(world);
+  const sections = withMedia(post.sections, (item) => {
+    const { resourceTags } = items.get(item.clubMediaId) ?? item;
+    return { ...item, resourceTags };
+  });
+  return { ...post, sections };
 }
 
 /** The author's own, and the club's for those who look after its media. */
@@ -52,12 +63,14 @@ export function savePost(
   sent: Fields<VimblyPost>,
 ): { vimblyPost: VimblyPost; isOutdated?: boolean } {
   const known = isNone(sent.vimblyPostId) ? undefined : design(session, sent.vimblyPostId, 'see');
-  if (known && known.modified !== sent.modified) return { vimblyPost: known, isOutdated: true };
+  const { world } = session;
+  if (known && known.modified !== sent.modified)
+    return { vimblyPost: withTags(world, known), isOutdated: true };
   const content = writable<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
   // They may have been deleted while the post was open.
-  const items = mediaOf(session.world);
+  const items = mediaOf(world);
   if (content.sections) content.sections = without(content.sections, (id) => !items.has(id));
-  return { vimblyPost: keepPost(session, content, known) };
+  return { vimblyPost: withTags(world, keepPost(session, content, known)) };
 }
 
 export function keepPost(
@@ -106,13 +119,16 @@ export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySe
   }
 }
 
-function without(sections: VimblyPost['sections'], isGone: (clubMediaId: number) => boolean) {
+const without = (sections: VimblyPost['sections'], isGone: (clubMediaId: number) => boolean) =>
+  withMedia(sections, (item) => (isGone(item.clubMediaId) ? undefined : item));
+
+function withMedia(sections: VimblyPost['sections'], now: (item: ClubMedia) => ClubMedia | undefined) {
   type Place = { clubMedia?: ClubMedia; mediaPlacement?: string } | undefined;
-  const text = JSON.stringify(sections, (_, place: Place) =>
-    place?.clubMedia && isGone(place.clubMedia.clubMediaId)
-      ? { ...place, clubMedia: undefined, ...(place.mediaPlacement && { mediaPlacement: 'None' }) }
-      : place,
-  );
+  const text = JSON.stringify(sections, (_, place: Place) => {
+    if (!place?.clubMedia) return place;
+    const clubMedia = now(place.clubMedia);
+    return { ...place, clubMedia, ...(!clubMedia && place.mediaPlacement && { mediaPlacement: 'None' }) };
+  });
   return JSON.parse(text) as VimblyPost['sections'];
 }
 

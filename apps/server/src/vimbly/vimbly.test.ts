@@ -162,3 +162,37 @@ it('goes on without a picture that was deleted for good, also where the post was
   const late = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...stored!, sections } });
   expect(late.vimblyPost.sections).toEqual(rest);
 });
+
+it('tells whom a photo shows also when that was noted after it was put into a post, which stays as it was made', async () => {
+  const { userAccountId: authorId } = world.personNamed(coach);
+  const own = { userAccountId: authorId, excludeCreatomate: true } as const;
+  const item = (await ask(coach, 'getUserClubMedia', own)).userClubMedia[0]!;
+  const clubMedia = { ...item, resourceTags: [] };
+  const sections = [
+    { type: 'Media', data: { clubMedia, mediaPlacement: 'Background' } },
+  ] as unknown as VimblyPost['sections'];
+  const { vimblyPost } = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...post, sections } });
+  const { vimblyPostId, dravoVoucherId } = vimblyPost;
+  postsOf(world).set(vimblyPostId, { ...postsOf(world).get(vimblyPostId)!, status: 'Generated' });
+
+  const { userAccountId: targetId } = world.personNamed(player);
+  const tag = {
+    targetType: 'USER_ACCOUNT',
+    targetId,
+    resourceType: 'CLUB_MEDIA',
+    resourceId: item.clubMediaId,
+  };
+  await ask(coach, 'addResourceTags', { tags: [tag] } as unknown as Request<'addResourceTags'>);
+  const named = [expect.objectContaining({ targetId })];
+  const shows = expect.objectContaining({ resourceTags: expect.arrayContaining(named) });
+  const all = { authorId, dravoVoucherId, joinGallery: true } as const;
+  const found = (await ask(coach, 'findVimblyPosts', all)).vimblyPosts.find(
+    (one) => one.vimblyPostId === vimblyPostId,
+  )!;
+  expect(found.sections).toEqual([
+    { type: 'Media', data: { clubMedia: shows, mediaPlacement: 'Background' } },
+  ]);
+  // The builder may have been open with the photo as it was.
+  const saved = await ask(coach, 'saveVimblyPost', { vimblyPost: { ...found, sections } });
+  expect(saved.vimblyPost).toMatchObject({ status: 'Generated', sections: found.sections });
+});

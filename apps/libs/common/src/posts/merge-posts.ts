@@ -23,9 +23,11 @@ export function looksLike(one: VimblyPost, other: VimblyPost): boolean {
   return JSON.stringify(drawn(one), inOrder) === JSON.stringify(drawn(other), inOrder);
 }
 
-/** What only the form of a photo or film needs isn't compared. */
+/** What only the form of a photo or film needs isn't compared, nor whom it shows. */
+const unseen = ['mediaOptionsOpen', 'isVideo', 'resourceTags'];
+
 const inOrder = (name: string, value: unknown) =>
-  name === 'mediaOptionsOpen' || name === 'isVideo'
+  unseen.includes(name)
     ? undefined
     : isRecord(value)
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))

@@ -14,6 +14,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { fullName } from '@common/members';
 import { mergePosts, sentPost } from '@common/posts/merge-posts';
+import { within } from '@common/wait';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { BehaviorSubject, defer, type Observable } from 'rxjs';
 import { sectionOf } from './sections';
@@ -21,6 +22,8 @@ import { VimblyProgressService } from './vimbly-progress.service';
 
 /** Two screens that ask for the same list within this time share its answer. */
 const BETWEEN_LISTS = 3000;
+/** Without a connection what is known has to do. */
+const PATIENCE = 3000;
 /** Nobody waits longer for a thumbnail. */
 const THUMBNAIL_LIMIT = 90_000;
 const DELETED = 'Successfully deleted VimblyPost';
@@ -114,6 +117,14 @@ export class VimblyPostsService {
       void this.toasts.presentToast(error.message);
       return false;
     }
+  }
+
+  /** A post as it is now. A notification has it as it was made: somebody may have been named on its photo since. */
+  async latest(post: VimblyPost): Promise<VimblyPost> {
+    const { userAccountId, dravoVoucherId, vimblyPostId } = post;
+    await within(this.findVimblyPosts(userAccountId, dravoVoucherId), PATIENCE);
+    const known = this.list(userAccountId, dravoVoucherId).value ?? [];
+    return known.find((one) => one.vimblyPostId === vimblyPostId) ?? post;
   }
 
   /**

@@ -60,3 +60,18 @@ it('lists a post no longer that was deleted on another device', async () => {
   expect(await posts.deleteVimblyPostSS(gone)).toBe(false);
   await expect.poll(listed).toEqual([stays]);
 });
+
+it('has a post as it is by now, or as it was told while nobody can be asked', async () => {
+  const { device, posts, make, asked } = await open();
+  const id = await make();
+  const told = (await firstKnown(posts.allSocialPostsSub(...asked))).find(
+    (post) => post.vimblyPostId === id,
+  )!;
+  const stored = postsOf(device.world);
+  stored.set(id, { ...stored.get(id)!, status: 'Generated' });
+  await posts.findVimblyPosts(...asked, 0);
+  expect(await posts.latest(told)).toMatchObject({ vimblyPostId: id, status: 'Generated' });
+  stored.delete(id);
+  await posts.findVimblyPosts(...asked, 0);
+  expect(await posts.latest(told)).toBe(told);
+});
