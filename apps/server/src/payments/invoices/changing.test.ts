@@ -26,13 +26,14 @@ async function memberships() {
       { stripeInvoiceId }: Invoice,
       to: Pick<Product, 'currentStripeInvoiceProductId'>,
       by = treasurer,
+      notifyUser = false,
     ) =>
       (
         await ask(by, 'transferInvoicesProduct', {
           stripeInvoiceId,
           stripeInvoiceProductId: to.currentStripeInvoiceProductId,
           targetUserAccountId: id(wren),
-          notifyUser: false,
+          notifyUser,
           livemode: true,
         })
       ).updatedInvoices,
@@ -78,6 +79,20 @@ it('has the days of another membership, and keeps them at another rate', async (
   await pay(made[0]!);
   expect(await change(made[1]!, rarely)).toHaveLength(2);
   expect(monthsBetween(made.map(kept), zone)).toEqual([4, 4]);
+});
+
+it('says of another membership what it takes the place of', async () => {
+  const { change, charge, kept, plan, world } = await memberships();
+  // An invoice that is charged here is described as "Test".
+  const [monthly, rarely] = [await plan('Test'), await plan('Rarely')];
+  const once = await plan('Once', { instalmentCount: 1 });
+  const [first] = (await charge(monthly, wren, { by: treasurer })) as [Invoice];
+  const letter = () => world.outbox.letters.at(-1)?.text;
+  await change(first, rarely, treasurer, true);
+  expect(letter()).toContain('This is instead of “Test”');
+  expect(kept(first).description).toBe('');
+  await change(first, once, treasurer, true);
+  expect(letter()).toContain('This is instead of “Rarely”');
 });
 
 it('sends the money for another membership where that goes, and moved money stays where it is', async () => {

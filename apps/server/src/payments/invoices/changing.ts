@@ -32,7 +32,7 @@ import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from '.
 import { endOwedAgain } from './not-joining';
 import { takePlaces } from './places';
 import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
-import { tellPayer } from './telling';
+import { tellPayer, whatFor } from './telling';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
 export const changeHandlers: Handlers<InvoicesMethods> = {
@@ -334,7 +334,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const ledger = ledgerOf(session.world)(session.club);
   const invoice = bill(session, wish.stripeInvoiceId, 'see');
   insistShown(invoice, wish.before);
-  const { userAccountId, eventFixtureId, description, clubSeasonId } = invoice;
+  const { userAccountId, eventFixtureId, clubSeasonId } = invoice;
   // Members choose another membership for themselves, but nothing cheaper for what they were charged.
   const isCollector = mayCollect(session, invoice);
   const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
@@ -364,6 +364,9 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   // Who chose another price for themselves reads of no change that somebody made.
   const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
   const before = linesOf(plan.find(isOpen) ?? first);
+  // What names only the former thing would stand below the name of the new one.
+  const description = before.some(({ title }) => title === invoice.description) ? '' : invoice.description;
+  const former = whatFor(invoice);
   const isRate = isOtherRate(before, lines, session);
   const firstDay = firstDayOf(first, lines[0], isRate);
   const offers = teamsOf(lines.map((line) => line.stripeInvoiceProduct));
@@ -379,6 +382,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     const days = isRate ? undefined : newDays(product, plan, firstDay, session.clubRecord.timezone);
     const fieldsOf = {
       clubSeasonId: product.clubSeasonId,
+      description,
       amendedAmountTimestamp,
       ...receivingAccounts(product, session.clubRecord),
       ...(!hasSameTeams && { userTeams: undefined }),
@@ -395,14 +399,14 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     const isLeaving = (one: KeptInvoice) =>
       (days && one.paymentDueTimestamp > Date.now()) || (month && !goesMonthly(one, month));
     leaveMonths(changed.filter(isLeaving), session);
-    if (notifyUser) tellPayer(changed, session);
+    if (notifyUser) tellPayer(changed, session, former);
     return changed.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId));
   }
   const request = {
     targetUserAccountId: userAccountId,
     eventFixtureId,
     description,
-    sendNotification: notifyUser,
+    sendNotification: false,
     userTeams: wish.userTeams ?? (hasSameTeams ? first.userTeams : undefined),
     paymentDueDate: firstDay,
     invoiceItems: lines.map(({ userAccountId: id, notes = '' }) => ({
@@ -413,6 +417,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   };
   const made = createInvoices(request, session, { replaced });
   for (const id of replaced) ledger.delete(id, session);
+  if (notifyUser) tellPayer(made, session, former);
   return made;
 }
 

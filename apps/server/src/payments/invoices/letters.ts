@@ -16,6 +16,8 @@ const wayToPay = {
 
 interface Bill extends Addressed, Payable {
   what: string;
+  /** What it takes the place of, if anything. */
+  former: string;
   /** Who was asked, by their whole name. */
   payer: string;
   /** For which event it is, and what the treasurer adds. */
@@ -27,10 +29,11 @@ interface Bill extends Addressed, Payable {
 }
 
 export const billLetter: Letter<Bill> = {
-  en: ({ club, what, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
+  en: ({ club, what, former, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, for ${payer}`,
+      ...(former ? [`This is instead of “${former}”.`] : []),
       ...about,
       instalments > 1
         ? `${total} in ${instalments} instalments. The first one, ${first}, is due on ${due}.`
@@ -38,10 +41,11 @@ export const billLetter: Letter<Bill> = {
       wayToPay.en(way),
     ].join('\n\n'),
   }),
-  es: ({ club, what, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
+  es: ({ club, what, former, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, para ${payer}`,
+      ...(former ? [`Sustituye a «${former}».`] : []),
       ...about,
       instalments > 1
         ? `${total} en ${instalments} plazos. El primero, de ${first}, vence el ${due}.`

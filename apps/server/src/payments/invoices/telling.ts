@@ -12,8 +12,11 @@ import type { Member } from '../../world';
 import { type KeptInvoice, kindOf, knownLedgers } from './ledger';
 import { billLetter } from './letters';
 
-/** Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. */
-export function tellPayer(invoices: readonly KeptInvoice[], session: Session): void {
+/**
+ * Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. `former` is what
+ * they were asked for until now, which they needn't pay as well.
+ */
+export function tellPayer(invoices: readonly KeptInvoice[], session: Session, former = ''): void {
   const { world, club, clubRecord, userId } = session;
   const [first] = invoices;
   const payer = first && world.personIn(club, first.userAccountId);
@@ -24,6 +27,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session): v
   const named = event && eventNames[wording.language](event.title);
   const bill = {
     what: whatFor(first),
+    former: former === whatFor(first) ? '' : former,
     payer: fullName(payer),
     about: [
       ...(event ? [`${named}, ${wording.day(event.startDate, 'weekday')}`] : []),

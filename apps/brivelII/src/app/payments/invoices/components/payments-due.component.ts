@@ -102,8 +102,10 @@ export class PaymentsDueComponent {
   /** In which ways all of it can go to the club at once. */
   private readonly ways = computed(() => {
     const open = this.payable();
+    // Where it leads to one team only, there is nothing to choose.
     const needsTeams = open.some(
-      ({ userTeams, invoiceProducts: [line] }) => !userTeams?.length && line?.boughtContactLabelIds?.length,
+      ({ userTeams, invoiceProducts: [line] }) =>
+        !userTeams?.length && (line?.boughtContactLabelIds?.length ?? 0) > 1,
     );
     if (open.length < 2 || needsTeams) return { card: false, debit: false };
     const accounts = open.map((invoice) => receivingAccounts(invoice, this.currentClub()));
