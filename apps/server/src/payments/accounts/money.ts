@@ -196,11 +196,11 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
   const goesThere = (one: ReceivingAccounts) => one[field] === id;
   const moved = <Sold extends ReceivingAccounts>(one: Sold): Sold =>
     goesThere(one) ? { ...one, [field]: next } : one;
-  const isOwed = (one: KeptInvoice) =>
+  const isToCome = (one: KeptInvoice) =>
     one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
   // Nobody pays to the old account any more, whatever their bank still asks.
-  ledger.endPayments(isOwed);
-  for (const invoice of ledger.kept(isOwed)) {
+  ledger.endPayments(isToCome);
+  for (const invoice of ledger.kept(isToCome)) {
     const fields = {
       ...(goesThere(invoice) && { [field]: next }),
       invoiceProducts: invoice.invoiceProducts.map(moved),

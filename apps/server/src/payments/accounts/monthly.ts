@@ -51,9 +51,9 @@ function drawUp(
 ): void {
   const { club, dravoVoucherId } = record;
   const linked = month.setZone(record.timezone, { keepLocalTime: true }).toMillis();
-  const isOwed = (one: KeptInvoice) =>
+  const isDue = (one: KeptInvoice) =>
     isOpen(one) && isFree(world, club, one) && one.paymentDueTimestamp < linked && takes(one);
-  const owed = ledger.live(isOwed);
+  const owed = ledger.live(isDue);
   for (const userAccountId of new Set(owed.map((one) => one.userAccountId))) {
     const own = owed.filter((one) => one.userAccountId === userAccountId);
     const { taken, total } = partOf(userAccountId, own);

@@ -1,5 +1,5 @@
 import { amountToTotal } from '@common/auto-pay-outstanding';
-import { isCalledOff, isCollected, isCredit } from '@common/invoices';
+import { isCalledOff, isCredit, isOpen } from '@common/invoices';
 import { inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -103,7 +103,7 @@ function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): Kep
 
 /** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it, or its event is cancelled. */
 export const isLeft = (invoice: KeptInvoice): boolean =>
-  invoice.paidTimestamp === -1 && !isGone(invoice) && !isCollected(invoice) && !isCalledOff(invoice);
+  isOpen(invoice) && !isGone(invoice) && !isCalledOff(invoice);
 
 const isGone = ({ deletedTimestamp = -1 }: KeptInvoice) => deletedTimestamp > 0;
 

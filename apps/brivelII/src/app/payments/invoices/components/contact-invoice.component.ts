@@ -228,11 +228,11 @@ export class ContactInvoiceComponent {
   });
 
   /** What was put off waits. Once a bank has asked about it, that can be finished. */
-  private readonly isOwed = computed(() => {
+  private readonly isToPay = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
     return isOwed(this.invoice()) && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
   });
-  private readonly isPayable = computed(() => this.isOwed() && !this.invoice().firstInvoiceNotPaid);
+  private readonly isPayable = computed(() => this.isToPay() && !this.invoice().firstInvoiceNotPaid);
   private readonly isForPayer = computed(
     () =>
       this.isPayable() &&
@@ -257,7 +257,7 @@ export class ContactInvoiceComponent {
     return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
   });
   protected readonly showsEdit = computed(
-    () => this.isOwed() && (this.showEdit() || this.adminView()) && !this.selectable(),
+    () => this.isToPay() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );
   private readonly canDelete = computed(
     () => this.isPayable() && !this.isOther() && isOwnWish(this.invoice(), this.currentUser().userAccountId),

@@ -58,6 +58,7 @@ it('calls late only what nobody has begun to pay', () => {
   expect(figuresOf([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
   expect(figuresOf([invoice({ paymentDueTimestamp: now - day })], now).overdue).toBeUndefined();
   expect(figuresOf([invoice(late)], now).overdue).toMatchObject(late);
+  expect(figuresOf([invoice(late)], now, () => true).overdue).toBeUndefined();
 });
 
 it('gives a child the membership that a parent pays', () => {

@@ -46,14 +46,18 @@ export interface MembershipRow extends MembershipFigures {
   adult: boolean;
 }
 
-export function figuresOf(invoices: readonly Invoice[], now = Date.now()): MembershipFigures {
+export function figuresOf(
+  invoices: readonly Invoice[],
+  now = Date.now(),
+  isSettled: RowTools['isSettled'] = () => false,
+): MembershipFigures {
   const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
   const [first] = firstInstalments(live);
   const paid = live.filter(isPaid);
   // They stay with the club, also when the rest went back.
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
   const taken = live.find(({ paymentType }) => paymentType);
-  const overdue = live.find((invoice) => isOwed(invoice) && isPastDue(invoice, now));
+  const overdue = live.find((invoice) => isOwed(invoice) && isPastDue(invoice, now) && !isSettled(invoice));
   return {
     status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',
     productTitle: [...new Set(live.flatMap(({ invoiceProducts: [line] }) => line?.title ?? []))].join(', '),
@@ -134,12 +138,14 @@ export interface RowTools {
   labels: ReadonlyMap<number, ContactLabel>;
   /** "PAID", "Due: 05/03/24", "PENDING" */
   day: (time: number) => string;
+  /** The monthly payment takes it, or the club lets the member pay it later. */
+  isSettled?: (invoice: Invoice) => boolean;
 }
 
 export function membershipRow(
   contact: Contact,
   invoices: Invoice[],
-  { labels, day }: RowTools,
+  { labels, day, isSettled }: RowTools,
   now = Date.now(),
 ): MembershipRow {
   const places = contact.addressLabels.filter(isLive).flatMap((place) => {
@@ -157,6 +163,7 @@ export function membershipRow(
     ...figuresOf(
       invoices.map((invoice) => shareOf(invoice, contact.userAccountId)),
       now,
+      isSettled,
     ),
     teams: places
       .map(({ place, label }) =>

@@ -56,6 +56,7 @@ import {
 import { membershipColumns, onTablets } from './membership-table';
 import { PaymentCenterService } from './payment-center.service';
 import { plain, searchRows, type SearchWords } from './row-search';
+import { SettlementService } from './settlement.service';
 
 const TABLE = 'paymentsCenter';
 const WITH_METHOD = 'hasPaymentMethod';
@@ -79,6 +80,7 @@ export class MembershipsTableService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService).rights;
+  private readonly settlement = inject(SettlementService);
   readonly pane = inject(RightPaneService);
 
   readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -174,6 +176,9 @@ export class MembershipsTableService {
   private readonly writing = computed(() => ({
     labels: this.labels(),
     day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
+    isSettled: (invoice: Invoice) =>
+      this.settlement.isAutoPayable(invoice, this.club()) ||
+      this.settlement.isDeferred({ ...invoice }, this.club()),
   }));
   /** Undefined while something of it loads. */
   readonly rows = computed<MembershipRow[] | undefined>(() => {
