@@ -249,6 +249,7 @@ export {
   trophy,
   trophyOutline,
   unlinkOutline,
+  videocamOffOutline,
   videocamOutline,
   volumeHighOutline,
   volumeMuteOutline,

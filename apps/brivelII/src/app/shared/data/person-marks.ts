@@ -4,7 +4,7 @@ import type { Contact } from '@common/wire/contacts';
 export const personMarks = {
   medical: 'medkit-outline',
   firstAider: 'bandage-outline',
-  noPhotos: 'eye-off-outline',
+  noPhotos: 'videocam-off-outline',
   unpublished: 'volume-mute-outline',
 } as const;
 

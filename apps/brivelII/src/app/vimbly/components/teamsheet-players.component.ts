@@ -138,7 +138,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       (this.data()[list] ?? []).map((person, index) => {
         const contact =
           known && person.userAccountId ? this.book.getContactSync(person.userAccountId, true) : undefined;
-        const portrait = contact ?? person.contact ?? (person as unknown as typeof contact);
+        // Who was typed in is in no club.
+        const guest = { address: {}, ...person } as unknown as typeof contact;
+        const portrait = contact ?? person.contact ?? guest;
         return { person, portrait, list, index, key: `${list}${index}${person.userAccountId ?? ''}` };
       });
     return [...rows('teamsheet'), ...rows('subStaff')];
