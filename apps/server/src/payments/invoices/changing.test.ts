@@ -128,6 +128,21 @@ it('sends the money for another membership where that goes, and moved money stay
   expect(account(bottle)).toBe(usual);
 });
 
+it('asks for another membership in the currency of today, which no money of before pays', async () => {
+  const { ask, change, charge, kept, pay, plan, world } = await memberships();
+  const { stripeInvoiceId: old } = (await charge(await plan('Old'), wren, { by: treasurer }))[0]!;
+  const [paid] = (await charge(await plan('Paid'), wren, { by: treasurer })) as [Invoice];
+  await pay(paid);
+  world.clubs.get('saltmarsh')!.currency = 'eur';
+  const changed = await change({ stripeInvoiceId: old } as Invoice, await plan('New'));
+  expect(changed.map(({ currency }) => currency)).toEqual(['eur', 'eur', 'eur']);
+  const move = { existingStripeInvoiceId: paid.stripeInvoiceId, amount: -1, clubIncome: -1, notes: '' };
+  await expect(ask(treasurer, 'recordPartPayment', { stripeInvoiceId: old, ...move })).rejects.toThrow(
+    'another currency',
+  );
+  expect(kept(paid).currency).toBe('gbp');
+});
+
 it('puts who pays for another membership on its team', async () => {
   const { ask, change, charge, id, isOn, ledger, pay, plan, team } = await memberships();
   const [herons, veterans, seconds] = [team('Under 14 Herons'), team('Veterans'), team('Men’s 2nds')];

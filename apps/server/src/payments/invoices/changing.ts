@@ -380,7 +380,11 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       stripeInvoiceProduct: price,
     }));
     const days = isRate ? undefined : newDays(product, plan, firstDay, session.clubRecord.timezone);
+    // The club may sell in another one since.
+    const currency = session.clubRecord.currency.toLowerCase();
+    insist(!plan.some((one) => one.takenOff && isOpen(one) && one.currency !== currency), partlyPaid);
     const fieldsOf = {
+      currency,
       clubSeasonId: product.clubSeasonId,
       description,
       amendedAmountTimestamp,
@@ -478,6 +482,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   insistShown(invoice, wish.before);
   insist(isPaid(existing), 'The other invoice is not paid');
   insist(existing.userAccountId === invoice.userAccountId, 'The other invoice belongs to another member');
+  insist(existing.currency === invoice.currency, 'The other invoice is in another currency');
   // What paid a part of another invoice would be spent twice.
   insist(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';

@@ -315,7 +315,7 @@ it('says of what was put off that it waits, also when the answer got lost', asyn
   expect(ways.opened).toEqual([deferredPayments]);
 });
 
-it('says that what was put off on another device is paid now', async () => {
+it.each([false, true])('says that what was put off on another device is paid now', async (isLost) => {
   const { accounts, world, ways, order, pay, enter, userAccountId } = await person('Noor Haddad');
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 100, deferredPaymentDays: 30 });
   enter('saltmarsh');
@@ -323,7 +323,8 @@ it('says that what was put off on another device is paid now', async () => {
   const invoices = await order();
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
   ledgerOf(world)('saltmarsh').note(invoices[0]!.stripeInvoiceId, putOff);
-  expect(await pay(invoices)).toMatchObject({ paymentsMade: [{ amount: 25 }] });
+  if (isLost) lose('makePayments');
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: [{ amount: 25 }], deferredInvoices: [] });
   expect(ways.said.join()).not.toContain('payments.stripeService.putOff');
 });
 

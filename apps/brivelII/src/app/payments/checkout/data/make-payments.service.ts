@@ -236,7 +236,9 @@ export class MakePaymentsService {
     if (invoices.some((one) => isMonthly(one) && !due.has(one.stripeInvoiceId))) return undefined;
     return invoices.flatMap((invoice) => {
       const now = due.get(invoice.stripeInvoiceId);
-      return isTaken(invoice, now) ? (now ?? { ...invoice, paidTimestamp: Date.now() }) : [];
+      // It may have been put off before.
+      const paid = { ...invoice, paidTimestamp: Date.now(), goCardlessStatus: null };
+      return isTaken(invoice, now) ? (now ?? paid) : [];
     });
   }
 
