@@ -596,7 +596,7 @@ class Registration {
     delete waitingData.declined;
     addresses.set(member.addressId, { ...kept, waitingData });
     const { userAccountId: userId } = member;
-    renewRequests(userId, { world: this.world, club: this.asked.club, userId });
+    renewRequests(userId, new Session(this.world, userId, this.asked.club));
     return Object.assign(member, { edited: registered, waiting: { ...member.waiting, since: registered } });
   }
 

@@ -99,7 +99,7 @@ export const paidInVainLetter: Letter<PaidInVain> = {
     text: [
       `Hello ${name},`,
       `${member} isn’t joining the club, but this was paid:`,
-      bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n'),
+      linesOf(bills),
       'Please give it back, unless you have agreed on something else.',
     ].join('\n\n'),
   }),
@@ -108,11 +108,34 @@ export const paidInVainLetter: Letter<PaidInVain> = {
     text: [
       `Hola, ${name}:`,
       `${member} no entra en el club, pero esto está pagado:`,
-      bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n'),
+      linesOf(bills),
       'Devuélvelo, si no habéis acordado otra cosa.',
     ].join('\n\n'),
   }),
 };
+
+/** To the same, when the club has thought better of it. */
+export const paidAfterAllLetter: Letter<PaidInVain> = {
+  en: ({ club, name, member, bills }) => ({
+    subject: `${club}: ${member} may still join`,
+    text: [
+      `Hello ${name},`,
+      `${member} may join the club after all, so please don’t give this back:`,
+      linesOf(bills),
+    ].join('\n\n'),
+  }),
+  es: ({ club, name, member, bills }) => ({
+    subject: `${club}: ${member} aún puede entrar`,
+    text: [
+      `Hola, ${name}:`,
+      `Al final ${member} puede entrar en el club, así que no devuelvas esto:`,
+      linesOf(bills),
+    ].join('\n\n'),
+  }),
+};
+
+const linesOf = (bills: PaidInVain['bills']) =>
+  bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n');
 
 type Way = NonNullable<Invoice['paymentType']>;
 

@@ -67,6 +67,13 @@ it('asks who may join after all for what is left, and tells of each decision onc
   vi.advanceTimersByTime(9000);
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
 
+  // Whoever was to give her money back hears that it may stay.
+  await putBack();
+  expect(told(treasurer).at(-1)?.text).toContain('don’t give this back');
+  await decline();
+  vi.advanceTimersByTime(9000);
+  expect(told(treasurer)).toHaveLength(3);
+
   // She has her money back.
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   vi.advanceTimersByTime(70_000);

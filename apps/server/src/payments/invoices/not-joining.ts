@@ -9,11 +9,14 @@ import { areaState } from '../../world';
 import { shopOf } from '../products/shop';
 import { askAgain, withdraw } from './changing';
 import { type KeptInvoice, ledgerOf } from './ledger';
-import { paidInVainLetter } from './letters';
+import { paidAfterAllLetter, paidInVainLetter } from './letters';
 import { tellOthers, whatFor } from './telling';
 
 /** What the club has declined people were asked to pay, by their club and account. */
 const withdrawn = areaState(() => new Map<string, number[]>());
+
+/** Whose money the club was asked to give back. */
+const toGiveBack = areaState(() => new Set<string>());
 
 const keyOf = ({ club }: Pick<Session, 'club'>, userAccountId: number) => `${club} ${userAccountId}`;
 
@@ -41,10 +44,16 @@ function withdrawRequests(userAccountId: number, session: Session): void {
 /** Of what was paid already, who keeps the club's money reads: only they can give it back. */
 export function endRequests(userAccountId: number, session: Session): void {
   withdrawRequests(userAccountId, session);
+  if (writeToKeepers(paidInVainLetter, userAccountId, session))
+    toGiveBack(session.world).add(keyOf(session, userAccountId));
+}
+
+/** About what somebody has paid who isn't in the club. False when there is nothing. */
+function writeToKeepers(letter: typeof paidInVainLetter, userAccountId: number, session: Session): boolean {
   const { world, club, clubRecord } = session;
   const paid = soldTo(userAccountId, session).filter(isPaidInVain);
   const [first] = paid;
-  if (!first) return;
+  if (!first) return false;
   const wording = Wording.of(clubRecord);
   const keepers = world
     .members(club)
@@ -52,7 +61,7 @@ export function endRequests(userAccountId: number, session: Session): void {
   writeTo(
     session,
     keepers.map((one) => one.userAccountId),
-    paidInVainLetter,
+    letter,
     {
       member: asName(fullName(world.personIn(club, userAccountId) ?? {})),
       bills: paid.map((one) => ({
@@ -63,6 +72,7 @@ export function endRequests(userAccountId: number, session: Session): void {
       total: wording.money(sumOf(paid.map(amountAsked)), first.currency),
     },
   );
+  return true;
 }
 
 /** So long a treasurer may correct how something was paid. */
@@ -78,10 +88,7 @@ export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
 }
 
 /** Whoever may join after all owes it again, or a plan whose first part is paid would be theirs for that alone. */
-export function renewRequests(
-  userAccountId: number,
-  session: Pick<Session, 'world' | 'club' | 'userId'>,
-): void {
+export function renewRequests(userAccountId: number, session: Session): void {
   const { world, club } = session;
   const ledger = ledgerOf(world)(club);
   const key = keyOf(session, userAccountId);
@@ -90,4 +97,5 @@ export function renewRequests(
   for (const { stripeInvoiceId } of soldInVain(gone, userAccountId, seasons))
     askAgain(stripeInvoiceId, session);
   withdrawn(world).delete(key);
+  if (toGiveBack(world).delete(key)) writeToKeepers(paidAfterAllLetter, userAccountId, session);
 }
