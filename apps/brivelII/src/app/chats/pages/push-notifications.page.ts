@@ -187,7 +187,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   });
   protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
   protected readonly showSearchTerm = signal('');
-  protected readonly totalRecipients = signal(0);
+  /** Undefined while nobody is chosen, and until they are counted for the first time. */
+  protected readonly totalRecipients = signal<number | undefined>(undefined);
 
   protected readonly aboutEvent = computed(() => {
     const { eventType = '' } = this.event() ?? {};
@@ -606,7 +607,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   private async count(asked: ReturnType<typeof this.asked>): Promise<void> {
     const reached = await this.reach(asked);
-    if (asked === this.asked()) this.totalRecipients.set(reached?.total ?? 0);
+    if (asked !== this.asked()) return;
+    const isAnybody = asked.recipients.length > 0 || asked.listed.length > 0;
+    this.totalRecipients.set(isAnybody ? (reached?.total ?? 0) : undefined);
   }
 
   private clubDocsCallback(document: FolderFile | 'explain'): void {
