@@ -34,6 +34,10 @@ export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waiting
   return !!address?.waitingData && !(address.acceptedById > 0);
 }
 
+/** Whether the club said no. Only the family and who keeps the members are told. */
+export const isDeclined = (contact: Parameters<typeof isWaiting>[0]): boolean =>
+  isWaiting(contact) && !!contact.address?.waitingData?.declinedById;
+
 /** A contact that the club entered and never invited still counts as active for two weeks and a little. */
 const NEW_FOR = 1_210_000_000;
 

@@ -2,6 +2,7 @@ import type { EventUser } from '@common/wire/events';
 import type { FamilyEvent } from '@common/wire/home';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { directoryOf } from '../contacts/state';
 import { World } from '../world';
 
 it('tells the events of a family, and of nobody else', async () => {
@@ -28,4 +29,22 @@ it('tells the events of a family, and of nobody else', async () => {
   const trainings = events.filter(({ eventType }: FamilyEvent) => eventType !== 'Social');
   const roles = trainings.map(({ eventUser }: { eventUser: EventUser }) => eventUser.roleInTeam);
   expect(roles).not.toContain('Guardian');
+});
+
+it('says of a child that waits for a club whether it was declined', async () => {
+  const world = new World();
+  const { userAccountId: userId } = world.personNamed('Noor Haddad');
+  const { userAccountId: laila } = world.personNamed('Laila Haddad');
+  const { addressBookId } = world.clubs.get('saltmarsh')!;
+  const stateOf = async (uuid: string) => {
+    const request = { method: 'getUsersEvents', club: 'saltmarsh', metadata: { uuid } };
+    const people = { userAccountIds: [laila], addressBookIds: [addressBookId] };
+    const answer = await new Answering(world).answer({ ...request, ...people } as never, { userId });
+    const [{ waiting, declined }] = JSON.parse(answer ?? '').responseData.miniUsers;
+    return { waiting, declined };
+  };
+  expect(await stateOf('one')).toEqual({ waiting: true });
+  const { addressId } = world.membership('saltmarsh', laila)!;
+  directoryOf(world).addresses.set(addressId, { waitingData: { declinedById: 1 } } as never);
+  expect(await stateOf('two')).toEqual({ waiting: true, declined: true });
 });

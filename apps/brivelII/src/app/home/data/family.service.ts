@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isLive, isWaiting, relativeIds } from '@common/members';
+import { isDeclined, isLive, isWaiting, relativeIds } from '@common/members';
 import { administrationRights, isOfficer } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -45,11 +45,7 @@ export class FamilyService {
   ]).pipe(map(([people, club]) => people.filter((person) => waitsInRoom(person, club))));
 
   /** To whom the club said no. */
-  readonly declined: Observable<Person[]> = this.people.pipe(
-    map((people) =>
-      people.filter((person) => isWaiting(person) && !!person.address?.waitingData?.declinedById),
-    ),
-  );
+  readonly declined: Observable<Person[]> = this.people.pipe(map((people) => people.filter(isDeclined)));
 
   /**
    * The card for a member who is on no team yet: nothing, or the text that the club gives it. Who runs something in the

@@ -4,7 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '@common/members';
+import { isDeclined, isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -26,10 +26,13 @@ import { TranslatePipe } from '@ngx-translate/core';
             @if (row.hasNoRights) {
               <p>{{ 'familyLinks.answersNot' | translate }}</p>
             }
+            @if (row.isDeclined) {
+              <p>{{ 'shared.requestDeclined' | translate }}</p>
+            }
           </ion-label>
           @if (row.isGone) {
             <span slot="end" class="chip">{{ 'contactDetail.deleted' | translate }}</span>
-          } @else if (row.isWaiting) {
+          } @else if (row.isWaiting && !row.isDeclined) {
             <ion-icon
               slot="end"
               size="small"
@@ -83,6 +86,7 @@ export class RelativesListComponent {
         hasNoRights: isGuardian && links[this.addressBookId()]?.[id]?.guardian === false,
         isGone: isDeletedMember(contact),
         isWaiting: plays && waits && isWaiting(contact),
+        isDeclined: isDeclined(contact),
         lacksGuardian: lacksGuardian(contact, this.addressBookId()),
       };
     });

@@ -13,6 +13,7 @@ import {
   ageOf,
   fullName,
   inCareOf,
+  isDeclined,
   isDeletedMember,
   isLive,
   isOfAge,
@@ -118,6 +119,10 @@ export class MemberViewService {
   readonly isWaiting = computed(() => {
     const contact = this.contact();
     return !!contact && isWaiting(contact);
+  });
+  readonly isDeclined = computed(() => {
+    const contact = this.contact();
+    return !!contact && isDeclined(contact);
   });
   /** The club entered them, and they never signed up. */
   readonly isContactAccount = computed(() => !!this.contact()?.address.contactAccount);
