@@ -115,7 +115,7 @@ export class PiecesPage {
     { teams: 'Women’s 1sts' },
     { teams: 'Under 12 Otters', address: { waitingData: {} } },
     { teams: 'Men’s 1sts, Veterans' },
-  ].map((more, at) => ({ ...this.people[at + 1], ...more })) as unknown as Contact[];
+  ].map((more, at) => ({ address: {}, ...this.people[at + 1], ...more })) as unknown as Contact[];
   protected readonly roles = ['Player', 'Coach', 'Guardian'].map((name) => ({
     name,
     initial: name.charAt(0),
@@ -136,7 +136,7 @@ export class PiecesPage {
     'select-contact': async () => {
       void this.modals.open(
         selectContact,
-        { members: this.people as Contact[], title: 'Author' },
+        { members: this.people.map((one) => ({ address: {}, ...one })) as Contact[], title: 'Author' },
         { ...panel, stack: true },
       );
       await wait(300);

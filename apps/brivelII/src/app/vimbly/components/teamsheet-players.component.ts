@@ -47,7 +47,7 @@ type ListName = 'teamsheet' | 'subStaff';
           @for (row of people(); track row.key) {
             <li>
               <app-user-image [width]="56" [contact]="row.portrait" aria-hidden="true" />
-              <app-unpublished [contact]="row.portrait" />
+              <app-unpublished [contact]="row.contact" />
               <span class="clip">{{ row.person.firstName || row.person.lastName }}</span>
               <button
                 type="button"
@@ -136,12 +136,19 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const known = !!this.members();
     const rows = (list: ListName) =>
       (this.data()[list] ?? []).map((person, index) => {
-        const contact =
+        const member =
           known && person.userAccountId ? this.book.getContactSync(person.userAccountId, true) : undefined;
-        // Who was typed in is in no club.
-        const guest = { address: {}, ...person } as unknown as typeof contact;
-        const portrait = contact ?? person.contact ?? guest;
-        return { person, portrait, list, index, key: `${list}${index}${person.userAccountId ?? ''}` };
+        // Who was added to the post alone is no member.
+        const contact = member ?? person.contact;
+        const portrait = contact ?? { ...person, userAccountId: person.userAccountId ?? 0 };
+        return {
+          person,
+          contact,
+          portrait,
+          list,
+          index,
+          key: `${list}${index}${person.userAccountId ?? ''}`,
+        };
       });
     return [...rows('teamsheet'), ...rows('subStaff')];
   });
@@ -149,8 +156,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   /** Explains the mark. */
   protected readonly refused = computed(
     () =>
-      this.people().find(({ portrait }) => portrait && (refuses(portrait) || isDeletedMember(portrait)))
-        ?.portrait,
+      this.people().find(({ contact }) => contact && (refuses(contact) || isDeletedMember(contact)))?.contact,
   );
 
   /** Who is on already stays; the new ones follow. */
@@ -176,7 +182,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private nameSquad(): void {
     const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
     const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));
-    const places = this.people().flatMap(({ portrait }) => (portrait?.addressLabels ?? []).filter(isLive));
+    const places = this.people().flatMap(({ contact }) => (contact?.addressLabels ?? []).filter(isLive));
     const count = ({ contactLabelId }: ContactLabel) =>
       places.filter((place) => place.contactLabelId === contactLabelId).length;
     if (teams.some((team) => team.name === title && count(team))) return;
