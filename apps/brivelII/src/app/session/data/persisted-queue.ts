@@ -45,8 +45,9 @@ export class PersistedQueue {
     const { session } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     if (session !== this.session) return;
-    // A store that failed answers nothing. Then they are kept at least as long as the app runs.
-    this.publish((await this.store.upsert({ collectionName, row: rows })) ?? [...this.rows.value, ...rows]);
+    const stored = await this.store.upsert({ collectionName, row: rows });
+    // A store that failed answers with no rows. Then they are kept at least as long as the app runs.
+    this.publish(stored.length ? stored : [...this.rows.value, ...rows]);
   }
 
   /** Another session begins: what still waits for a database was meant for that of the last one. */
@@ -80,7 +81,8 @@ export class PersistedQueue {
   async answered(uuids: string[]): Promise<void> {
     if (this.underWay && uuids.includes(this.underWay.uuid)) this.stop();
     for (const uuid of uuids) this.done.add(uuid);
-    this.publish((await this.store.removeRows(collectionName, uuids)) ?? this.rows.value);
+    const left = await this.store.removeRows(collectionName, uuids);
+    this.publish(left.length ? left : this.rows.value);
   }
 
   find(uuid?: string): PersistedRequest | undefined {

@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest';
+import { areas, routes } from './app.routes';
+import { linkTargets } from './chats/data/link-targets';
+import type { PageLink } from './home/data/goto-page.service';
+import { hasPage } from './home/data/tabs';
+import { clubTools } from './manage-club/data/club-tools';
+import { appPages, managerShortcuts } from './search/data/search-pages';
+import { branding, clubDocuments, tutSlides } from './sign-up/data/onboarding-slides';
+
+it('has a page or an action for all that menus, the search and the tour offer', () => {
+  const ofHome = ['achievements', 'myProfile', 'support', 'switchClub'];
+  const actions = new Set([...ofHome, ...areas.flatMap(({ slots }) => Object.keys(slots?.actions ?? {}))]);
+  const offered: PageLink[] = [
+    ...linkTargets,
+    ...appPages,
+    ...managerShortcuts,
+    ...clubTools.flatMap(({ link }) => link ?? []),
+    ...[...tutSlides, branding, clubDocuments].map(({ link }) => link),
+  ];
+  const leadsNowhere = offered.filter(
+    ({ funcName, appPath, desktopPath }) =>
+      (funcName && !actions.has(funcName)) ||
+      [appPath, desktopPath].some((path) => path && !hasPage(path.replace('/app/', ''), routes)),
+  );
+  expect(leadsNowhere).toEqual([]);
+});
