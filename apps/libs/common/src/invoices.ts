@@ -157,6 +157,14 @@ export const isPutOff = ({
 export const isTicketOrFee = (kind?: number): boolean =>
   kind === ProductType.Ticket || kind === ProductType.MatchFee;
 
+/**
+ * Its money is on its way, or is taken later. What couldn't be taken once the club's time for that was over is due like all
+ * else.
+ */
+export const isComing = (
+  invoice: Parameters<typeof isUnderWay>[0] & Pick<Invoice, 'deferredById' | 'handlerChargeError'>,
+): boolean => isUnderWay(invoice) || (isPutOff(invoice) && !invoice.handlerChargeError);
+
 /** A place at what doesn't take place: nobody pays for it now. When the event takes place after all, it is due again. */
 export const isCalledOff = (
   invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,

@@ -1,4 +1,4 @@
-import { amountDue, isOwed, isPastDue, isPutOff } from '@common/invoices';
+import { amountDue, isComing, isOwed, isPastDue } from '@common/invoices';
 import { aside } from '../../aside';
 import { readersOf } from '../../letters';
 import type { World } from '../../world';
@@ -21,7 +21,7 @@ export function remindOf(invoices: KeptInvoice[], { world, club }: { world: Worl
     const { stripeInvoiceId, overdueScanned = 0, userAccountId, currency } = invoice;
     ledgerOf(world)(club).note(stripeInvoiceId, { overdueScanned: overdueScanned + 1 });
     // The club lets them pay it later.
-    if (isPutOff(invoice)) continue;
+    if (isComing(invoice)) continue;
     const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
     // Nobody's doing, but the club's.
     for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {

@@ -1,4 +1,4 @@
-import { firstInstalments, isCredit, isPaid, isPutOff, isUnderWay } from '@common/invoices';
+import { firstInstalments, isComing, isCredit, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
@@ -28,7 +28,7 @@ export const spacesTaken = (eventFixtureId: number, at: Place): number =>
 function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
   // Its money went back, or pays for something else.
   if (invoice.refundedTimestamp > -1) return false;
-  if (isPaid(invoice) || isUnderWay(invoice) || isPutOff(invoice)) return true;
+  if (isPaid(invoice) || isComing(invoice)) return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
   return isAsked || payment?.status === 'succeeded';
@@ -79,7 +79,7 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
 function paidSince(invoice: KeptInvoice): number {
   const { paidTimestamp, createdTimestamp } = invoice;
   if (paidTimestamp > -1) return paidTimestamp;
-  return isUnderWay(invoice) || isPutOff(invoice) ? createdTimestamp : 0;
+  return isComing(invoice) ? createdTimestamp : 0;
 }
 
 function notePaid({ paid }: SoldPlaces, invoice: KeptInvoice): void {

@@ -1,5 +1,5 @@
 import { answerNow, isDrafted, isSelected } from '@common/events';
-import { isPutOff, isUnderWay } from '@common/invoices';
+import { isComing } from '@common/invoices';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InviteSummary } from './invite-summary';
@@ -58,7 +58,6 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
   if (summary.spacesTaken !== undefined) return summary.spacesTaken;
   const places = (invoices: Invoice[]) =>
     invoices.reduce((sum, { stripeInvoiceItems }) => sum + stripeInvoiceItems.length, 0);
-  const isComing = (invoice: Invoice) => isUnderWay(invoice) || isPutOff(invoice);
   const isKept = ({ refundedTimestamp }: Invoice) => !(refundedTimestamp > 0);
   return places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isComing));
 }

@@ -1,4 +1,4 @@
-import { amountAsked, collectorOf, isPutOff, isUnderWay, isWaived } from '@common/invoices';
+import { amountAsked, collectorOf, isComing, isWaived } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -64,7 +64,6 @@ export function reviewRows(
 const collator = new Intl.Collator();
 const isOf = ({ invoiceProducts }: Invoice, kind: ProductType) =>
   invoiceProducts[0]?.stripeProductTypeId === kind;
-const isComing = (invoice: Invoice) => isUnderWay(invoice) || isPutOff(invoice);
 
 function guestsOf({ stripeInvoiceItems: items, userAccountId: payer }: Invoice, find: Find): GuestPaidFor[] {
   if (items.length < 2 && (!items[0] || items[0].userAccountId === payer)) return [];

@@ -66,6 +66,8 @@ it('asks those of the family who have no ticket, and shows what is still to be p
   expect(both.held).toEqual([[4, 'DEFERRED']]);
   expect(both.outstandingInvoices).toEqual([open]);
   expect(both.usersNotPaid).toEqual([]);
+  const failed = { ...deferred, handlerChargeError: 'Your card has no funds.' };
+  expect(state([], [failed])).toMatchObject({ held: [], outstandingInvoices: [failed] });
 
   const later = invoice(7, [me], { firstInstalmentInvoiceId: 1 });
   expect(state([paid], [later])).toMatchObject({ held: [[1, 'PAID']], outstandingInvoices: [] });

@@ -1,5 +1,5 @@
 import { orderedOptions } from '@app/payments/products/data/ordered-options';
-import { firstInstalments, isOnSale, isOwed, isPaid, isPutOff, isUnderWay } from '@common/invoices';
+import { firstInstalments, isComing, isOnSale, isOwed, isPaid, isUnderWay } from '@common/invoices';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
@@ -76,7 +76,7 @@ export function ticketStateOf({
       (item) => item.userAccountId !== userAccountId && people.includes(item.userAccountId),
     );
   const outstandingInvoices = ours.filter(
-    (invoice) => isOwed(invoice) && !isPutOff(invoice) && isForUs(invoice),
+    (invoice) => isOwed(invoice) && !isComing(invoice) && isForUs(invoice),
   );
   const served = new Set(
     [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredBy)].map(
@@ -103,7 +103,7 @@ function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
   if (invoice.refundedTimestamp > -1) return undefined;
   if (invoice.goCardlessStatus?.includes('PAID')) return 'PAID';
   if (isUnderWay(invoice)) return 'PENDING';
-  return isPutOff(invoice) ? 'DEFERRED' : undefined;
+  return isComing(invoice) ? 'DEFERRED' : undefined;
 }
 
 /** A parent who pays for a child alone names nobody on the item. */

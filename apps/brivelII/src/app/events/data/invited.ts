@@ -1,5 +1,5 @@
 import { answerNow, sellsPlaces } from '@common/events';
-import { isCredit, isPutOff, isUnderWay } from '@common/invoices';
+import { isComing, isCredit, isPutOff } from '@common/invoices';
 import { managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@common/wire/events';
@@ -125,8 +125,6 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
     return due ? { ...unpaid, paid: 0, paidInvoice: due, unPaidInvoice: due } : unpaid;
   });
 }
-
-const isComing = (invoice: Invoice) => isUnderWay(invoice) || isPutOff(invoice);
 
 const isForPlace = (invoice: Invoice) =>
   !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;

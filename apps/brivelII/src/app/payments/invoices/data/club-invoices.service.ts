@@ -4,7 +4,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isCalledOff, isOwed, isPutOff, shownSum } from '@common/invoices';
+import { isCalledOff, isComing, isOwed, shownSum } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
@@ -494,7 +494,7 @@ export class ClubInvoicesService {
       (invoice) =>
         isOwed(invoice) &&
         invoice.paymentDueTimestamp < Date.now() &&
-        !isPutOff(invoice) &&
+        !isComing(invoice) &&
         !(takesPart && this.settlement.isAutoPayable(invoice, club)),
     );
     this.dueCount.next(late.length);

@@ -33,6 +33,8 @@ it.each([
   ['overdue', invoice({ deletedTimestamp: now })],
   ['deleted', invoice({ deletedTimestamp: now, paymentDueTimestamp: now + day })],
   ['pending', invoice({ goCardlessStatus: 'PENDING' })],
+  ['pending', invoice({ goCardlessStatus: 'DEFERRED' })],
+  ['overdue', invoice({ goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' })],
   ['due', invoice({ paymentDueTimestamp: now + day, deletedTimestamp: -1 })],
 ])('says "%s" of an invoice', (state, one) => expect(stateOf(one)).toBe(state));
 

@@ -1,4 +1,4 @@
-import { amountAsked, isPaid, isPastDue, isPutOff, isUnderWay } from '@common/invoices';
+import { amountAsked, isComing, isPaid, isPastDue } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -25,7 +25,7 @@ export type InvoiceState = 'refunded' | 'moved' | 'paid' | 'pending' | 'overdue'
 export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
   if (invoice.refundedTimestamp > 0) return invoice.isMoved ? 'moved' : 'refunded';
   if (invoice.paidTimestamp > 1) return 'paid';
-  if (isUnderWay(invoice) || isPutOff(invoice)) return 'pending';
+  if (isComing(invoice)) return 'pending';
   if (isPastDue(invoice, now)) return 'overdue';
   return (invoice.deletedTimestamp ?? -1) > 0 ? 'deleted' : 'due';
 }

@@ -22,14 +22,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
-import {
-  amountAsked,
-  collectorOf,
-  instalmentNumber,
-  isCollected,
-  isPutOff,
-  titlesOf,
-} from '@common/invoices';
+import { amountAsked, collectorOf, instalmentNumber, isComing, titlesOf } from '@common/invoices';
 import { fullName, guardiansOf, labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -385,7 +378,7 @@ export class PaymentCentreReportsPage {
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
     // What a bank refused can still be taken in another way.
-    if (row.paidTimestamp > 0 || isCollected(row) || isPutOff(row)) {
+    if (row.paidTimestamp > 0 || isComing(row)) {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
     }
