@@ -24,6 +24,7 @@ import type { EventFixture } from '@common/wire/events';
 import { AddressBook } from './address-book';
 import { defaultContactsFilter } from './contacts-filter';
 import { type Addressee, leaveOutEmails, linkEmails, linkEmailsIn, type MessageWords } from './email-links';
+import { withAddress } from './with-address';
 
 /** The activity of a single member is asked for again after this time. */
 const ACTIVITY_HOLDS = 60_000;
@@ -279,7 +280,8 @@ export class AddressBookService extends AddressBook {
     const userNames = emails.filter((email) => !byEmail.has(email.toLowerCase()));
     if (!userNames.length) return found;
     const { addressBookId } = this.currentClub;
-    const { contacts } = await this.wss.request('getContacts', { addressBookId, userNames });
+    const answer = await this.wss.request('getContacts', { addressBookId, userNames });
+    const contacts = answer.contacts.map(withAddress);
     const asked = userNames.map((email) => ({
       email,
       contact: contacts.find((contact) => contact.email.toLowerCase() === email.toLowerCase()),

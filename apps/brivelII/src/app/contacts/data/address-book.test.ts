@@ -173,6 +173,29 @@ it('finds out in any language that the person was taken out of the club', async 
   expect(renewed).toHaveBeenCalledOnce();
 });
 
+it('knows everybody, though the server has no address of some, or the device had none', async () => {
+  const device = await signIn('Noor Haddad');
+  const wss = TestBed.inject(WebsocketService);
+  const { request } = wss;
+  const withoutAddress = ({ address, ...contact }: Contact) =>
+    ({ ...contact, ...(contact.firstName !== 'Bo' && { address }) }) as Contact;
+  vi.spyOn(wss, 'request').mockImplementation(async (...asked) => {
+    const answer = (await request(...asked)) as { contacts?: Contact[] };
+    return { ...answer, ...(answer.contacts && { contacts: answer.contacts.map(withoutAddress) }) } as never;
+  });
+  const book = await open(device);
+  expect(book.getViewAddressBook().length).toBeGreaterThan(100);
+  expect(named(book.getViewAddressBook(), 'Bo')?.address.deleted).toBe(-1);
+
+  const stored = await device.store.getCollectionData(StoreCollection.CONTACTS);
+  await device.store.updateStore({
+    collectionName: StoreCollection.CONTACTS,
+    row: stored.map(withoutAddress),
+  });
+  await TestBed.inject(StoredContactsService).load();
+  expect(named(book.getViewAddressBook(), 'Bo')?.address.deleted).toBe(-1);
+});
+
 it('asks again for the members of a club until they come', async () => {
   const device = await signIn('Noor Haddad');
   device.trouble('syncAddressBook', { refuse: 'The server is tired' });

@@ -35,6 +35,7 @@ import {
 } from 'rxjs';
 import { ClubMembersService } from './club-members.service';
 import { StoredContactsService } from './stored-contacts.service';
+import { noAddress, withAddress } from './with-address';
 
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 2000;
@@ -346,7 +347,8 @@ export abstract class AddressBook {
   private async ask(userAccountIds: number[], atOnce: boolean): Promise<Contact[]> {
     for (const id of userAccountIds) this.asked.set(id, Date.now());
     const { addressBookId } = this.currentClub;
-    const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
+    const answer = await this.wss.request('getContacts', { addressBookId, userAccountIds });
+    const contacts = answer.contacts.map(withAddress);
     if (atOnce) this.quietly(this.takeAtOnce(contacts));
     else this.pushContactsToMerge(contacts);
     return contacts;
@@ -475,11 +477,12 @@ export abstract class AddressBook {
     const sent = Date.now();
     const { club } = this.currentClub;
     try {
-      const { contacts, updatedClub } = await this.wss.request(
+      const { updatedClub, ...answer } = await this.wss.request(
         'syncAddressBook',
         { syncTimestamp, timezoneOffset: 0 },
         { noDuplicates: true },
       );
+      const contacts = answer.contacts.map(withAddress);
       this.lastSyncTime = sent;
       if (updatedClub) {
         this.user.updateClub(updatedClub, this.currentClub.club);
@@ -564,15 +567,6 @@ export function outsider(
     addressBookId,
     addressLabels: [],
     mobiles: [],
-    address: {
-      addressId: -1,
-      addressBookId,
-      deleted: -1,
-      inactive: -1,
-      invitationDateTimestamp: -1,
-      createdTimestamp: -1,
-      contactAccount: false,
-      acceptedById: 0,
-    },
+    address: noAddress(addressBookId),
   };
 }

@@ -56,8 +56,7 @@ export function hasComms({ addressLabels = [] }: CurrentUser, labels: readonly C
 
 /** Active, where that counts, and no longer waiting. */
 export function isListed(contact: Contact, { registrationSettings }: ClubRecord): boolean {
-  const active =
-    !registrationSettings?.newMembersInactive || !contact.address || contact.address.inactive === -1;
+  const active = !registrationSettings?.newMembersInactive || contact.address.inactive === -1;
   return active && !isWaiting(contact);
 }
 

@@ -12,6 +12,7 @@ import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
+import { withAddress } from './with-address';
 
 /** Nobody waits longer; and what was given up must not go out later, beside the second try. */
 const PATIENCE = 15_000;
@@ -32,7 +33,7 @@ export class MembersService {
     const { addressBookId } = this.clubs.getCurrentClub();
     const request = this.wss.request('getMembers', { addressBookId }, { noDuplicates: true });
     const answer = await told(this.toasts, request);
-    return answer && answer.contacts;
+    return answer && answer.contacts.map(withAddress);
   }
 
   /** Has members' phones show a message that leads to a page of the app. */

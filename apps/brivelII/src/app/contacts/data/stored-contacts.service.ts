@@ -25,6 +25,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
 import { AddressBookMergeService } from './address-book-merge.service';
+import { withAddress } from './with-address';
 
 /** Managers keep the places that members had in the last three years. */
 const KEPT_FOR = 94_670_000_000;
@@ -70,7 +71,9 @@ export class StoredContactsService {
   async read(userAccountId: number): Promise<Contact | undefined> {
     if (this.headless) return undefined;
     const contact = await this.store.getCollectionRowPk(StoreCollection.CONTACTS, userAccountId);
-    return contact?.addressBookId === this.clubs.getCurrentClub().addressBookId ? contact : undefined;
+    return contact?.addressBookId === this.clubs.getCurrentClub().addressBookId
+      ? withAddress(contact)
+      : undefined;
   }
 
   /**
@@ -79,7 +82,8 @@ export class StoredContactsService {
    */
   async load(isMeKnown = false): Promise<boolean> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    const stored = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
+    const rows = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
+    const stored = rows.map(withAddress);
     if (stored.some((contact) => contact.addressBookId === addressBookId)) {
       if (!isMeKnown) this.account.processContactIsMe(stored);
       this.held.next(stored);

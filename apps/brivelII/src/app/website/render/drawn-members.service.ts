@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { withAddress } from '@app/contacts/data/with-address';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMember, isWaiting } from '@common/members';
@@ -27,7 +28,8 @@ export class DrawnMembersService {
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
       // The server also knows who was here before.
       const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
-      for (const contact of contacts.filter(isHere)) found.set(contact.userAccountId, contact);
+      for (const contact of contacts.map(withAddress).filter(isHere))
+        found.set(contact.userAccountId, contact);
     }
     return found;
   }

@@ -1,3 +1,4 @@
+import { noAddress } from '@app/contacts/data/with-address';
 import {
   amountAsked,
   firstInstalments,
@@ -188,16 +189,7 @@ export const deletedMember = (
   ...name,
   deleted: Date.now(),
   addressBookId: -1,
-  address: {
-    addressId: -1,
-    addressBookId: -1,
-    deleted: Date.now(),
-    inactive: -1,
-    invitationDateTimestamp: -1,
-    createdTimestamp: -1,
-    contactAccount: false,
-    acceptedById: -1,
-  },
+  address: { ...noAddress(-1), deleted: Date.now() },
   addressLabels: [],
   dependants: {},
   guardians: {},
