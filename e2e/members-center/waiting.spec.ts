@@ -90,6 +90,21 @@ test('says beside who was declined what they have paid', async ({ page, server: 
   await expect(page.locator('app-member-profile').getByRole('status')).toContainText('£180.00 was paid');
 });
 
+test('tells a parent everywhere that the club has declined a child', async ({ page, pageOf }) => {
+  await page.goto('/app/notifications/waiting');
+  const laila = page.getByRole('article').filter({ hasText: 'Laila Haddad' });
+  await laila.getByRole('button', { name: 'Decline' }).click();
+  await expect(laila).toContainText('Laila was declined');
+
+  const noor = await pageOf('Noor Haddad', 'saltmarsh');
+  await noor.goto('/app/payments');
+  await expect(noor.getByText('Training passes')).toBeVisible();
+  await expect(noor.getByText('Your team asks for it')).toHaveCount(0);
+  await noor.goto('/');
+  await noor.getByRole('button', { name: 'Change club' }).first().click();
+  await expect(noor.getByText('request declined')).toBeVisible();
+});
+
 test('puts a parent back into the waiting room with the child who was let in by a slip', async ({
   page,
   server: { world },

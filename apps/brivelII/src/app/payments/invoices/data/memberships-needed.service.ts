@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ageOf, isLive } from '@common/members';
+import { ageOf, isDeclined, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
@@ -70,7 +70,8 @@ export class MembershipsNeededService {
     const people = checked.flatMap((contact): PersonNeedingMembership[] => {
       const { userAccountId: id, dob, checkedMembership, address } = contact;
       const addressLabels = contact.addressLabels?.filter((place) => !isForChild(place));
-      if (checkedMembership?.hasMembership || asked.has(id)) return [];
+      // Whom the club has declined it would sell none.
+      if (checkedMembership?.hasMembership || asked.has(id) || isDeclined(contact)) return [];
       const labels = liveLabelIds(addressLabels, clubLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
       const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));

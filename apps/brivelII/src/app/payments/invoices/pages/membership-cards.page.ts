@@ -22,7 +22,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
-import { isWaiting, relativeIds } from '@common/members';
+import { isDeclined, isWaiting, relativeIds } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -66,8 +66,10 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     () => {
       this.known();
       const user = this.currentUser();
-      const children = relativeIds(user.dependants, this.currentClub().addressBookId);
-      return [user, ...children.flatMap((id) => this.book.getContactSync(id) ?? [])];
+      const ids = relativeIds(user.dependants, this.currentClub().addressBookId);
+      const children = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+      // Whom the club has declined will get none.
+      return [user, ...children.filter((child) => !isDeclined(child))];
     },
     { equal: (some, others) => idsOf(some) === idsOf(others) },
   );
