@@ -88,8 +88,8 @@ export interface Sender {
   club: string;
   /** 0 for who isn't signed in. */
   userId: number;
-  /** Somebody writes on the club's website, to whom the club has named there. */
-  isVisitor?: boolean;
+  /** Of who writes on the club's website to whom the club has named there: their address on the net. */
+  visitor?: string;
 }
 
 /** What a letter may say of whom it is for. */
@@ -248,17 +248,20 @@ const limits = {
   stranger: { most: 2000, within: day, toOne: 5 },
   /** By forms that anybody fills in. */
   nobody: { most: 30, within: 10 * minutes, toOne: 20 },
-  /** By the forms of a club's website, to addresses that the club chose. */
-  visitor: { most: 100, within: 10 * minutes, toOne: 200 },
+  /** By the forms of a club's website, to addresses that the club chose. `most` is for one visitor, who leaves room for others. */
+  visitor: { most: 40, within: day, toOne: 200 },
 };
 
 class Post {
   private readonly counts = new Map<string, { since: number; letters: number }>();
 
-  takes({ club, userId, isVisitor }: Sender, address: string, isStranger: boolean): boolean {
-    const kind = isVisitor ? 'visitor' : !userId ? 'nobody' : isStranger ? 'stranger' : 'member';
+  takes({ club, userId, visitor }: Sender, address: string, isStranger: boolean): boolean {
+    const kind = visitor !== undefined ? 'visitor' : !userId ? 'nobody' : isStranger ? 'stranger' : 'member';
     const { most, within, toOne } = limits[kind];
-    const from = this.count(`${kind} ${userId || club}`, within);
+    const from = this.count(
+      `${kind} ${visitor === undefined ? userId || club : `${visitor} to ${address}`}`,
+      within,
+    );
     const own = { member: `${userId} `, visitor: 'visitor ', stranger: '', nobody: '' }[kind];
     const to = this.count(`${own}to ${address}`, day);
     if (from.letters >= most || to.letters >= toOne) return false;

@@ -63,6 +63,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
         fields,
         body,
         userId,
+        visitor: visitorOf(request),
         pass,
         session: (club) => new Session(world, userId, club, undefined, credential, pass),
         language: request.headers['accept-language']?.startsWith('es') ? 'es' : 'en',
@@ -74,6 +75,12 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
 }
 
 type Answer = (request: PathRequest) => unknown;
+
+/** Only a proxy on this machine reaches the server. What stands before its own entry anybody may have written. */
+function visitorOf({ headers, socket }: IncomingMessage): string {
+  const forwarded = String(headers['x-forwarded-for'] ?? '');
+  return forwarded.split(',').at(-1)?.trim() || (socket.remoteAddress ?? '');
+}
 
 async function answerPath(
   response: ServerResponse,

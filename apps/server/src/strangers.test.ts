@@ -139,7 +139,13 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
       recaptchaToken: humanToken(proofs[path] ?? /(\w+)\.do/.exec(path)![1]!),
     };
     const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
-    const person = { userId: world.ownerOf(credential), pass, session, language: 'en' as const };
+    const person = {
+      userId: world.ownerOf(credential),
+      visitor: '',
+      pass,
+      session,
+      language: 'en' as const,
+    };
     const request = { ...person, fields, query: new URLSearchParams(fields), body: Buffer.of(), rest: '' };
     try {
       return { text: JSON.stringify(await paths[path as keyof Paths]?.(request)) };

@@ -679,7 +679,12 @@ it('leaves every club somebody who can set it up', async () => {
     const member = { addressId, addressBookId: 101, targetUserAccountId: id(name) };
     return ask(administrator, 'updateProfile', { ...member, updateFields: { address: { clubAccesses } } });
   };
-  await ask(administrator, 'clubAdmin', { targetUserAccountId: id('Wren Ito'), action: 'add' });
+  const wren = { targetUserAccountId: id('Wren Ito'), action: 'add' } as const;
+  const place = world.membership('saltmarsh', id('Wren Ito'))!;
+  place.waiting = { since: 1, teamId: 0, message: '' };
+  await expect(ask(administrator, 'clubAdmin', wren)).rejects.toThrow('Let them into the club first');
+  delete place.waiting;
+  await ask(administrator, 'clubAdmin', wren);
   await limit('Wren Ito');
   await expect(limit(administrator)).rejects.toThrow('needs an administrator');
   const own = { targetUserAccountId: id(administrator), action: 'remove' } as const;

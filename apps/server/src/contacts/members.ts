@@ -271,6 +271,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const officer = isOwnEnd ? session.member : member(session, targetUserAccountId, 'appoint');
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
     insist(!last, 'A club needs an administrator');
+    insist(action === 'remove' || !officer.waiting, 'Let them into the club first');
     Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
     tellOf(session, 'activateUser', officer, [officer.userAccountId]);
     return { contact: new View(session).member(officer) };
@@ -480,7 +481,9 @@ function postal({
 /** Nobody else could set the club up, or give that right to anybody. */
 function isLastAdministrator({ world, club }: Session, userAccountId: number): boolean {
   const contacts = new Contacts(world, club);
-  const full = world.members(club).filter((member) => setsUpClub(contacts.contact(member)));
+  const full = world
+    .members(club)
+    .filter((member) => !member.waiting && setsUpClub(contacts.contact(member)));
   return full.length === 1 && full[0]?.userAccountId === userAccountId;
 }
 

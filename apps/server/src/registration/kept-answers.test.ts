@@ -1,4 +1,5 @@
 import { readRegistrationLink } from '@common/registration-link';
+import { isOpen } from '@common/registration-questions';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
@@ -32,7 +33,7 @@ function setUp(change: Partial<RegistrationOption> = {}) {
       targetUserAccountId: sami.userAccountId,
       updateFields: { address },
     });
-  return { world, sami, member, answer, record, write };
+  return { world, sami, member, question: question!, answer, record, write };
 }
 
 const options = ['Asthma', 'Allergies', 'None of these'];
@@ -88,6 +89,30 @@ it.each<[string, Partial<RegistrationOption>, Said, Said, Said]>([
   // The mother has the last word.
   expect((await answer('Noor Haddad', childs)).value).toMatchObject(childs);
 });
+
+it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>, Said, Said]>([
+  ['a yes', {}, words('Nut allergy'), { type: 'BOOLEAN' }, no, { ...yes, ...words('Nut allergy') }],
+  ['words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, words('Asthma'), words('Asthma')],
+  ['photos', photos, words('No'), { type: 'BOOLEAN' }, yes, no],
+  [
+    'other choices',
+    { type: 'MULTInMULTIANSWER', options },
+    words('Allergies'),
+    { options: ['Asthma', 'Nuts', 'None of these'] },
+    words('Asthma'),
+    words('Allergies,Asthma'),
+  ],
+])(
+  'lets a child answer what the club asks for in another way since: %s',
+  async (_, before, mothers, change, childs, expected) => {
+    const { answer, question } = setUp(before);
+    await answer('Noor Haddad', mothers);
+    Object.assign(question, change);
+    const answered = await answer('Sami Haddad', childs);
+    expect(answered.value).toMatchObject(expected);
+    expect(isOpen(answered)).toBe(false);
+  },
+);
 
 it('keeps a no to photos, wherever it was said, and the rest of a profile that a child saves', async () => {
   const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photos });

@@ -39,13 +39,23 @@ export function withoutTakingBack(
   refusesPhotos: boolean,
 ): RegistrationAnswer {
   if (known && protects(question, known)) {
-    // The club asks for another kind of answer by now.
-    if (isOutdated({ ...question, value: known })) return protects(question, answer) ? answer : known;
+    if (isOutdated({ ...question, value: known })) return inNewKind(question, known, answer);
     const textValue = question.medicalData && joined(question, known.textValue, answer.textValue);
     return textValue && textValue !== known.textValue ? { ...answer, textValue } : known;
   }
   const isTakenBack = question.photoPermission && refusesPhotos && allowsPhotos(question, answer);
   return isTakenBack ? { ...answer, booleanValue: false, ...(answer.userValue && { userValue: 0 }) } : answer;
+}
+
+/** The club asks for another kind of answer by now. A yes or no says it, too, and the words of before stay with it. */
+function inNewKind(
+  question: RegistrationOption,
+  known: RegistrationAnswer,
+  answer: RegistrationAnswer,
+): RegistrationAnswer {
+  const { textValue } = known;
+  const said = question.type === 'BOOLEAN' ? { ...answer, booleanValue: !!question.medicalData } : answer;
+  return protects(question, said) ? { ...(textValue && { textValue }), ...said } : known;
 }
 
 /** Undefined where nothing can be added. */

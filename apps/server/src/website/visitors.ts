@@ -1,5 +1,7 @@
+import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
 import type { VisitorForm } from '@common/wire/website';
 import { insist } from '../handlers';
 import {
@@ -11,7 +13,7 @@ import {
   type Sender,
   type Written,
 } from '../letters';
-import { areaState, type World } from '../world';
+import { areaState, type Account, type World } from '../world';
 
 const visitorLetter: Letter<{ written: VisitorForm; whom?: string }> = {
   en: ({ written, whom }) => ({
@@ -34,7 +36,12 @@ function told(written: VisitorForm, words: Record<'from' | 'email' | 'phone', st
   return [message.trim(), '', ...lines].join('\n');
 }
 
-const visitorOf = (world: World, club: string): Sender => ({ world, club, userId: 0, isVisitor: true });
+/** Where it is written, and from which address on the net. */
+export interface Visit {
+  world: World;
+  club: string;
+  visitor: string;
+}
 
 const administratorsOf = (world: World, club: string): number[] =>
   world
@@ -43,33 +50,33 @@ const administratorsOf = (world: World, club: string): number[] =>
     .map(({ userAccountId }) => userAccountId);
 
 /** To one of the club's lists, which the page names; who is on it stays here. False when they had enough mail. */
-export function writeToClub(world: World, club: string, list: string, written: Written): boolean {
+export function writeToClub(visit: Visit, list: string, written: Written): boolean {
+  const { world, club } = visit;
   const lists = world.clubs.get(club)?.sitesData?.clubEmail ?? {};
   insist(Object.keys(lists).length, 'This club has no address for messages yet');
   // A page that was published before the club renamed its lists still names the old one.
   const named = Object.hasOwn(lists, list) ? lists[list] : undefined;
   const addresses = [named, ...Object.values(lists)].find((one) => one?.some((address) => address.trim()));
-  const visitor = visitorOf(world, club);
-  if (!addresses) return writeTo(visitor, administratorsOf(world, club), asWritten, written).length > 0;
-  return addresses.filter((address) => writeToAddress(visitor, address, 'en', asWritten, written)).length > 0;
+  const sender: Sender = { ...visit, userId: 0 };
+  if (!addresses) return writeTo(sender, administratorsOf(world, club), asWritten, written).length > 0;
+  return addresses.filter((address) => writeToAddress(sender, address, 'en', asWritten, written)).length > 0;
 }
 
 /** To a member whom the site offers for that, or else to who runs the club: some coaches have yet to open the app. */
-export function writeToMember(
-  world: World,
-  club: string,
-  userAccountId: number,
-  written: VisitorForm,
-): boolean {
-  const visitor = visitorOf(world, club);
+export function writeToMember(visit: Visit, userAccountId: number, written: VisitorForm): boolean {
+  const { world, club } = visit;
+  const sender: Sender = { ...visit, userId: 0 };
   // Some gave the club only a number.
   const choice = { texts: true };
-  if (writeTo(visitor, [userAccountId], visitorLetter, { written }, choice).length) return true;
+  if (writeTo(sender, [userAccountId], visitorLetter, { written }, choice).length) return true;
   const whom = asName(fullName(world.personIn(club, userAccountId) ?? {}));
-  return writeTo(visitor, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0;
+  return writeTo(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0;
 }
 
-/** Who has left the club reads no more of what visitors write to it, unless somebody there has the same address. */
+/**
+ * Who has left the club reads no more of what visitors write to it, unless somebody there has the same address, or it is the
+ * club's own, which others read after them.
+ */
 export const followReaders = areaState((world) => {
   world.followLeaving.push((club, userAccountId, left) => {
     const record = world.clubs.get(club);
@@ -79,7 +86,9 @@ export const followReaders = areaState((world) => {
       world.members(club).flatMap((one) => emailsOf(world, one.userAccountId, one.entered)),
     );
     const gone = new Set(
-      emailsOf(world, userAccountId, left?.entered).filter((address) => address && !there.has(address)),
+      emailsOf(world, userAccountId, left?.entered).filter(
+        (address) => !there.has(address) && !isOfClub(address, record, world.accounts.get(userAccountId)),
+      ),
     );
     const isGone = (address: string) => gone.has(address.trim().toLowerCase());
     if (!Object.values(clubEmail).flat().some(isGone)) return;
@@ -89,6 +98,22 @@ export const followReaders = areaState((world) => {
   });
   return {};
 });
+
+/** It has the name of the club, and not also that of who reads it. */
+function isOfClub(
+  address: string,
+  { club, websiteDomain = '' }: Pick<ClubRecord, 'club' | 'websiteDomain'>,
+  { firstName = '', lastName = '' }: Partial<Pick<Account, 'firstName' | 'lastName'>> = {},
+): boolean {
+  const [mailbox = '', domain = ''] = address.split('@');
+  const beside = mailNameOf(mailbox).replace(mailNameOf(club), '');
+  const isNamed = [firstName, lastName].some((name) => {
+    const own = mailNameOf(name);
+    return own.length > 1 && beside.includes(own);
+  });
+  const isTheirs = mailNameOf(address).includes(mailNameOf(club)) || websiteDomain.includes(domain);
+  return isTheirs && !isNamed;
+}
 
 function emailsOf(world: World, userAccountId: number, entered?: { email: string }): string[] {
   const account = world.accounts.get(userAccountId);

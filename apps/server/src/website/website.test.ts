@@ -29,8 +29,12 @@ async function setUp() {
   const { world, url } = server;
   const { addressBookId, dravoVoucherId } = world.clubs.get('saltmarsh')!;
   const hashOf = (name: string) => world.userHash(world.personNamed(name).userAccountId);
-  const post = async (path: string, body: string | URLSearchParams, credential = '') => {
-    const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' };
+  const post = async (path: string, body: string | URLSearchParams, credential = '', from = '') => {
+    const headers = {
+      authorization: `Bearer ${credential}`,
+      'content-type': 'application/json',
+      'x-forwarded-for': from,
+    };
     if (body instanceof URLSearchParams) headers['content-type'] = 'application/x-www-form-urlencoded';
     const answer = await fetch(url + path, { method: 'POST', headers, body: String(body) });
     return answer.ok ? answer.text() : answer.status;
@@ -162,6 +166,35 @@ it('takes more than a few messages a day for the club, and none to who has left 
   world.leave('saltmarsh', bo!.userAccountId);
   expect(await readers()).toContain(world.personNamed(gwen).email);
   expect(club().sitesData?.clubEmail).toEqual({ general: [] });
+});
+
+it('lets no visitor use up what others may write to the club', async () => {
+  const { post } = await setUp();
+  const recaptchaToken = humanToken('ContactWebMaster');
+  const form = new URLSearchParams({ c: 'saltmarsh', to: 'general', recaptchaToken, content: 'Hello' });
+  const write = (from: string) => post('/brivel/Websites/ContactWebMaster.do', form, '', from);
+  const answers = new Set<unknown>();
+  // What stands before the proxy's own entry is the visitor's to invent.
+  for (let message = 0; message < 210; message++) answers.add(await write(`10.0.0.${message}, 192.0.2.1`));
+  expect([...answers]).toEqual(['sent', 'error']);
+  expect(await write('192.0.2.2')).toBe('sent');
+});
+
+it.each([
+  ['info@saltmarsh.example', true],
+  ['saltmarsh.secretary@mail.example', true],
+  ['wren.saltmarsh@mail.example', false],
+  ['w.ito@saltmarsh.example', false],
+  ['info@flowers.example', false],
+])('leaves %s on the club’s list when its reader leaves: %s', async (email, stays) => {
+  const world = new World();
+  new Answering(world);
+  const club = world.clubs.get('saltmarsh')!;
+  club.sitesData = { ...club.sitesData, clubEmail: { general: [email, 'other@mail.example'] } };
+  const wren = world.personNamed('Wren Ito');
+  wren.email = email;
+  world.leave('saltmarsh', wren.userAccountId);
+  expect(club.sitesData.clubEmail?.['general']?.includes(email)).toBe(stays);
 });
 
 it('brings to who runs the club what a visitor writes to a coach without the app', async () => {

@@ -109,7 +109,10 @@ export class QuestionnaireSlidesComponent {
   }
 
   protected isMissing(question: RegistrationOption): boolean {
-    return !!question.clubOption?.required && question.type !== 'STATEMENT' && !isAnswered(question);
+    const { clubOption, type, kept } = question;
+    // A child can't change a no of its parents.
+    const isFixed = !!kept && !isOutdated(question);
+    return !!clubOption?.required && type !== 'STATEMENT' && !isAnswered(question) && !isFixed;
   }
 
   protected keep(question: RegistrationOption): void {

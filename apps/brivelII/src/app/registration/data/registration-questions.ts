@@ -193,7 +193,10 @@ export abstract class RegistrationQuestions {
       this.bsms.getSubject('clubRegistrationOptions', `${dravoVoucherId}_${value?.userAccountId}`).lastStart =
         0;
       const { kept } = saved.registrationOption;
-      const isOther = kept?.textValue !== value?.textValue || !!kept?.booleanValue !== !!value?.booleanValue;
+      const isOther =
+        value?.textValue === undefined
+          ? !!kept?.booleanValue !== !!value?.booleanValue
+          : kept?.textValue !== value.textValue;
       if (kept && isOther && !isUnchanged) void this.toasts.presentToast('regForms.kept');
       return saved.registrationOption;
     } catch (error) {

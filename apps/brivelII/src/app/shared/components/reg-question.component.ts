@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { choicesOf, chosenIn, namedIn } from '@common/registration-options';
-import { addedTo, withAdded } from '@common/registration-questions';
+import { addedTo, isOutdated, withAdded } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -60,7 +60,12 @@ export class RegQuestionComponent {
     },
   });
   protected readonly choices = computed(() => [
-    ...new Set([...choicesOf(this.question()), ...this.ticked()]),
+    ...new Set([
+      ...choicesOf(this.question()),
+      ...this.ticked(),
+      // The club may have put it into other words since.
+      ...(this.isFixed() ? [this.kept()?.textValue ?? ''] : []).filter(Boolean),
+    ]),
   ]);
   private readonly isOfSeveral = computed(() => this.question().type === 'MULTInMULTIANSWER');
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
@@ -73,16 +78,15 @@ export class RegQuestionComponent {
   private readonly given = computed(() =>
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
-  /** What a child can't take back, as the text before what it adds. */
-  protected readonly keptText = computed(() => {
-    const { kept, type } = this.question();
-    return type === 'TEXT' || type === 'LONG_TEXT' ? (kept?.textValue ?? '') : '';
-  });
-  protected readonly isFixed = computed(
-    () => !!this.question().kept && !this.keptText() && !this.isOfSeveral(),
+  /** What a child can't take back. What the club asks in another way by now is answered anew. */
+  protected readonly kept = computed(() => (isOutdated(this.question()) ? undefined : this.question().kept));
+  /** Stands before what the child adds. */
+  protected readonly keptText = computed(() =>
+    ['TEXT', 'LONG_TEXT'].includes(this.question().type) ? (this.kept()?.textValue ?? '') : '',
   );
+  protected readonly isFixed = computed(() => !!this.kept() && !this.keptText() && !this.isOfSeveral());
   protected readonly keptChoices = computed(() =>
-    this.isOfSeveral() ? chosenIn(this.question().kept?.textValue ?? '', this.choices()) : [],
+    this.isOfSeveral() ? chosenIn(this.kept()?.textValue ?? '', this.choices()) : [],
   );
   protected readonly text = linkedSignal(() => {
     const text = this.given()?.textValue ?? '';
