@@ -10,6 +10,7 @@ import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
 import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
+import { isSame } from '@common/merge-changes';
 import { isScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -342,11 +343,13 @@ export class PlayCricketService {
     const news = this.isReplaced(event) ? [] : changes;
     const accepted = await this.pcChangesAlert(news, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
-    await this.events.mergeEvents([{ ...event, platformData }], { knownOnly: true, persist: false });
+    // A colleague may have answered the same question meanwhile, and their people have heard of it.
+    const known = this.events.find(event.eventFixtureId) ?? event;
+    await this.events.mergeEvents([{ ...known, platformData }], { knownOnly: true, persist: false });
     const hasChanged = Object.keys(accepted).length > 0;
-    const next = { ...event, ...accepted, platformData };
-    const isOff = isCancelled(this.events.find(event.eventFixtureId) ?? event);
-    const isToCome = hasChanged && isAhead(next);
+    const next = { ...known, ...accepted, platformData };
+    const isOff = isCancelled(known);
+    const isToCome = !isSame({ ...known, ...accepted }, known) && isAhead(next);
     // Then its people hear that it is on again, and when.
     const isBack =
       isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));

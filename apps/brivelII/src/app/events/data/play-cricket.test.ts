@@ -125,6 +125,22 @@ describe('a match that a platform knows', () => {
       expect(device.asked('saveEvent')[0]?.fields['sendPrompts']).toBe(true);
     });
 
+    it('tells nobody once more what a colleague has just taken over', async () => {
+      const event = moved();
+      const events = TestBed.inject(EventFixtureService);
+      answers = ['confirm', 'confirm'];
+      await check(event);
+      const now = find(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId);
+      answers = ['confirm', 'confirm'];
+      // The question was open before.
+      await check(event);
+      expect(device.asked('saveEvent').map(({ fields }) => fields['sendPrompts'])).toEqual([true, false]);
+      expect(events.find(event.eventFixtureId)).toMatchObject({
+        startDate: now.startDate,
+        matchTime: now.matchTime,
+      });
+    });
+
     it.each([
       ['on again', 'confirm', 1],
       ['still off', 'cancel', 0],

@@ -69,10 +69,12 @@ import {
 import {
   areSwapped,
   fixtureOf,
+  grouped,
   type ImportSettings,
   isElsewhere,
   isOfOthers,
   isReady,
+  isSameOfDay,
   KnownMatches,
   matchKey,
   movedFields,
@@ -271,6 +273,11 @@ export class ImportFixturesPage {
     const settings = this.settings();
     return settings ? this.draftsOf(this.ready(), settings) : [];
   });
+  /** The matches of the table, with those that were saved before. */
+  private readonly listed = computed(() => [
+    ...this.drafts().map(({ event }) => event),
+    ...this.fixsData().flatMap(({ event }) => event ?? []),
+  ]);
   /** The calendar around the matches of the table. */
   private readonly calendar = resource({
     params: stable(() => {
@@ -282,9 +289,8 @@ export class ImportFixturesPage {
   /** By row: what may be the same match, on another day, at another time or place or with home and away swapped. */
   private readonly twins = computed(() => {
     const drafts = this.drafts();
-    const events = drafts.map(({ event }) => event);
     const known = this.calendar.hasValue() ? this.calendar.value() : [];
-    const twins = movedTwins(events, known, this.reading());
+    const twins = movedTwins(this.listed(), known, this.reading());
     return new Map(drafts.map(({ row, event }) => [row.key, twins.get(event)]));
   });
   protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
@@ -612,26 +618,26 @@ export class ImportFixturesPage {
     const events = drafts.map(({ event }) => event);
     const calendar = await this.calendarIn(reachOf(events));
     if (!calendar) return;
-    const known = new KnownMatches(calendar, this.reading());
+    const known = new KnownMatches(calendar, this.listed(), this.reading());
     const twins = await this.askAboutTwins(events, calendar);
     if (!twins) return;
     // A match that stands in the table twice is made once.
-    const fresh = new Map<string, { event: EventFixture; rows: ImportRow[] }>();
+    const fresh: { key: string; event: EventFixture; rows: ImportRow[] }[] = [];
     const moves = new Map<ImportRow, Change>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
       const linked = known.linkedTo(event) ?? twins.moved.get(event);
       const there = linked ?? twins.kept.get(event) ?? known.on(event);
       const updateFields = linked && movedFields(linked, event, this.dates);
-      const twin = fresh.get(key);
+      const twin = fresh.find((one) => one.key === key && isSameOfDay(one.event, event));
       if (linked && updateFields) {
         const { eventFixtureId } = linked;
         moves.set(row, { eventFixtureId, updateFields, sendPrompts: this.sendPrompts() });
       } else if (there) this.mark([row], there);
       else if (twin) twin.rows.push(row);
-      else fresh.set(key, { event, rows: [row] });
+      else fresh.push({ key, event, rows: [row] });
     }
-    const [of, moved] = [fresh.size, moves.size];
+    const [of, moved] = [fresh.length, moves.size];
     const twice = drafts.length - of - moved;
     if (!of && !moved) return this.done('allThere', { count: twice });
     if (of > 1 || twice || moved) {
@@ -651,7 +657,7 @@ export class ImportFixturesPage {
       for (const [row, { eventFixtureId }] of moves) this.mark([row], this.events.find(eventFixtureId));
       if (!of) return this.done('moved', { count: moved });
     }
-    const rowsOf = new Map([...fresh.values()].map(({ event, rows }) => [event, rows]));
+    const rowsOf = new Map(fresh.map(({ event, rows }) => [event, rows]));
     let count = 0;
     const result = await this.batches.importMultiple(
       [...rowsOf.keys()],
@@ -690,9 +696,10 @@ export class ImportFixturesPage {
     calendar: readonly EventFixture[],
   ): Promise<Record<'moved' | 'kept', ReadonlyMap<EventFixture, EventFixture>> | undefined> {
     // Each row counts, also when only one of them is saved.
-    const all = this.drafts().map(({ event }) => event);
-    const keys = new Set(events.map((event) => matchKey(event, this.reading())));
-    const others = all.filter((event) => !keys.has(matchKey(event, this.reading())));
+    const asked = grouped(events, (event) => [matchKey(event, this.reading())]);
+    const isAsked = (event: EventFixture) =>
+      asked.get(matchKey(event, this.reading()))?.some((one) => isSameOfDay(one, event));
+    const others = this.listed().filter((event) => !isAsked(event));
     const twins = movedTwins([...events, ...others], calendar, this.reading());
     const own = new Map([...twins].filter(([event]) => events.includes(event)));
     const none = new Map<EventFixture, EventFixture>();

@@ -329,10 +329,10 @@ test('finds the match that a list has on another day or at another time, unless 
   const off = match('2026-11-07', 'Rovers', { platformData, cancelledDate: 1 });
   const [again, sameDay] = ['2026-11-08', '2026-11-07'].map((day) => match(day, 'Rovers', { platformData }));
   expect(movedTwins([match('2026-11-08', 'Rovers')], [off], reading).size).toBe(0);
-  expect(new KnownMatches([off], reading).linkedTo(again!)).toBeUndefined();
-  expect(new KnownMatches([off], reading).linkedTo(sameDay!)).toBe(off);
+  expect(new KnownMatches([off], [], reading).linkedTo(again!)).toBeUndefined();
+  expect(new KnownMatches([off], [], reading).linkedTo(sameDay!)).toBe(off);
   expect(
-    new KnownMatches([off, again!], reading).linkedTo(match('2026-11-09', 'Rovers', { platformData })),
+    new KnownMatches([off, again!], [], reading).linkedTo(match('2026-11-09', 'Rovers', { platformData })),
   ).toBe(again);
 
   const at = (hour: number) =>
@@ -344,5 +344,15 @@ test('finds the match that a list has on another day or at another time, unless 
   // They meet twice that day.
   expect(found(at(10), at(14))).toEqual([]);
   expect([...movedTwins([at(10)], [there, at(14)], reading)]).toEqual([]);
+  const ofDay = (calendar: EventFixture[], ...rows: EventFixture[]) => {
+    const known = new KnownMatches(calendar, rows, reading);
+    return rows.map((row) => known.on(row));
+  };
+  expect(ofDay([there], at(10), at(14))).toEqual([there, undefined]);
+  expect(ofDay([there], at(14))).toEqual([there]);
+  const numbered = [7, 8].map((fixtureId) => ({ ...there, platformData: { ...platformData, fixtureId } }));
+  expect(ofDay([numbered[0]!], ...numbered)).toEqual([numbered[0], undefined]);
+  // Its league has given it another number.
+  expect(ofDay([numbered[0]!], numbered[1]!)).toEqual([numbered[0]]);
   expect(found({ ...at(10), homeFixture: 'Away' })).toEqual([there]);
 });

@@ -121,24 +121,32 @@ export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>
   return platformName && fixtureId ? `${platformName}|${fixtureId}` : undefined;
 }
 
+/** Two sides may meet twice on a day: then their matches have other numbers, or begin at other times. */
+export function isSameOfDay(one: EventFixture, other: EventFixture): boolean {
+  const [number, otherNumber] = [platformKey(one), platformKey(other)];
+  if (number && otherNumber) return number === otherNumber;
+  return one.matchTime === other.matchTime || !(one.matchTime > 0 && other.matchTime > 0);
+}
+
 /**
  * The matches of a calendar by what makes them the same as one of a list. What was called off and comes again on another day
  * is a new match, for which people are asked anew: its number counts on its own day only.
  */
 export class KnownMatches {
-  private readonly byDay = new Map<string, EventFixture>();
-  private readonly byNumber = new Map<string, EventFixture[]>();
+  private readonly byDay: ReadonlyMap<string, EventFixture[]>;
+  private readonly byNumber: ReadonlyMap<string, EventFixture[]>;
+  private readonly rows: ReadonlyMap<string, EventFixture[]>;
 
   constructor(
     calendar: readonly EventFixture[],
+    list: readonly EventFixture[],
     private readonly reading: Pick<Reading, 'dates'>,
   ) {
     const isOff = (event: EventFixture) => Number(isCancelled(event));
-    for (const event of [...calendar].sort((one, other) => isOff(one) - isOff(other))) {
-      for (const key of keysOf(event, reading)) if (!this.byDay.has(key)) this.byDay.set(key, event);
-      const number = platformKey(event);
-      if (number) this.byNumber.set(number, [...(this.byNumber.get(number) ?? []), event]);
-    }
+    const known = [...calendar].sort((one, other) => isOff(one) - isOff(other));
+    this.byDay = grouped(known, (event) => keysOf(event, reading));
+    this.byNumber = grouped(known, (event) => [platformKey(event) ?? ''].filter(Boolean));
+    this.rows = grouped(list, (event) => [matchKey(event, reading)]);
   }
 
   /** The one with the league's number, wherever it stands by now. */
@@ -150,10 +158,20 @@ export class KnownMatches {
     return numbered?.find((event) => !isCancelled(event) || isSameDay(event));
   }
 
-  /** The one of the same day. */
+  /** The one of the same day, unless another row stands for it. */
   on(listed: EventFixture): EventFixture | undefined {
-    return this.byDay.get(matchKey(listed, this.reading));
+    const key = matchKey(listed, this.reading);
+    const there = this.byDay.get(key) ?? [];
+    const isOther = (event: EventFixture) => this.rows.get(key)?.some((row) => isSameOfDay(event, row));
+    return there.find((event) => isSameOfDay(event, listed)) ?? there.find((event) => !isOther(event));
   }
+}
+
+export function grouped(events: readonly EventFixture[], keysOf: (event: EventFixture) => string[]) {
+  const groups = new Map<string, EventFixture[]>();
+  for (const event of events)
+    for (const key of keysOf(event)) groups.set(key, [...(groups.get(key) ?? []), event]);
+  return groups;
 }
 
 /** One for each of its teams. */
@@ -211,15 +229,8 @@ export function movedTwins(
   calendar: readonly EventFixture[],
   reading: Pick<Reading, 'dates'>,
 ): ReadonlyMap<EventFixture, EventFixture> {
-  const rows = new Map<string, EventFixture[]>();
-  for (const event of events) {
-    const key = matchKey(event, reading);
-    rows.set(key, [...(rows.get(key) ?? []), event]);
-  }
-  const known = new Map<string, EventFixture[]>();
-  for (const event of calendar) {
-    for (const key of keysOf(event, reading)) known.set(key, [...(known.get(key) ?? []), event]);
-  }
+  const rows = grouped(events, (event) => [matchKey(event, reading)]);
+  const known = grouped(calendar, (event) => keysOf(event, reading));
   const free = new Set(
     calendar.filter(
       (event) =>
