@@ -121,6 +121,12 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (url === 'sitemap.xml') return sitemap(world, club, site, `${world.origin}/sites/${club}`);
     if (url === 'robots.txt') return `Sitemap: ${world.origin}/sites/${club}/sitemap.xml\n`;
 
+    // An old site may have had another page behind each "?", also at an address that has a page now.
+    const old = query.size
+      ? published.redirects?.get(asAsked(`/${url === '/' ? '' : url}?${query}`))
+      : undefined;
+    if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
+
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
     await bring(world, club, site, url);
     // On a Monday nobody reads Saturday's matches as those to come.
@@ -130,11 +136,6 @@ export const sitesServerPaths = (world: World): Paths => ({
         later(PATIENCE, done);
       });
     }
-    // An old site may have had another page behind each "?", also at an address that has a page now.
-    const old = query.size
-      ? published.redirects?.get(asAsked(`/${url === '/' ? '' : url}?${query}`))
-      : undefined;
-    if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
     const isLive = !isGone(world, club, site, url) && recordsAt(site, url).length > 0;
     const target = isLive
       ? undefined

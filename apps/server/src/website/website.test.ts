@@ -291,6 +291,7 @@ it('tells old addresses apart by what follows the "?", and leads nobody away fro
   // Only one page lay at this path.
   expect(await lead('cup.php?year=9&from=mail')).toBe('/about');
   expect(publishedSite(world, 'saltmarsh').redirects?.get('/page.php')).toBeUndefined();
+  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'about.ejs', content: 'About us' }]);
   expect(await lead('about?from=mail')).toBe(200);
 });
 
