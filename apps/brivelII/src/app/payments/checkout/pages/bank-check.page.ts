@@ -42,12 +42,14 @@ export class BankCheckPage extends ModalScreen<CardOutcome> {
 
   constructor() {
     super();
+    const page = inject(DestroyRef);
     let timer = setTimeout(() => void look(), betweenLooks);
     const look = async () => {
       const outcome = await this.provider.retrieve(this.intent());
       if (outcome.status === 'completed' || outcome.error) await this.close(outcome);
-      else timer = setTimeout(() => void look(), betweenLooks);
+      // They may have turned back while the provider answered.
+      else if (!page.destroyed) timer = setTimeout(() => void look(), betweenLooks);
     };
-    inject(DestroyRef).onDestroy(() => clearTimeout(timer));
+    page.onDestroy(() => clearTimeout(timer));
   }
 }

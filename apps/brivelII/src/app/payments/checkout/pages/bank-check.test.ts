@@ -1,0 +1,18 @@
+import { TestBed } from '@angular/core/testing';
+import { expect, it, vi } from 'vitest';
+import { CardProviderService } from '../data/card-provider.service';
+import { BankCheckPage } from './bank-check.page';
+
+it('asks the provider no more once the person has turned back, though an answer was on its way', async () => {
+  vi.useFakeTimers();
+  const retrieve = vi.fn(() => new Promise((answer) => setTimeout(answer, 500, { status: 'unknown' })));
+  TestBed.configureTestingModule({ providers: [{ provide: CardProviderService, useValue: { retrieve } }] });
+  TestBed.overrideComponent(BankCheckPage, { set: { template: '', imports: [] } });
+  const page = TestBed.createComponent(BankCheckPage);
+  Object.assign(page.componentInstance, { intent: () => ({}) });
+  await vi.advanceTimersByTimeAsync(2700);
+  expect(retrieve).toHaveBeenCalledTimes(2);
+  page.destroy();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(retrieve).toHaveBeenCalledTimes(2);
+});
