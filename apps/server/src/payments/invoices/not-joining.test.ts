@@ -84,9 +84,20 @@ it('asks who may join after all for what is left, and tells of each decision onc
 });
 
 it('does the same with who is taken off the list of those who wait', async () => {
-  const { ask, id, isOwed, told } = await applicant();
+  const { ask, charge, decline, id, isOwed, named, putBack, told, world } = await applicant();
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(priyanka) });
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
+
+  // Registered once more, she owes what she chose then.
+  world.join('saltmarsh', id(priyanka), { waiting: { since: Date.now(), teamId: 0, message: '' } });
+  await charge(await named('Adult membership'), priyanka, { by: treasurer });
+  await decline();
+  vi.advanceTimersByTime(9000);
+  await putBack();
+  const owed = ledgerOf(world)('saltmarsh').live(
+    (one) => one.userAccountId === id(priyanka) && one.paidTimestamp === -1,
+  );
+  expect(owed.map(({ amount }) => amount)).toEqual([180]);
 });
 
 it('leaves what somebody has had already, and what is for others, too', async () => {

@@ -12,13 +12,15 @@ import { type KeptInvoice, ledgerOf } from './ledger';
 import { paidAfterAllLetter, paidInVainLetter } from './letters';
 import { tellOthers, whatFor } from './telling';
 
-/** What the club has declined people were asked to pay, by their club and account. */
-const withdrawn = areaState(() => new Map<string, number[]>());
+/** What the club no longer asks of people whom it has declined. */
+const withdrawn = areaState(() => new Map<number, number[]>());
 
 /** Whose money the club was asked to give back. */
-const toGiveBack = areaState(() => new Set<string>());
+const toGiveBack = areaState(() => new Set<number>());
 
-const keyOf = ({ club }: Pick<Session, 'club'>, userAccountId: number) => `${club} ${userAccountId}`;
+/** Who was taken off the list and registers once more begins anew. 0 for who isn't in the club. */
+const keyOf = ({ world, club }: Session, userAccountId: number) =>
+  world.membership(club, userAccountId)?.addressId ?? 0;
 
 const soldTo = (userAccountId: number, { world, club }: Pick<Session, 'world' | 'club'>): KeptInvoice[] =>
   soldInVain(
