@@ -219,12 +219,12 @@ test.describe('for an administrator', () => {
   test('children share a parent’s address, who need not be added as well', async ({ page, server }) => {
     await page.goto('/app/contacts');
     const form = page.locator('app-vimbly-create-player');
-    const add = async (role: string, name: string) => {
+    const add = async (role: string, name: string, email = 'gil@casa.example') => {
       await page.getByRole('button', { name: 'Add a new member' }).click();
       await page.getByText('Add one person').click();
       await form.locator('ion-segment-button', { hasText: role }).click();
       await form.getByLabel(`${role}’s name`).fill(name);
-      await form.getByLabel('Email address').fill('gil@casa.example');
+      await form.getByLabel('Email address').fill(email);
       await form.getByRole('button', { name: 'Add to the club' }).click();
     };
     await add('Player', 'Nora Gil');
@@ -236,6 +236,9 @@ test.describe('for an administrator', () => {
     expect(server.world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([]);
     await add('Guardian', 'Ana Gil');
     await expect(page.getByRole('alertdialog')).toContainText('If Ana Gil looks after Nora Gil');
+    await page.goto('/app/contacts');
+    await add('Player', 'Sami Haddad', 'noor@club.example');
+    await expect(page.getByRole('alertdialog')).toContainText('Sami Haddad as a child of Noor Haddad');
     expect(server.received('inviteUser')).toHaveLength(2);
   });
 });

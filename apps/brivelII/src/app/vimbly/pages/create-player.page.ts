@@ -26,7 +26,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
-import { ageGroupOf, fullName } from '@common/members';
+import { ageGroupOf, fullName, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -272,6 +272,15 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     };
   }
 
+  /** Who is entered twice is asked twice for everything. */
+  private hasChild({ dependants }: Contact, name: string): boolean {
+    const { addressBookId } = this.account.clubService.getCurrentClub();
+    return relativeIds(dependants, addressBookId).some((id) => {
+      const child = this.book.getContactSync(id);
+      return !!child && !fullName(child).localeCompare(name, undefined, { sensitivity: 'base' });
+    });
+  }
+
   /** Only an administrator links the two. Brothers and sisters share an address, and don't answer for each other. */
   private wayToAdd(child: string, owner: Contact): Promise<'alone' | 'linked' | undefined> {
     const names = { child, parent: fullName(owner) };
@@ -311,6 +320,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       return this.alerts.tell(text('header'), text('message'));
     }
     const parent = isOther && type === 'Player' ? owner : undefined;
+    if (parent && this.hasChild(parent, name)) {
+      const names = { child: name, parent: fullName(parent) };
+      const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
+      return this.alerts.tell(text('known'), text('knownText'));
+    }
     const way = parent && (await this.wayToAdd(name, parent));
     if (parent && !way) return;
     const contact = await this.book.inviteUser(
