@@ -286,6 +286,19 @@ test('a boy adds to what his mother told of his allergy, and can’t take it bac
   await detail(page).getByRole('textbox').fill('and bees');
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
+
+  // The club asks for a yes or no since: what was told stays, and the boy isn't kept from answering.
+  medical.type = 'BOOLEAN';
+  await page.reload();
+  await part(page, 'Medical').click();
+  await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
+  await detail(page)
+    .getByRole('button', { name: /Medical conditions/ })
+    .click();
+  await detail(page).getByRole('radio', { name: 'No', exact: true }).click();
+  await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByText('This stays, to keep you safe.')).toBeVisible();
+  await expect(detail(page).getByText('Yes', { exact: true }).first()).toBeVisible();
   await part(page, 'Profile').click();
   await expect(detail(page).getByRole('button', { name: 'Edit Profile', exact: true })).toBeVisible();
   await expect(detail(page).getByRole('button', { name: 'Add family' })).toBeHidden();

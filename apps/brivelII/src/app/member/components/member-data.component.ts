@@ -106,7 +106,8 @@ export class MemberDataComponent {
   protected printedAnswer(question: RegistrationOption): string {
     const { type, value } = question;
     const text = (key: string, names = {}) => this.language.text(key, names);
-    if (!value || isOutdated(question)) return text('memberData.unanswered');
+    // Who has yet to answer what the club asks by now may have told of an allergy before.
+    if (!value || isOutdated(question)) return value?.textValue?.trim() || text('memberData.unanswered');
     if (type === 'BOOLEAN') return text(value.booleanValue ? 'regForms.yes' : 'regForms.no');
     if (type === 'DECLARATION') {
       if (!value.booleanValue) return text('memberData.unconfirmed');
