@@ -29,6 +29,10 @@ export function isCurrent({ archiveSeasonId }: Pick<ContactLabel, 'archiveSeason
   return !(archiveSeasonId > 0);
 }
 
+/** False for who isn't in the club's address book, such as a child of whom only its parent was there. */
+export const hasPlace = ({ address }: { address?: Pick<ContactAddress, 'addressId'> }): boolean =>
+  !!address && address.addressId !== -1;
+
 /** Whether a member waits to be let into the club. */
 export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waitingData' | 'acceptedById'> }) {
   return !!address?.waitingData && !(address.acceptedById > 0);

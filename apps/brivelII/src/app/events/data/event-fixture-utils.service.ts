@@ -23,7 +23,7 @@ import {
   isSelected,
   managesEvent,
 } from '@common/events';
-import { inCareOf, isLive, isWaiting, labelsById } from '@common/members';
+import { hasPlace, inCareOf, isLive, isWaiting, labelsById } from '@common/members';
 import { cricketScore, isCricketMatch, isPlayed } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
@@ -227,7 +227,7 @@ export class EventFixtureUtilsService {
     return inCareOf(member, club.addressBookId)
       .sort((a, b) => a - b)
       .flatMap((id) => this.book.getContactSync(id) ?? [])
-      .filter((child) => !club.registrationSettings?.waitingRoom || !isWaiting(child));
+      .filter((child) => hasPlace(child) && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
   }
 
   /** Those of a family who take part in the club's life: the children, and the member who plays. */
