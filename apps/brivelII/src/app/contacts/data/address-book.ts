@@ -153,7 +153,7 @@ export abstract class AddressBook {
     const news = ['acceptedUser', 'activateUser', 'labelUser'] as const;
     merge(...news.map((method) => this.wss.pushes(method)))
       .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
-      .subscribe(({ contact }) => this.pushContactsToMerge([contact]));
+      .subscribe(({ contact }) => this.pushContactsToMerge([withAddress(contact)]));
   }
 
   get currentClub(): ClubRecord {

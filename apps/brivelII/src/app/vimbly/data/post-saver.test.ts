@@ -83,6 +83,17 @@ it('saves later what could not be saved, and keeps it on the device until then',
   expect(backUp.mock.lastCall?.[0]).toBeUndefined();
 });
 
+it('doesn’t go on trying behind the back of who has closed the post', async () => {
+  const { updater, saver, saveVimblyPost, answer } = open();
+  updater.change('Layout', { headline: 'Final' });
+  const last = saver.doSave();
+  saver.stop();
+  await answer(new RequestError('No connection', 'lost'));
+  expect(await last).toBe(false);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(saveVimblyPost).toHaveBeenCalledTimes(1);
+});
+
 it('goes on saving while a thumbnail never comes', async () => {
   const { updater, saver, thumbnail, answer } = open();
   thumbnail.mockReturnValue(new Promise(() => {}));

@@ -36,6 +36,7 @@ export class PostSaver {
   private running?: Promise<boolean>;
   private timer?: ReturnType<typeof setTimeout>;
   private isAdopting = false;
+  private isStopped = false;
 
   constructor(
     private readonly updater: PostUpdater,
@@ -81,7 +82,9 @@ export class PostSaver {
     if (this.savesSinceThumb) void this.renderThumbnail();
   }
 
+  /** What is on its way still arrives. What fails then waits on the device until the post is opened again. */
   stop(): void {
+    this.isStopped = true;
     clearTimeout(this.timer);
   }
 
@@ -99,7 +102,7 @@ export class PostSaver {
       this.hasChange = true;
       this.problem.set(error.message);
       this.isRefused = error.reason === 'refused';
-      this.timer = setTimeout(() => void this.doSave(), PAUSE);
+      if (!this.isStopped) this.timer = setTimeout(() => void this.doSave(), PAUSE);
       return false;
     }
     this.problem.set('');

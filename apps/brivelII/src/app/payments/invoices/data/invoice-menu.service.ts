@@ -47,11 +47,11 @@ export class InvoiceMenuService {
   private readonly sheets = inject(SheetsService);
   private readonly account = inject(UserAccountService);
 
-  /** Answers with what was done, if anything. `plan` has all instalments of the same thing. */
-  async open(invoice: Invoice, plan: Invoice[] = []): Promise<InvoiceActionResult | undefined> {
+  /** Answers with what was done, if anything. */
+  async open(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     if (this.options.isWorking(invoice)) return undefined;
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
-    if (isPart && !plan.length) plan = await this.planOf(invoice);
+    const plan = isPart ? await this.planOf(invoice) : [];
     // In a list of many with the same fee, the name says whether the right one was tapped.
     const member = invoice.contact ?? this.book.getContactSync(invoice.userAccountId);
     const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
@@ -67,7 +67,7 @@ export class InvoiceMenuService {
     return choice && this.run(choice, invoice, plan);
   }
 
-  /** Those that are due, and those that were paid before. */
+  /** All instalments of the same thing: those that are due, and those that were paid before. */
   private async planOf(invoice: Invoice): Promise<Invoice[]> {
     const { userAccountId } = invoice;
     const [due, history] = await Promise.all([
