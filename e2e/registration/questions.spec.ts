@@ -23,6 +23,8 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   await expect(page.getByText('The answer couldn’t be saved')).toBeVisible();
   await next.click();
   await expect(page.getByRole('heading', { name: 'Member Information' })).toBeVisible();
+  // Its "Try again" would bring back what they wrote before.
+  await expect(page.getByText('The answer couldn’t be saved')).toBeHidden({ timeout: 1500 });
   await page.goBack();
   await expect(page.getByLabel('Emergency contact', { exact: true })).toHaveValue('Ola');
   await next.click();

@@ -123,7 +123,7 @@ export const sitesServerPaths = (world: World): Paths => ({
 
     // An old site may have had another page behind each "?", also at an address that has a page now.
     const old = query.size
-      ? published.redirects?.get(asAsked(`/${url === '/' ? '' : url}?${query}`))
+      ? behindMark(published.redirects, asAsked(`/${url === '/' ? '' : url}`), query)
       : undefined;
     if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
 
@@ -310,6 +310,23 @@ function readRedirects(world: World, club: string, site: Site): void {
     if (path !== '/' && to !== undefined && another === undefined && !redirects.has(path))
       redirects.set(path, to);
   publishedSite(world, club).redirects = redirects;
+}
+
+/** The page that an old one with these marks became. Who shares an address, or counts its visitors, adds others to them. */
+function behindMark(
+  redirects: ReadonlyMap<string, string> | undefined,
+  path: string,
+  query: URLSearchParams,
+): string | undefined {
+  const [closest] = [...(redirects ?? [])]
+    .flatMap(([from, to]) => {
+      const [place, ...marks] = from.split('?');
+      const wanted = [...new URLSearchParams(marks.join('?'))];
+      const isAsked = wanted.every(([name, value]) => query.getAll(name).includes(value));
+      return place === path && wanted.length && isAsked ? [{ to, marks: wanted.length }] : [];
+    })
+    .sort((one, other) => other.marks - one.marks);
+  return closest?.to;
 }
 
 /** As the address of a visitor arrives: without the last "/" that many old sites have, and with its letters as they are. */

@@ -288,6 +288,8 @@ it('tells old addresses apart by what follows the "?", and leads nobody away fro
   expect(await lead('page.php?id=2&top=a+b')).toBe('/contact');
   expect(await lead('?p=7')).toBe('/contact');
   expect(await lead('about?old=1')).toBe('/contact');
+  // As it arrives from a post that shared it.
+  expect(await lead('page.php?fbclid=x&id=1')).toBe('/about');
   // Only one page lay at this path.
   expect(await lead('cup.php?year=9&from=mail')).toBe('/about');
   expect(publishedSite(world, 'saltmarsh').redirects?.get('/page.php')).toBeUndefined();

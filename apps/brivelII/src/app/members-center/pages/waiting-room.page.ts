@@ -328,6 +328,9 @@ export class WaitingRoomPage implements OnDestroy {
     this.tellAdministrators();
   });
 
+  /** One answer at a time: nobody is let in whose entry is just being removed. */
+  protected readonly isDeciding = computed(() => this.deciding.running() || this.joining.running());
+
   protected readonly undoing = new Task(async (contact: Contact) => {
     const isIn = this.decided().get(contact.userAccountId) === 'accept';
     const back = isIn ? await this.takeBack(contact) : await this.decisions.decide(contact, 'return');

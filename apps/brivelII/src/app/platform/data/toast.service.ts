@@ -12,6 +12,8 @@ const AT_ONCE = 1000;
 interface Way {
   text: string;
   go: () => unknown;
+  /** With which `dismiss` takes it back, once it would undo something newer. */
+  id?: string;
 }
 
 /** Short messages over the screen. Texts may be keys of the dictionary. */
@@ -52,6 +54,7 @@ export class ToastService {
       position,
       positionAnchor,
       ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
+      ...(way?.id && { id: way.id }),
     });
     // The same words again take the place of those that still stand there.
     if (before) void before.toast?.dismiss();

@@ -182,6 +182,9 @@ export abstract class RegistrationQuestions {
     isUnchanged = false,
     { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
   ): Promise<RegistrationOption | false> {
+    const id = `refused-${registrationOption.registrationOptionId}-${registrationOption.value?.userAccountId}`;
+    // Its "Try again" would bring back the older answer.
+    void this.toasts.dismiss(id);
     try {
       const saved = await this.wss.request(
         'answerRegistrationOption',
@@ -207,6 +210,7 @@ export abstract class RegistrationQuestions {
       void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
         text: 'Try again',
         go,
+        id,
       });
       return false;
     }
