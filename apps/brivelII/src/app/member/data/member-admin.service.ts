@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { choiceOf } from '@app/manage-club/data/club-roles';
+import { specialRoles } from '@app/manage-club/data/club-roles';
 import { SpecialRolesService } from '@app/manage-club/data/special-roles.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
@@ -134,17 +134,19 @@ export class MemberAdminService {
   private askRights(contact: Contact, texts: 'makeAdmin' | 'revokeAdmin'): Promise<boolean> {
     const text = (key: string) =>
       this.language.text(`contactDetail.${texts}.${key}`, { fullName: fullName(contact) });
-    const post = this.postOf(contact);
-    const ends = post && this.language.text(`contactDetail.${texts}.endsPost`, { post });
-    const meaning = ends ? markup`${text('meaning')}<br><br>${ends}` : text('meaning');
+    const more = this.aboutPost(contact, texts);
+    const meaning = more ? markup`${text('meaning')}<br><br>${more}` : text('meaning');
     return this.alerts.confirm(text('header'), meaning, text('yes'), 'Cancel', { subHeader: text('who') });
   }
 
-  /** A full administrator has none beside it. */
-  private postOf({ address, voucherAdministrator }: Contact): string {
-    const { specialRole } = choiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
-    if (!specialRole || specialRole === 'brivelAdmin') return '';
-    return this.language.text(`clubTools.roles.refs.${specialRole}.title`);
+  /** What becomes of their post: an administrator has none beside it, and gets none back. */
+  private aboutPost({ address }: Contact, texts: 'makeAdmin' | 'revokeAdmin'): string {
+    const { roleRef, title } = address.clubAccesses ?? {};
+    const role = specialRoles.find(({ ref }) => ref === roleRef);
+    const post = role && this.language.text(`clubTools.roles.refs.${role.ref}.title`);
+    if (post) return this.language.text(`contactDetail.${texts}.endsPost`, { post });
+    const keepsTitle = texts === 'revokeAdmin' && title;
+    return keepsTitle ? this.language.text('contactDetail.revokeAdmin.keepsTitle', { title }) : '';
   }
 
   private working<T>(work: () => Promise<T>): Promise<T> {
