@@ -87,7 +87,7 @@ export const goesMonthly = (
       return line.autoPay && (!named || named === accountId);
     });
 
-const isSameCurrency = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
+export const isSameCurrency = (one = '', other = ''): boolean => one.toLowerCase() === other.toLowerCase();
 
 const isCreditLine = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
   stripeProductTypeId === ProductType.Credit;

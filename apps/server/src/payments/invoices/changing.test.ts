@@ -129,7 +129,7 @@ it('sends the money for another membership where that goes, and moved money stay
 });
 
 it('asks for another membership in the currency of today, which no money of before pays', async () => {
-  const { ask, change, charge, kept, pay, plan, world } = await memberships();
+  const { ask, change, charge, kept, ledger, pay, plan, world } = await memberships();
   const { stripeInvoiceId: old } = (await charge(await plan('Old'), wren, { by: treasurer }))[0]!;
   const [paid] = (await charge(await plan('Paid'), wren, { by: treasurer })) as [Invoice];
   await pay(paid);
@@ -141,6 +141,10 @@ it('asks for another membership in the currency of today, which no money of befo
     'another currency',
   );
   expect(kept(paid).currency).toBe('gbp');
+  // Some invoices name it in capitals.
+  ledger.change(old, { currency: 'GBP' }, { userId: 0 });
+  const { stripeInvoice } = await ask(treasurer, 'recordPartPayment', { stripeInvoiceId: old, ...move });
+  expect(stripeInvoice.paidTimestamp).toBeGreaterThan(0);
 });
 
 it('puts who pays for another membership on its team', async () => {

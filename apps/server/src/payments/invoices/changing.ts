@@ -1,4 +1,4 @@
-import { goesMonthly } from '@common/auto-pay';
+import { goesMonthly, isSameCurrency } from '@common/auto-pay';
 import {
   amountAsked,
   amountDue,
@@ -382,7 +382,8 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     const days = isRate ? undefined : newDays(product, plan, firstDay, session.clubRecord.timezone);
     // The club may sell in another one since.
     const currency = session.clubRecord.currency.toLowerCase();
-    insist(!plan.some((one) => one.takenOff && isOpen(one) && one.currency !== currency), partlyPaid);
+    const isOther = (one: KeptInvoice) => !isSameCurrency(one.currency, currency);
+    insist(!plan.some((one) => one.takenOff && isOpen(one) && isOther(one)), partlyPaid);
     const fieldsOf = {
       currency,
       clubSeasonId: product.clubSeasonId,
@@ -482,7 +483,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
   insistShown(invoice, wish.before);
   insist(isPaid(existing), 'The other invoice is not paid');
   insist(existing.userAccountId === invoice.userAccountId, 'The other invoice belongs to another member');
-  insist(existing.currency === invoice.currency, 'The other invoice is in another currency');
+  insist(isSameCurrency(existing.currency, invoice.currency), 'The other invoice is in another currency');
   // What paid a part of another invoice would be spent twice.
   insist(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';

@@ -84,9 +84,13 @@ it('asks who may join after all for what is left, and tells of each decision onc
 });
 
 it('does the same with who is taken off the list of those who wait', async () => {
-  const { ask, charge, decline, id, isOwed, named, putBack, told, world } = await applicant();
+  const { ask, charge, decline, id, isOwed, isPaid, named, putBack, stripeInvoiceId, told, world } =
+    await applicant();
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(priyanka) });
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  vi.advanceTimersByTime(70_000);
+  expect(isPaid()).toBeUndefined();
 
   // Registered once more, she owes what she chose then.
   world.join('saltmarsh', id(priyanka), { waiting: { since: Date.now(), teamId: 0, message: '' } });

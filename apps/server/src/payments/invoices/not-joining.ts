@@ -1,8 +1,8 @@
 import { amountAsked, isCredit, isOnlyFor, isOpen, isPaidInVain, soldInVain } from '@common/invoices';
-import { fullName } from '@common/members';
+import { fullName, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
 import { later } from '../../aside';
-import { isDeclined } from '../../contacts/state';
+import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { asName, Wording, writeTo } from '../../letters';
 import { areaState } from '../../world';
@@ -80,13 +80,19 @@ function writeToKeepers(letter: typeof paidInVainLetter, userAccountId: number, 
 /** So long a treasurer may correct how something was paid. */
 const CORRECTED = 60_000;
 
-/** Whose money was given back since the club had declined them owes it no more than before. */
+/** Declined, or taken off the list of those who wait. */
+function isTurnedAway({ world, club }: Session, userAccountId: number): boolean {
+  const member = world.membership(club, userAccountId);
+  const left = directoryOf(world).left.get(club)?.get(userAccountId);
+  return member ? isDeclined(world, member) : !!left && isWaiting(left);
+}
+
+/** Whose money was given back since the club had turned them away owes it no more than before. */
 export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
-  const { world, club } = session;
   const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
   const buyer = id > 0 ? id : invoice.userAccountId;
-  const isTurnedAway = () => isDeclined(world, world.membership(club, buyer));
-  if (isTurnedAway()) later(CORRECTED, () => void (isTurnedAway() && withdrawRequests(buyer, session)));
+  const end = () => void (isTurnedAway(session, buyer) && withdrawRequests(buyer, session));
+  if (isTurnedAway(session, buyer)) later(CORRECTED, end);
 }
 
 /** Whoever may join after all owes it again, or a plan whose first part is paid would be theirs for that alone. */
