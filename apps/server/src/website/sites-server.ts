@@ -306,8 +306,8 @@ function readRedirects(world: World, club: string, site: Site): void {
     const [path = ''] = from.split('?');
     targets.set(path, (targets.get(path) ?? new Set()).add(to));
   }
-  for (const [path, [to, another]] of targets)
-    if (path !== '/' && to !== undefined && another === undefined && !redirects.has(path))
+  for (const [path, [to = path, ...others]] of targets)
+    if (path !== '/' && asAsked(to) !== path && !others.length && !redirects.has(path))
       redirects.set(path, to);
   publishedSite(world, club).redirects = redirects;
 }

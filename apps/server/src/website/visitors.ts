@@ -106,12 +106,13 @@ function isOfClub(
   { firstName = '', lastName = '' }: Partial<Pick<Account, 'firstName' | 'lastName'>> = {},
 ): boolean {
   const [mailbox = '', domain = ''] = address.split('@');
-  const beside = mailNameOf(mailbox).replace(mailNameOf(club), '');
+  const [named, clubs] = [mailNameOf(mailbox), mailNameOf(club)];
   const isNamed = [firstName, lastName].some((name) => {
     const own = mailNameOf(name);
-    return own.length > 1 && beside.includes(own);
+    // A club may be called like its founder.
+    return own.length > 1 && (clubs.includes(own) ? named.replace(clubs, '') : named).includes(own);
   });
-  const isTheirs = mailNameOf(address).includes(mailNameOf(club)) || websiteDomain.includes(domain);
+  const isTheirs = mailNameOf(address).includes(clubs) || websiteDomain.includes(domain);
   return isTheirs && !isNamed;
 }
 

@@ -180,20 +180,23 @@ it('lets no visitor use up what others may write to the club', async () => {
   expect(await write('192.0.2.2')).toBe('sent');
 });
 
-it.each([
+it.each<[string, boolean, string?, string?]>([
   ['info@saltmarsh.example', true],
   ['saltmarsh.secretary@mail.example', true],
   ['wren.saltmarsh@mail.example', false],
   ['w.ito@saltmarsh.example', false],
   ['info@flowers.example', false],
-])('leaves %s on the club’s list when its reader leaves: %s', async (email, stays) => {
+  // "Peter Nolan" holds the name of the club.
+  ['peter.nolan@mail.example', false, 'tern', 'Peter Nolan'],
+])('leaves %s on the club’s list when its reader leaves: %s', (email, stays, of = 'saltmarsh', name = '') => {
   const world = new World();
   new Answering(world);
-  const club = world.clubs.get('saltmarsh')!;
+  const club = world.clubs.get(of)!;
   club.sitesData = { ...club.sitesData, clubEmail: { general: [email, 'other@mail.example'] } };
   const wren = world.personNamed('Wren Ito');
-  wren.email = email;
-  world.leave('saltmarsh', wren.userAccountId);
+  const [firstName = wren.firstName, lastName = wren.lastName] = name.split(' ').filter(Boolean);
+  Object.assign(wren, { email, firstName, lastName });
+  world.leave(of, wren.userAccountId);
   expect(club.sitesData.clubEmail?.['general']?.includes(email)).toBe(stays);
 });
 
@@ -276,6 +279,7 @@ it('tells old addresses apart by what follows the "?", and leads nobody away fro
     rule('/cup.php?year=9', '/about'),
     rule('/?p=7', '/contact'),
     rule('/about?old=1', '/contact'),
+    rule('/gone?old=1', '/gone'),
   ];
   files.set('redirects.json', JSON.stringify({ saltmarsh: rules }));
   const lead = async (asked: string) => {
@@ -292,7 +296,9 @@ it('tells old addresses apart by what follows the "?", and leads nobody away fro
   expect(await lead('page.php?fbclid=x&id=1')).toBe('/about');
   // Only one page lay at this path.
   expect(await lead('cup.php?year=9&from=mail')).toBe('/about');
-  expect(publishedSite(world, 'saltmarsh').redirects?.get('/page.php')).toBeUndefined();
+  const { redirects } = publishedSite(world, 'saltmarsh');
+  // Two pages lay at the first, and the other would lead to itself.
+  expect(['/page.php', '/gone'].map((path) => redirects?.get(path))).toEqual([undefined, undefined]);
   publishedSite(world, 'saltmarsh').put([{ outputFilename: 'about.ejs', content: 'About us' }]);
   expect(await lead('about?from=mail')).toBe(200);
 });
