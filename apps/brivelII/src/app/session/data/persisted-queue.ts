@@ -46,8 +46,9 @@ export class PersistedQueue {
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     if (session !== this.session) return;
     const stored = await this.store.upsert({ collectionName, row: rows });
-    // A store that failed answers with no rows. Then they are kept at least as long as the app runs.
-    this.publish(stored.length ? stored : [...this.rows.value, ...rows]);
+    // What the store failed to keep stays at least as long as the app runs.
+    const isStored = (row: PersistedRequest) => stored.some(({ uuid }) => uuid === row.uuid);
+    this.publish([...stored, ...[...this.rows.value, ...rows].filter((row) => !isStored(row))]);
   }
 
   /** Another session begins: what still waits for a database was meant for that of the last one. */
@@ -81,8 +82,8 @@ export class PersistedQueue {
   async answered(uuids: string[]): Promise<void> {
     if (this.underWay && uuids.includes(this.underWay.uuid)) this.stop();
     for (const uuid of uuids) this.done.add(uuid);
-    const left = await this.store.removeRows(collectionName, uuids);
-    this.publish(left.length ? left : this.rows.value);
+    await this.store.removeRows(collectionName, uuids);
+    this.publish(this.rows.value);
   }
 
   find(uuid?: string): PersistedRequest | undefined {
