@@ -298,7 +298,7 @@ test('a boy adds to what his mother told of his allergy, and can’t take it bac
   await detail(page).getByRole('radio', { name: 'No', exact: true }).click();
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('This stays, to keep you safe.')).toBeVisible();
-  await expect(detail(page).getByText('Yes', { exact: true }).first()).toBeVisible();
+  await expect(detail(page).getByText('Yes: Nut allergy, and bees')).toBeVisible();
   await part(page, 'Profile').click();
   await expect(detail(page).getByRole('button', { name: 'Edit Profile', exact: true })).toBeVisible();
   await expect(detail(page).getByRole('button', { name: 'Add family' })).toBeHidden();

@@ -113,6 +113,20 @@ export function isOutdated({ type, value }: RegistrationOption): boolean {
   return isYesOrNo !== isText && isText === ['BOOLEAN', 'DECLARATION'].includes(type);
 }
 
+/**
+ * An answer to a yes or no, or to what the club asked in another way before: who told of an allergy has told of it, whatever
+ * the club asks now.
+ */
+export function yesOrWords(
+  { type, medicalData }: Pick<RegistrationOption, 'type' | 'medicalData'>,
+  { booleanValue, textValue = '' }: RegistrationAnswer,
+  yesOrNo: (is: boolean) => string,
+): string {
+  const isTold = booleanValue !== undefined && (type === 'BOOLEAN' || (medicalData && booleanValue));
+  const words = booleanValue === false ? '' : textValue.trim();
+  return [isTold ? yesOrNo(booleanValue) : '', words].filter(Boolean).join(': ');
+}
+
 /** Whether what somebody answered is enough where the club insists on an answer. */
 export function isAnswered({ type, value }: RegistrationOption): boolean {
   if (!value) return false;

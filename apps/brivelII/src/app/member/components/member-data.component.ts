@@ -12,7 +12,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf, fullName } from '@common/members';
 import { choicesOf, MEDICAL, namedIn } from '@common/registration-options';
-import { isOutdated } from '@common/registration-questions';
+import { isOutdated, yesOrWords } from '@common/registration-questions';
 import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
@@ -106,9 +106,11 @@ export class MemberDataComponent {
   protected printedAnswer(question: RegistrationOption): string {
     const { type, value } = question;
     const text = (key: string, names = {}) => this.language.text(key, names);
-    // Who has yet to answer what the club asks by now may have told of an allergy before.
-    if (!value || isOutdated(question)) return value?.textValue?.trim() || text('memberData.unanswered');
-    if (type === 'BOOLEAN') return text(value.booleanValue ? 'regForms.yes' : 'regForms.no');
+    if (!value) return text('memberData.unanswered');
+    if (type === 'BOOLEAN' || isOutdated(question)) {
+      const said = yesOrWords(question, value, (is) => text(is ? 'regForms.yes' : 'regForms.no'));
+      return said || text('memberData.unanswered');
+    }
     if (type === 'DECLARATION') {
       if (!value.booleanValue) return text('memberData.unconfirmed');
       const by = this.book.getContactSync(value.userValue ?? 0);

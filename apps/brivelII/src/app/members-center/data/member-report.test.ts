@@ -116,6 +116,23 @@ it('names who declared something for a child', () => {
   expect(declared(2, { booleanValue: false, userValue: 0, answered: 3 })).toBe('');
 });
 
+it.each([
+  ['BOOLEAN', { booleanValue: false, textValue: 'No' }, 'No'],
+  ['BOOLEAN', { booleanValue: true, textValue: 'Nut allergy' }, 'Yes: Nut allergy'],
+  ['BOOLEAN', { textValue: 'Nut allergy' }, 'Nut allergy'],
+  ['TEXT', { booleanValue: true }, 'Yes'],
+  ['TEXT', { booleanValue: false }, ''],
+])('tells of an allergy whatever the club asks by now: %s %o', (type, answer, printed) => {
+  const tools = {
+    addressBookId: 7,
+    day,
+    find: () => undefined,
+    yesOrNo: (is: boolean) => (is ? 'Yes' : 'No'),
+  };
+  const question = { type, medicalData: true } as RegistrationOption;
+  expect(printedAnswer(question, { userAccountId: 2, ...answer }, { userAccountId: 2 }, tools)).toBe(printed);
+});
+
 it('lists as guardians only those who answer for a child', () => {
   const relative = (userAccountId: number, firstName: string) => ({
     userAccountId,

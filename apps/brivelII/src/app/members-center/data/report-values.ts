@@ -12,7 +12,7 @@ import {
 import { fullName, givenBirthday, guardiansOf, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, namedIn } from '@common/registration-options';
-import { isOutdated } from '@common/registration-questions';
+import { isOutdated, yesOrWords } from '@common/registration-questions';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
@@ -72,8 +72,9 @@ export function printedAnswer(
   { userAccountId }: Pick<Contact, 'userAccountId'>,
   { addressBookId, find, day, yesOrNo }: AnswerTools,
 ): string {
-  if (!answer || isOutdated({ ...question, value: answer })) return '';
-  if (question.type === 'BOOLEAN') return yesOrNo(!!answer.booleanValue);
+  if (!answer) return '';
+  if (question.type === 'BOOLEAN' || isOutdated({ ...question, value: answer }))
+    return yesOrWords(question, answer, yesOrNo);
   if (question.type === 'DECLARATION') {
     // Who left it open in a form that was sent has agreed to nothing.
     if (!answer.booleanValue) return '';
