@@ -209,9 +209,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** Copies the text, and hands on the picture or film. */
   protected readonly share = new Task(async () => {
-    const post = this.vimblyPost();
-    // Somebody may have left the club, or changed their mind, since it was made.
-    if (post) {
+    const opened = this.vimblyPost();
+    // Somebody may have left the club, changed their mind, or been named on a photo since it was made.
+    if (opened) {
+      const post = await this.posts.latest(opened);
       const { vimblyPostId } = post;
       const about = { vimblyPostId, isMade: true, photographed: photographedOn(post) };
       if (!(await this.people.mayShow(peopleOn(post), about))) return;
