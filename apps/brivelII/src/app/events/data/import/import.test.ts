@@ -350,6 +350,7 @@ test('finds the match that a list has on another day or at another time, unless 
   };
   expect(ofDay([there], at(10), at(14))).toEqual([there, undefined]);
   expect(ofDay([there], at(14))).toEqual([there]);
+  expect(ofDay([there], at(11), at(14))).toEqual([there, undefined]);
   const numbered = [7, 8].map((fixtureId) => ({ ...there, platformData: { ...platformData, fixtureId } }));
   expect(ofDay([numbered[0]!], ...numbered)).toEqual([numbered[0], undefined]);
   // Its league has given it another number.

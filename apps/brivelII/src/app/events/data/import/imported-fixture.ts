@@ -162,8 +162,16 @@ export class KnownMatches {
   on(listed: EventFixture): EventFixture | undefined {
     const key = matchKey(listed, this.reading);
     const there = this.byDay.get(key) ?? [];
-    const isOther = (event: EventFixture) => this.rows.get(key)?.some((row) => isSameOfDay(event, row));
-    return there.find((event) => isSameOfDay(event, listed)) ?? there.find((event) => !isOther(event));
+    const rows = this.rows.get(key) ?? [];
+    const isAmong = (one: EventFixture, events: readonly EventFixture[]) =>
+      events.some((event) => isSameOfDay(event, one));
+    const free = there.filter((event) => !isAmong(event, rows));
+    // Those that were moved within the day, in their order.
+    const moved = rows.filter((row) => !isAmong(row, there));
+    return (
+      there.find((event) => isSameOfDay(event, listed)) ??
+      free[moved.findIndex((row) => isSameOfDay(row, listed))]
+    );
   }
 }
 
