@@ -132,7 +132,8 @@ export function isAnswered({ type, value }: RegistrationOption): boolean {
   if (!value) return false;
   if (type === 'BOOLEAN') return value.booleanValue !== undefined;
   if (type === 'DECLARATION') return value.booleanValue !== undefined && (value.userValue ?? 0) > 0;
-  return !!value.textValue?.trim();
+  // Who looked again at a yes of before, and had no words to add.
+  return !!value.textValue?.trim() || (!!value.booleanValue && value.textValue === '');
 }
 
 /** What people write who have nothing to tell. */
@@ -200,6 +201,8 @@ export function isMedical(question: RegistrationOption, answer: RegistrationAnsw
   if (!answer) return false;
   const { booleanValue, textValue = '', userValue = 0 } = answer;
   const choices = choicesOf(question);
+  // A yes of before the club asked for words.
+  if (booleanValue && !textValue && question.type !== 'DECLARATION') return true;
   switch (question.type) {
     case 'BOOLEAN':
       return booleanValue === true;
@@ -267,4 +270,4 @@ export function addedTo(known: string, text: string): string | undefined {
 }
 
 export const withAdded = (known: string, added: string): string =>
-  added ? `${open(known)}, ${added}` : known;
+  added ? [open(known), added].filter(Boolean).join(', ') : known;

@@ -1,5 +1,5 @@
 import { readRegistrationLink } from '@common/registration-link';
-import { isOpen } from '@common/registration-questions';
+import { isMedical, isOpen } from '@common/registration-questions';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
@@ -93,6 +93,7 @@ it.each<[string, Partial<RegistrationOption>, Said, Said, Said]>([
 it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>, Said, Said]>([
   ['a yes', {}, words('Nut allergy'), { type: 'BOOLEAN' }, no, { ...yes, ...words('Nut allergy') }],
   ['words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, words('Asthma'), words('Asthma')],
+  ['none in words', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, words('None'), yes],
   ['photos', photos, words('No'), { type: 'BOOLEAN' }, yes, no],
   [
     'other choices',
@@ -113,6 +114,33 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
     expect(isOpen(answered)).toBe(false);
   },
 );
+
+it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>, Said]>([
+  ['words', {}, words('Nut allergy'), { type: 'BOOLEAN' }, { ...yes, ...words('Nut allergy') }],
+  ['a yes', { type: 'BOOLEAN' }, yes, { type: 'TEXT' }, yes],
+])(
+  'keeps %s that a parent told, when they leave open what the club asks now',
+  async (_, before, told, change, kept) => {
+    const { answer, question } = setUp(before);
+    await answer('Noor Haddad', told);
+    Object.assign(question, change);
+    const leftOpen = await answer('Noor Haddad', {});
+    expect(leftOpen.value).toMatchObject(kept);
+    expect(isOpen(leftOpen)).toBe(false);
+    expect(isMedical(leftOpen)).toBe(true);
+    // Who says that there is nothing has the last word.
+    const isNothing = question.type === 'BOOLEAN' ? no : words('None');
+    expect(isMedical(await answer('Noor Haddad', isNothing))).toBe(false);
+  },
+);
+
+it('lets a child put into words what a parent only said yes to', async () => {
+  const { answer, question } = setUp({ type: 'BOOLEAN' });
+  await answer('Noor Haddad', yes);
+  Object.assign(question, { type: 'TEXT' });
+  await answer('Sami Haddad', words('None'));
+  expect((await answer('Sami Haddad', words('Nut allergy'))).value).toMatchObject(words('Nut allergy'));
+});
 
 it('keeps a no to photos, wherever it was said, and the rest of a profile that a child saves', async () => {
   const { answer, record, write } = setUp({ type: 'BOOLEAN', ...photos });

@@ -47,6 +47,17 @@ export function withoutTakingBack(
   return isTakenBack ? { ...answer, booleanValue: false, ...(answer.userValue && { userValue: 0 }) } : answer;
 }
 
+/** Who leaves open what the club asks in another way since takes back nothing that was told before. */
+export function withoutForgetting(
+  question: RegistrationOption,
+  known: RegistrationAnswer | undefined,
+  answer: RegistrationAnswer,
+): RegistrationAnswer {
+  const isLeftOpen = answer.booleanValue === undefined && !answer.textValue?.trim();
+  const isForgotten = isLeftOpen && !!known && isOutdated({ ...question, value: known });
+  return isForgotten && protects(question, known) ? inNewKind(question, known, answer) : answer;
+}
+
 /** The club asks for another kind of answer by now. A yes or no says it, too, and the words of before stay with it. */
 function inNewKind(
   question: RegistrationOption,
@@ -55,7 +66,9 @@ function inNewKind(
 ): RegistrationAnswer {
   const { textValue } = known;
   const said = question.type === 'BOOLEAN' ? { ...answer, booleanValue: !!question.medicalData } : answer;
-  return protects(question, said) ? { ...(textValue && { textValue }), ...said } : known;
+  if (protects(question, said)) return { ...(textValue && { textValue }), ...said };
+  // Without any words the club would ask again and again.
+  return { ...known, textValue: textValue ?? '' };
 }
 
 /** Undefined where nothing can be added. */

@@ -79,7 +79,12 @@ export class RegQuestionComponent {
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
   /** What a child can't take back. What the club asks in another way by now is answered anew. */
-  protected readonly kept = computed(() => (isOutdated(this.question()) ? undefined : this.question().kept));
+  protected readonly kept = computed(() => {
+    const { kept } = this.question();
+    // To a yes without words a child may still add them.
+    const isWhole = this.isYesNo() || !!kept?.textValue;
+    return isWhole && !isOutdated(this.question()) ? kept : undefined;
+  });
   /** Stands before what the child adds. */
   protected readonly keptText = computed(() =>
     ['TEXT', 'LONG_TEXT'].includes(this.question().type) ? (this.kept()?.textValue ?? '') : '',
