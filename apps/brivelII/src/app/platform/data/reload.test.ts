@@ -5,8 +5,15 @@ import {
   runInInjectionContext,
 } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { expect, it, vi } from 'vitest';
-import { givenUp, guardScreen, isWritingElsewhere } from './reload';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type * as Reload from './reload';
+
+let { givenUp, guardScreen, isWritingElsewhere } = {} as typeof Reload;
+// An earlier test may have had the app start anew at once, which asks nobody any more.
+beforeEach(async () => {
+  vi.resetModules();
+  ({ givenUp, guardScreen, isWritingElsewhere } = await import('./reload'));
+});
 
 it('holds up a reload only while a screen is there that has something to lose', () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
