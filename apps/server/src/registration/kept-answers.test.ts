@@ -18,8 +18,10 @@ function setUp(change: Partial<RegistrationOption> = {}) {
   const ask = asking(world);
   const sami = world.personNamed('Sami Haddad');
   const member = world.membership('saltmarsh', sami.userAccountId)!;
-  const [question] = questionsOf(world).questions.get('saltmarsh')!;
+  const { questions, answers } = questionsOf(world);
+  const [question] = questions.get('saltmarsh')!;
   Object.assign(question!, change);
+  answers.delete(`${question!.registrationOptionId} ${sami.userAccountId}`);
   const answer = async (who: string, said: Said) => {
     const value = { userAccountId: sami.userAccountId, ...said };
     const registrationOption = { ...question!, value };
@@ -133,6 +135,47 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
     expect(isMedical(await answer('Noor Haddad', isNothing))).toBe(false);
   },
 );
+
+it('keeps the words for an allergy with each yes, until somebody says no', async () => {
+  const { answer, question } = setUp();
+  await answer('Noor Haddad', words('Nut allergy'));
+  Object.assign(question, { type: 'BOOLEAN' });
+  for (const who of ['Noor Haddad', 'Gwenllian Prys-Abercrombie']) {
+    expect((await answer(who, yes)).value).toMatchObject({ ...yes, ...words('Nut allergy') });
+  }
+  for (const said of [no, yes]) {
+    expect((await answer('Noor Haddad', said)).value).not.toHaveProperty('textValue');
+  }
+  // Who had nothing to tell has now.
+  Object.assign(question, { type: 'TEXT' });
+  await answer('Noor Haddad', words('None'));
+  Object.assign(question, { type: 'BOOLEAN' });
+  expect((await answer('Noor Haddad', yes)).value).not.toHaveProperty('textValue');
+});
+
+it('lets a child put right what it has told itself, and nothing that others have', async () => {
+  const { answer, question, sami } = setUp();
+  const says = async (who: string, said: Said) => {
+    const { value, kept } = await answer(who, said);
+    return [value?.textValue ?? value?.booleanValue, kept?.textValue];
+  };
+  await says('Sami Haddad', words('Astma'));
+  expect(await says('Sami Haddad', words('Asthma'))).toEqual(['Asthma', undefined]);
+  await says('Noor Haddad', words('Nut allergy'));
+  await says('Sami Haddad', words('Nut allergy, bees'));
+  expect(await says('Sami Haddad', words('Wasps'))).toEqual(['Nut allergy, Wasps', 'Nut allergy']);
+  expect(await says('Sami Haddad', words('None'))).toEqual(['Nut allergy', 'Nut allergy']);
+  await says('Noor Haddad', words('None'));
+  Object.assign(question, { type: 'BOOLEAN' });
+  await says('Sami Haddad', yes);
+  expect(await says('Sami Haddad', no)).toEqual([false, undefined]);
+
+  // His mother was in his account, until the address in it went to her own.
+  sami.email = 'noor@people.example';
+  await says('Sami Haddad', yes);
+  sami.email = 'sami@people.example';
+  expect(await says('Sami Haddad', no)).toEqual([true, undefined]);
+});
 
 it('lets a child put into words what a parent only said yes to', async () => {
   const { answer, question } = setUp({ type: 'BOOLEAN' });

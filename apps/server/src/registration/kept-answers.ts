@@ -11,7 +11,8 @@ import {
 } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { Session } from '../handlers';
-import type { Member } from '../world';
+import { waysInto } from '../sign-up/accounts';
+import type { Member, World } from '../world';
 
 /**
  * Whether a child speaks for itself whom somebody in the club answers for: what protects it, it may say, but not take
@@ -31,6 +32,52 @@ export function isChildsWord(
   });
 }
 
+interface OwnWord {
+  /** What was told before by others. */
+  others: RegistrationAnswer | undefined;
+  /** With what the child signed in. */
+  ways: readonly string[];
+}
+
+/** What children told of their health themselves. */
+const ownWords = new WeakMap<RegistrationAnswer, OwnWord>();
+
+export function noteOwnWord(
+  { world, userId, pass }: Pick<Session, 'world' | 'userId' | 'pass'>,
+  { medicalData }: RegistrationOption,
+  answer: RegistrationAnswer,
+  others: RegistrationAnswer | undefined,
+): void {
+  const account = world.accounts.get(userId);
+  // An administrator may see the app as the child.
+  const isOwn = !pass || pass.readerId === userId;
+  if (medicalData && isOwn && account) ownWords.set(answer, { others, ways: waysInto(account) });
+}
+
+/** What others have told of a child, and so holds whatever it says itself. */
+export function toldByOthers(
+  { accounts }: World,
+  known: RegistrationAnswer | undefined,
+): RegistrationAnswer | undefined {
+  const own = known && ownWords.get(known);
+  const account = known && accounts.get(known.userAccountId);
+  // Clubs often know a child by the address of a parent, who was in its account then.
+  const isTheirs = !!own && !!account && own.ways.every((way) => waysInto(account).includes(way));
+  return isTheirs ? own.others : known;
+}
+
+/** What a child can't take back of its answer, in the way in which the club asks for it now. */
+export function heldOf(
+  world: World,
+  question: RegistrationOption,
+  answer: RegistrationAnswer,
+): RegistrationAnswer | undefined {
+  const others = toldByOthers(world, answer);
+  if (!others || !protects(question, others)) return undefined;
+  const isInOldKind = others !== answer && isOutdated({ ...question, value: others });
+  return isInOldKind ? inNewKind(question, others, { userAccountId: others.userAccountId }) : others;
+}
+
 /** What holds of a child’s answer beside the known one. Its parents may also have said no to photos in its profile. */
 export function withoutTakingBack(
   question: RegistrationOption,
@@ -47,15 +94,20 @@ export function withoutTakingBack(
   return isTakenBack ? { ...answer, booleanValue: false, ...(answer.userValue && { userValue: 0 }) } : answer;
 }
 
-/** Who leaves open what the club asks in another way since takes back nothing that was told before. */
+/**
+ * Who leaves open what the club asks in another way since takes back nothing that was told before. Nor does who says yes to
+ * what somebody has put into words.
+ */
 export function withoutForgetting(
   question: RegistrationOption,
   known: RegistrationAnswer | undefined,
   answer: RegistrationAnswer,
 ): RegistrationAnswer {
-  const isLeftOpen = answer.booleanValue === undefined && !answer.textValue?.trim();
-  const isForgotten = isLeftOpen && !!known && isOutdated({ ...question, value: known });
-  return isForgotten && protects(question, known) ? inNewKind(question, known, answer) : answer;
+  if (!known || !protects(question, known) || answer.textValue?.trim()) return answer;
+  const { textValue } = known;
+  if (answer.booleanValue) return question.medicalData && textValue ? { ...answer, textValue } : answer;
+  const isLeftOpen = answer.booleanValue === undefined && isOutdated({ ...question, value: known });
+  return isLeftOpen ? inNewKind(question, known, answer) : answer;
 }
 
 /** The club asks for another kind of answer by now. A yes or no says it, too, and the words of before stay with it. */
