@@ -80,6 +80,8 @@ export interface Member {
   /** Who answers and pays for this member in this club, whether its form or its officers say so. */
   guardianIds: number[];
   joined: number;
+  /** Their first day in the club, where they left it and came back. */
+  firstJoined?: number;
   /**
    * What the club typed of somebody who had an account already. Until they open the club it knows nothing else of them
    * and changes nothing else: anybody can make a club and enter anybody there.

@@ -136,11 +136,12 @@ export class Chats {
     if (club === support.club || !account || !isGuarded(account)) return [];
     const here = world.membership(club, userAccountId);
     const guardians = here ? world.guardiansIn(here) : [];
-    const isNew = ({ joined }: Member) => !!here && !here.entered && joined >= here.joined;
+    const firstDay = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
+    const isNew = (member: Member) => !!here && !here.entered && firstDay(member) >= firstDay(here);
     const before = world
       .trustedBy(userAccountId)
       .filter((member) => member !== here && !isNew(member))
-      .sort((one, other) => one.joined - other.joined);
+      .sort((one, other) => firstDay(one) - firstDay(other));
     const [first] = account.parentIds || !isByChoice ? [] : before;
     const parents = first
       ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)

@@ -730,6 +730,25 @@ it('takes parents off a team with their last child there, and keeps what somebod
   expect(said()).toBe(before);
 });
 
+it('brings back the parents of a child, and not of who has grown up meanwhile', async () => {
+  const { ask, id, world } = setUp();
+  const [targetUserAccountId, contactLabelId] = [id('Sami Haddad'), 0];
+  const sami = world.accounts.get(targetUserAccountId)!;
+  const { firstName, lastName, dob = '' } = sami;
+  sami.email = 'sami@people.example';
+  const { guardianIds } = world.membership('saltmarsh', targetUserAccountId)!;
+  for (const [birthday, parents] of [
+    [dob, guardianIds],
+    ['01/02/2001', []],
+  ] as const) {
+    await ask(administrator, 'deleteContact', { targetUserAccountId });
+    sami.dob = birthday;
+    const typed = { firstName, lastName, email: sami.email, dob: birthday, contactLabelId, clubRoleId: 0 };
+    await ask(administrator, 'inviteUser', { ...typed, delayInvite: true });
+    expect(world.membership('saltmarsh', targetUserAccountId)!.guardianIds).toEqual(parents);
+  }
+});
+
 it('still knows of who comes back that they want no photos and have an allergy', async () => {
   const { ask, id, otters: contactLabelId } = setUp();
   const targetUserAccountId = id('Wren Ito');

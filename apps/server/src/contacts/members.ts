@@ -42,14 +42,14 @@ import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
-import { checkPassword, plain } from '../sign-up/accounts';
+import { checkPassword, isGuarded, plain } from '../sign-up/accounts';
 import type { Account, KeptClub, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
-import { bringGuardiansToAll, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
+import { bringGuardiansToAll, endCare, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
 
@@ -78,9 +78,10 @@ const administering = [
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
-    void session.member;
+    const { entered } = session.member;
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
     const arrived = session.pass ? [] : session.world.opened(session.club, session.userId);
+    if (!session.pass && entered) endCare(session, session.member, entered);
     for (const member of arrived) tellAdministrators(session, member);
     const view = new View(session);
     const changed = view.contacts
@@ -187,7 +188,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
     const member = world.join(club, account.userAccountId, {
       ...(known && { entered: account }),
-      guardianIds: guardiansOf(left ?? {}, session.clubRecord.addressBookId),
+      // Who has grown up meanwhile comes back by themselves.
+      guardianIds:
+        left && isGuarded(known ?? account) ? guardiansOf(left, session.clubRecord.addressBookId) : [],
     });
     sinceFirst(world, member);
     if (role && onto) putOn(world, member, onto.teamId, role);
@@ -370,11 +373,13 @@ export function removeMember(
   contact: Unseen<Contact>,
 ): Unseen<Contact> {
   const now = Date.now();
+  const createdTimestamp =
+    world.membership(club, contact.userAccountId)?.firstJoined ?? contact.address.createdTimestamp;
   const deletedContact: Unseen<Contact> = {
     ...contact,
     deleted: now,
     lastEditedTimestamp: now,
-    address: { ...contact.address, deleted: now },
+    address: { ...contact.address, createdTimestamp, deleted: now },
   };
   const { left } = directoryOf(world);
   left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
@@ -604,6 +609,7 @@ function handOver(
     }
   }
   handOnFamily(session, member.userAccountId, other);
+  endCare(session, joined, world.accounts.get(member.userAccountId)!);
   const teamIds = joined.roles.map(({ teamId }) => teamId);
   inviteToPlanned(world, joined, teamIds);
   chatsOf(world).followTeams(joined, teamIds);

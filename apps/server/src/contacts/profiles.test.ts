@@ -114,6 +114,23 @@ it('has the club say who is a child of those whom it entered, until their family
   expect(leo.dob).toBe(dob);
 });
 
+it('takes a mother’s word for how old her son is, whom only one club knows, until he comes', async () => {
+  const { world, ask, id, change } = setUp();
+  const typed = { firstName: 'Leo', lastName: 'Vale', email: 'leo@people.example', dob: '01/02/2015' };
+  const invite = { ...typed, mobileNumber: '', contactLabelId: 0, clubRoleId: 0, delayInvite: true };
+  const { contact } = await ask(administrator, 'inviteUser', invite);
+  const leo = world.accounts.get(contact!.userAccountId)!;
+  const relation = { guardianUserId: id('Noor Haddad'), dependantUserId: leo.userAccountId };
+  await ask(administrator, 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Mother' });
+  await change(administrator, 'Leo Vale', { dob: '01/02/1999' });
+  expect(leo.dob).toBe('01/02/2015');
+  await change('Noor Haddad', 'Leo Vale', { dob: '01/02/2000' });
+  expect(leo.dob).toBe('01/02/2000');
+  Object.assign(leo, { dob: '01/02/2015', registered: Date.now() });
+  await change('Noor Haddad', 'Leo Vale', { dob: '01/02/2001' });
+  expect(leo.dob).toBe('01/02/2015');
+});
+
 it('asks somebody before what they have proven changes, whoever made himself their father', async () => {
   const { world, ask, id, change } = setUp();
   const bo = world.personNamed('Bo Li');

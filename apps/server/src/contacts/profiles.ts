@@ -2,7 +2,7 @@ import { ageOf, isAdult } from '@common/members';
 import type { Person } from '@common/writers';
 import { insist, type Session } from '../handlers';
 import { isProven, waysInto } from '../sign-up/accounts';
-import type { Account, Member, World } from '../world';
+import type { Account, Member } from '../world';
 
 type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
 
@@ -15,10 +15,19 @@ export function isFamily({ world, userId, pass }: Who, account: Account): boolea
   return isInCare && world.parentsOf(account.userAccountId).includes(userId);
 }
 
-/** Whom only this club has entered, without anybody who answers for them. */
-const isClubs = (world: World, { userAccountId, registered }: Account, club: string): boolean =>
+/** Whom only this club has entered: who answers for them there speaks for them, and while nobody does, whoever may. */
+const isClubs = (
+  { world, userId, pass }: Who,
+  { userAccountId, registered }: Account,
+  club: string,
+): boolean =>
   registered === -1 &&
-  world.trustedBy(userAccountId).every((one) => one.club === club && !one.guardianIds.length);
+  world
+    .trustedBy(userAccountId)
+    .every(
+      ({ club: knows, guardianIds }) =>
+        knows === club && (!guardianIds.length || (!pass && guardianIds.includes(userId))),
+    );
 
 /**
  * Keeps what somebody says of a member: their family for all clubs, and others for this one. Answers whether it holds for
@@ -30,7 +39,7 @@ export function keepPerson(who: Who, member: Member, said: Partial<Person>): boo
   const entered = !pass && userAccountId === userId ? undefined : member.entered;
   const record = entered ?? (world.accounts.get(userAccountId) as Account);
   const shown = { ...record, ...member.corrected };
-  const isForAll = !entered && (isFamily(who, record) || isClubs(world, record, club));
+  const isForAll = !entered && (isFamily(who, record) || isClubs(who, record, club));
   const changed = Object.fromEntries(
     Object.entries(said).filter(([name, value]) => value != null && value !== shown[name as keyof Person]),
   ) as Partial<Person>;

@@ -1,5 +1,5 @@
 import { isDeletedMessage } from '@common/conversations';
-import { labelsById } from '@common/members';
+import { ageOf, isAdult, labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
@@ -7,10 +7,11 @@ import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events
 import { allow, type Handlers, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
+import { endPayer } from '../payments/accounts/monthly-payment';
 import { askAnewAfter } from '../registration/questions';
 import { isGuarded } from '../sign-up/accounts';
 import { withoutContact } from '../website/visitors';
-import type { Member, TeamRole, World } from '../world';
+import type { Account, Member, TeamRole, World } from '../world';
 import { member, place, team } from './doors';
 import { Contacts, labelsOf, tellOf } from './records';
 import { directoryOf } from './state';
@@ -194,6 +195,34 @@ export function releaseFromAll(session: Session, guardianId: number, child: Memb
   for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId);
   leaveChats(session, [guardianId], teamIds);
   chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
+}
+
+/**
+ * Who registers an adult without a way in answers for them until they come by themselves, and is a relative from then on.
+ * Whom an officer named as their carer stays one, and so do the parents of a child that grew up here.
+ */
+export function endCare(
+  session: Session,
+  member: Member,
+  { registered, dob, parentIds = [] }: Account,
+): void {
+  const { world } = session;
+  const { userAccountId, addressId, guardianIds, joined, firstJoined } = member;
+  const age = ageOf(dob, firstJoined ?? joined);
+  const stoodIn = guardianIds.filter((id) => parentIds.includes(id));
+  if (registered === -1 || age === 'Unknown' || !isAdult(age) || !stoodIn.length) return;
+  member.guardianIds = guardianIds.filter((id) => !stoodIn.includes(id));
+  member.edited = Date.now();
+  const { relatives } = directoryOf(world);
+  relatives.set(addressId, new Set([...(relatives.get(addressId) ?? []), ...stoodIn]));
+  for (const id of stoodIn) {
+    endPayer(world, member, id);
+    releaseFromAll(session, id, member);
+    const relative = world.membership(session.club, id);
+    if (!relative) continue;
+    relative.edited = Date.now();
+    tellOf(session, 'activateUser', relative, [id, userAccountId]);
+  }
 }
 
 /** Who was there for a child leaves after it. */

@@ -5,8 +5,6 @@ import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } fr
 import { england } from '../demo/clubs';
 import { at, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
-import { checkedOf } from '../registration/checked';
-import { isGuarded } from '../sign-up/accounts';
 import { areaState, type Member, type Team, type World } from '../world';
 
 /** What the club keeps of its people and teams beyond who is on which team. */
@@ -239,17 +237,10 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
 /** By which Play-Cricket knows a member. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
-/**
- * A child who comes back has been in the club since its first day there: else one that it joined meanwhile would have known
- * it longer. Its questions are open all the same.
- */
+/** Who comes back is asked what is new members', but a club that they joined meanwhile hasn't known them longer. */
 export function sinceFirst(world: World, member: Member): void {
-  const { club, userAccountId, addressId } = member;
-  const before = directoryOf(world).left.get(club)?.get(userAccountId);
-  const account = world.accounts.get(userAccountId);
-  if (!before || !account || !isGuarded(account)) return;
-  member.joined = before.address.createdTimestamp;
-  checkedOf(world).set(addressId, -1);
+  const before = directoryOf(world).left.get(member.club)?.get(member.userAccountId);
+  if (before) member.firstJoined = before.address.createdTimestamp;
 }
 
 /** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */

@@ -134,8 +134,9 @@ describe('somebody whom only an officer named', () => {
     await ask(administrator, 'inviteUser', { ...typed, delayInvite: true });
     expect(world.membership('saltmarsh', userAccountId)).toMatchObject({
       guardianIds: [id('Wren Ito')],
-      joined: 1,
+      firstJoined: 1,
     });
+    expect(world.membership('saltmarsh', userAccountId)!.joined).toBeGreaterThan(1);
     world.opened('saltmarsh', userAccountId);
     expect(inChats(userAccountId, true)).toEqual([userAccountId, id('Wren Ito')]);
   });

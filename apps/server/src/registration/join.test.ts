@@ -11,7 +11,9 @@ import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
+import { provenAccount } from '../sign-up/accounts';
 import { marksOf } from '../sign-up/marks';
+import { asking } from '../testing/asking';
 import { type Account, World } from '../world';
 import { joinPaths } from './join';
 
@@ -297,6 +299,28 @@ it('has who registers somebody in their care answer for them and read their mail
   expect(world.membership('saltmarsh', son)?.guardianIds).toEqual([userAccountId]);
   const readers = readersOf({ world, club: 'saltmarsh', userId: 0 }, [son]);
   expect(readers.map(({ id }) => id)).toContain(userAccountId);
+});
+
+it.each<[string, { from: number; isNamed?: boolean; isGuardian: boolean }]>([
+  ['who registered them', { from: 30, isGuardian: false }],
+  ['the mother of a child that grew up in the club', { from: 8, isGuardian: true }],
+  ['whom an administrator named as their carer', { from: 30, isNamed: true, isGuardian: true }],
+])('has an adult speak for themselves once they sign in, beside %s', async (_, { from, ...who }) => {
+  const { world, save } = setUp();
+  const year = new Date().getFullYear() - 40;
+  const kwame = person('Kwame', '', { dateOfBirth: `1/2/${year}` });
+  const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
+  const account = world.accounts.get(players[0]!.userAccountId)!;
+  const member = world.membership('saltmarsh', account.userAccountId)!;
+  member.joined = new Date(year + from, 6).getTime();
+  if (who.isNamed) delete account.parentIds;
+  account.email = 'kwame@people.example';
+  provenAccount(world, account.email);
+  expect(member.guardianIds).toEqual([userAccountId]);
+  await asking(world)('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  expect(member.guardianIds).toEqual(who.isGuardian ? [userAccountId] : []);
+  const { guardians } = new Contacts(world, 'saltmarsh').contact(member);
+  expect(guardians[101]?.[userAccountId]?.guardian).toBe(who.isGuardian);
 });
 
 it('lets in a child whom a member adds, unless the club wants to see it first', () => {
