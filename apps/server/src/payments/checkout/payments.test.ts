@@ -141,6 +141,37 @@ it('sells the last place once, also while a bank still asks, and again when its 
   expect((await ask(treasurer, 'markCashPayment', atDoor)).markedPaid.paidTimestamp).toBeGreaterThan(0);
 });
 
+it('keeps the place of a ticket that was put off when its card is refused, also when a transfer took the last one', async () => {
+  const { world, ask, id, named, card, pay, kept } = await shoppers();
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  const { events } = calendarOf(world, 'saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  const { eventFixtureId } = ball;
+  const summary = { eventFixtureId, refresh: true };
+  const sold = (await ask(treasurer, 'getEventInvoiceSummary', summary)).summary[0]!.spacesTaken!;
+  const startDate = Date.now() + 60 * day;
+  events.set(eventFixtureId, { ...ball, startDate, spacesAvailable: sold + 1 });
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const order = async (name: string) => {
+    const invoiceItems = [{ stripeInvoiceProductId, userAccountId: id(name), notes: '' }];
+    const wish = { targetUserAccountId: id(name), eventFixtureId, invoiceItems };
+    return (await ask(name, 'createInvoices', whole('createInvoices', wish))).stripeInvoices;
+  };
+  const [first, second] = [await order('Wren Ito'), await order('Tomasz Quill')];
+  card('Wren Ito', withoutMoney);
+  card('Tomasz Quill');
+  await pay('Wren Ito', first);
+  clockOf(world).goOn(31 * day);
+  expect(kept(first[0]!).handlerChargeError).toBeTruthy();
+  await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
+  const { stripeInvoiceId } = second[0]!;
+  expect(
+    (await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: 0 })).stripeInvoice.paymentType,
+  ).toBe('BACS');
+  card('Wren Ito');
+  expect((await pay('Wren Ito', first)).paymentsMade).toHaveLength(1);
+});
+
 it('takes the later parts of a ticket for the place that it has already', async () => {
   const { world, ask, id, named, save, card, pay } = await shoppers();
   const { stripeProductId } = await named('Winter ball ticket');

@@ -262,9 +262,12 @@ function paidBy(
   };
 }
 
-/** Who pays before an event has a place, however they pay. What is noted once it has begun was taken at the door. */
-function keepPlace(invoice: KeptInvoice, session: Session): void {
-  if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) takePlaces([invoice], session);
+/**
+ * Who pays before an event has a place, however they pay. What is noted once it has begun was taken at the door, and a transfer
+ * is on the club's account when somebody notes it.
+ */
+function keepPlace(invoice: KeptInvoice, session: Session, { isThere = false } = {}): void {
+  if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) takePlaces([invoice], session, { isThere });
 }
 
 function take(
@@ -276,7 +279,7 @@ function take(
   insistOwed(invoice);
   const isAsked = amount === undefined || amount === amountAsked({ ...invoice, paymentType });
   insist(isAsked, 'Somebody has just changed this amount. Please look at it again.');
-  keepPlace(invoice, session);
+  keepPlace(invoice, session, { isThere: paymentType === 'BACS' });
   return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
 }
 

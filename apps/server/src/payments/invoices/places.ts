@@ -1,4 +1,4 @@
-import { firstInstalments, isComing, isCredit, isPaid } from '@common/invoices';
+import { firstInstalments, isComing, isCredit, isPaid, isPutOff, isUnderWay } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
@@ -28,7 +28,8 @@ export const spacesTaken = (eventFixtureId: number, at: Place): number =>
 function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
   // Its money went back, or pays for something else.
   if (invoice.refundedTimestamp > -1) return false;
-  if (isPaid(invoice) || isComing(invoice)) return true;
+  // Who put it off keeps it, also when their card is refused that day: they pay in another way, and don't lose it to others.
+  if (isPaid(invoice) || isUnderWay(invoice) || isPutOff(invoice)) return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
   return isAsked || payment?.status === 'succeeded';
@@ -100,21 +101,30 @@ export function insistPlaces(event: KeptEvent, lines: readonly InvoiceItem[], at
   insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
 }
 
-/** The same when they are paid. Whoever let their bank wait for too long has to begin again. */
-export function takePlaces(invoices: readonly KeptInvoice[], at: Place): void {
+/**
+ * The same when they are paid. Who has a place already keeps it, whatever was sold since. Whoever let their bank wait for too
+ * long has to begin again.
+ */
+export function takePlaces(
+  invoices: readonly KeptInvoice[],
+  at: Place,
+  /** The money is there already, and can't be refused. */
+  { isThere = false } = {},
+): void {
   const { world, club } = at;
   const paying = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   for (const id of new Set(invoices.map(({ eventFixtureId }) => eventFixtureId))) {
     const { spacesAvailable = 0 } = eventsOf(world)(club).get(id) ?? {};
     if (spacesAvailable < 1) continue;
-    const isPaying = ({ stripeInvoiceId }: KeptInvoice) => paying.has(stripeInvoiceId);
     const sold = firstInstalments(invoicesOf(id, at));
-    const wanted = ticketsIn(sold.filter(isPaying));
+    const taken = sold.filter((invoice) => isTaken(invoice, at));
+    const others = sold.filter((invoice) => !taken.includes(invoice));
+    const isPaying = ({ stripeInvoiceId }: KeptInvoice) => paying.has(stripeInvoiceId);
+    const wanted = ticketsIn(others.filter(isPaying));
     if (!wanted) continue;
-    const others = sold.filter((invoice) => !isPaying(invoice));
-    const taken = others.filter((invoice) => isTaken(invoice, at));
-    insist(ticketsIn(taken) + wanted <= spacesAvailable, 'There are not so many places left');
-    const late = others.filter((one) => !taken.includes(one) && one.paidTimestamp === -1);
+    const isLeft = ticketsIn(taken) + wanted <= spacesAvailable;
+    insist(isThere || isLeft, 'There are not so many places left');
+    const late = others.filter((one) => !isPaying(one) && one.paidTimestamp === -1);
     for (const invoice of late) ledgerOf(world)(club).endPayment(invoice);
   }
 }
