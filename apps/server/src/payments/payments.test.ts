@@ -1645,8 +1645,50 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
   await expect(charge(pass, 'Wren Ito')).rejects.toThrow('not on sale');
 });
 
-it('has nobody pay a match in full for the size of their hoodie', async () => {
-  const { ask, charge, id, named, world } = await setUp();
+it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: boolean]>([
+  ['is on sale now', { availableFromTimestamp: -10, availableUntilTimestamp: 9 }, 15, false, true],
+  ['is due before it', { paymentDueDateTimestamp: 12 }, 15, false, true],
+  ['somebody was charged for', {}, 15, true, true],
+  ['nobody was charged for', {}, 15, false, false],
+  [
+    'was sold for the last such event',
+    { availableUntilTimestamp: -10, paymentDueDateTimestamp: -10 },
+    352,
+    true,
+    false,
+  ],
+])(
+  'keeps at an event of the next season the ticket that %s: %j',
+  async (_, days, ahead, isCharged, stays) => {
+    const { ask, clubSeasonId, id, save, world } = await setUp();
+    empty(world);
+    const at = (day: number) => Date.now() + day * 86_400_000;
+    const times = Object.fromEntries(Object.entries(days).map(([key, day]) => [key, at(Number(day))]));
+    const kind = { title: 'Dance', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
+    const ticket = await save(kind);
+    const { events } = calendarOf(world, 'saltmarsh');
+    const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
+    const { eventFixtureId } = social;
+    const stripeProductIds = [ticket.stripeProductId];
+    events.set(eventFixtureId, { ...social, startDate: at(ahead), stripeProductIds });
+    const item = {
+      stripeInvoiceProductId: ticket.currentStripeInvoiceProductId,
+      userAccountId: -1,
+      notes: 'A',
+    };
+    const wish = { targetUserAccountId: id('Wren Ito'), eventFixtureId, invoiceItems: [item] };
+    if (isCharged) await ask('Wren Ito', 'createInvoices', whole('createInvoices', wish));
+    await save({ ...kind, ...times, stripeProductId: ticket.stripeProductId });
+    const season = { clubSeasonId: -1, startDate: at(10), endDate: -1, live: false, description: '' };
+    const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason.clubSeasonId;
+    await ask(treasurer, 'archiveSeason', { oldClubSeasonId: clubSeasonId, clubSeasonId: next, copy: true });
+    const isSame = events.get(eventFixtureId)?.stripeProductIds?.includes(ticket.stripeProductId);
+    expect(isSame).toBe(stays);
+  },
+);
+
+it('has nobody pay a match in full for the size of their hoodie, and no student’s fee who is none any more', async () => {
+  const { ask, charge, id, named, save, world } = await setUp();
   const [fee, hoodie] = [await named('Match fee'), await named('Club hoodie')];
   const [student, small] = [fee, hoodie].map((product) => product.concessionaryProducts[0]!);
   const calendar = calendarOf(world, 'saltmarsh');
@@ -1654,15 +1696,23 @@ it('has nobody pay a match in full for the size of their hoodie', async () => {
   const match = [...calendar.events.values()].find(
     (event) => event.eventType === 'Fixture' && calendar.placesOf(event).has(wren),
   )!;
+  const proposed = async () => {
+    const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
+      eventFixtureId: match.eventFixtureId,
+      clubSeasonId: fee.clubSeasonId,
+      baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
+    });
+    return predictedProducts[wren]?.stripeProductId;
+  };
   for (const price of [student!, small!]) {
     await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
   }
-  const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
-    eventFixtureId: match.eventFixtureId,
-    clubSeasonId: fee.clubSeasonId,
-    baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
-  });
-  expect(predictedProducts[wren]?.stripeProductId).toBe(student!.stripeProductId);
+  expect(await proposed()).toBe(student!.stripeProductId);
+  const membership = { title: 'Seniors', stripeProductTypeId: ProductType.Membership, cost: 90 };
+  const veteran = { displayname: null, stripeConcessionId: -1, concessionType: 'Over 60', cost: 50 };
+  const [price] = (await save(membership, [veteran])).concessionaryProducts;
+  await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
+  expect(await proposed()).toBe(fee.stripeProductId);
 });
 
 it('lets a mother see and pay what her child owed when it left the club', async () => {
@@ -1684,6 +1734,11 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   // The app asks once more for what is about to be paid.
   expect((await lists('Noor Haddad', sami))[0]).toEqual([owed!.stripeInvoiceId]);
   expect(await lists('Wren Ito', sami)).toEqual([[], []]);
+  const letter = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
+  for (const one of ledgerOf(world)('saltmarsh').live((each) => each.userAccountId === noor))
+    ledgerOf(world)('saltmarsh').delete(one.stripeInvoiceId, { userId: 0 });
+  await ask(treasurer, 'cmSmartEmail', whole('cmSmartEmail', { ...letter, targetUserAccountId: noor }));
+  expect(world.outbox.letters.at(-1)!.text).toContain('Water bottle, Sami Haddad');
   const told = vi.spyOn(world, 'deliver');
   await ask(treasurer, 'editInvoice', { ...owed!, amount: 5, amountCash: 5, notes: '' });
   const readers = told.mock.calls.flatMap(([{ method, userIds = [] }]) =>

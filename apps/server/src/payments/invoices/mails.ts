@@ -12,7 +12,7 @@ import { formOf } from '../../members-center/invitation';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { isForMember, type KeptInvoice, ledgerOf } from './ledger';
 import { dueLetter, formLetter, receiptLetter } from './letters';
-import { mayAsk, maySee } from './rights';
+import { childrenLeft, mayAsk, maySee } from './rights';
 import { linkToPay, whatFor } from './telling';
 
 type Mail = Fields<TemplateMail>;
@@ -57,8 +57,9 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
       .live((one) => isOwed(one) && !deferral(one, clubRecord, false).isDeferred && !monthly?.takes(one))
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
     const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
+    const left = childrenLeft([member], session);
     const isOfChild = ({ userAccountId: id }: KeptInvoice) =>
-      !!world.membership(club, id)?.guardianIds.includes(member);
+      left.includes(id) || !!world.membership(club, id)?.guardianIds.includes(member);
     // Parents find what their children owe among their own payments.
     const open = own.length ? own : owed.filter(isOfChild);
     const late = open.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());

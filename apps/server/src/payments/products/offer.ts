@@ -178,7 +178,8 @@ function insistMayBuy(
   const isOpen = season.live && (isRunning || !!event || isForEventAhead(product, session));
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
   insist(isSold, `“${product.title}” is not on sale now`);
-  if (userAccountId <= 0 || (bringsGuests(line, event) && !session.speaksFor(userAccountId))) return;
+  const isGuest = bringsGuests(line, event);
+  if (userAccountId <= 0 || (isGuest && !session.speaksFor(userAccountId))) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>
@@ -186,12 +187,14 @@ function insistMayBuy(
     // Parents are on a team for their children's sake.
     roles.some(({ name, teamId }) => name !== 'Guardian' && teams.has(teamId));
   const buyer = world.membership(club, userAccountId);
-  // They would pay for what they can't have.
-  const mayHave = !isDeclined(world, buyer) || goods.includes(stripeProductTypeId);
+  // They would pay for what they can't have. Where members bring guests, anybody may come along.
+  const isOut = isDeclined(world, buyer);
+  const mayHave = !isOut || isGuest || goods.includes(stripeProductTypeId);
   insist(mayHave, 'The club has declined this person’s request');
   const isForFamily = goods.includes(stripeProductTypeId);
   const isMeant =
     !teams.size ||
+    (isOut && isGuest) ||
     (!!buyer && isOn(buyer)) ||
     // And buy them the shirt of that team.
     (isForFamily && world.members(club).some((one) => session.speaksFor(one.userAccountId) && isOn(one)));
