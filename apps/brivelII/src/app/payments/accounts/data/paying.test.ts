@@ -518,16 +518,17 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
 });
 
-it('takes up what was left at the till, and nothing that its buyer keeps for later', async () => {
+it.each([
+  ['another one of a thing that its buyer keeps for later', 'Water bottle', 2],
+  ['no second pass beside such a one', '10-session training pass', 1],
+])('takes up what was left at the till, and orders %s', async (_, title, count) => {
   const { userAccountId, world } = await person('Noor Haddad');
   const wishes = TestBed.inject(UnpaidWishesService);
+  const product = [...shopOf(world)('saltmarsh').products.values()].find((one) => one.title === title)!;
   const order = async () => {
-    const item = { stripeInvoiceProductId: ticket, userAccountId, notes: '' };
+    const item = { stripeInvoiceProductId: product.currentStripeInvoiceProductId, userAccountId, notes: '' };
     const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
-    const [product] = [...shopOf(world)('saltmarsh').products.values()].filter(
-      (one) => one.currentStripeInvoiceProductId === ticket,
-    );
-    const invoices = wishes.order({ ...wish, paymentDueDate: -1, invoiceItems: [item] }, product!);
+    const invoices = wishes.order({ ...wish, paymentDueDate: -1, invoiceItems: [item] }, product);
     await vi.advanceTimersByTimeAsync(5000);
     return ((await invoices) || [])[0]!;
   };
@@ -537,7 +538,7 @@ it('takes up what was left at the till, and nothing that its buyer keeps for lat
   await vi.advanceTimersByTimeAsync(5000);
   expect(await offer).toBe(false);
   const second = await order();
-  expect(second.stripeInvoiceId).not.toBe(first.stripeInvoiceId);
+  expect(new Set([first, second].map(({ stripeInvoiceId }) => stripeInvoiceId)).size).toBe(count);
   expect((await order()).stripeInvoiceId).toBe(second.stripeInvoiceId);
 });
 

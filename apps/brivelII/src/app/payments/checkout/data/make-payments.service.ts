@@ -225,14 +225,12 @@ export class MakePaymentsService {
 
   /** What isn't due any more was paid. Undefined when nobody can tell. */
   private async takenOf(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
-    const payers = new Set(invoices.map(({ userAccountId }) => userAccountId));
-    const asked = Promise.all([...payers].map((payer) => this.invoices.getPaymentsDue(payer)));
-    const lists = await within(asked, patience, [false as const]);
-    // Another club has other lists.
-    if (lists.includes(false) || this.account.clubService.getCurrentClub().club !== club) return undefined;
-    const due = new Map(
-      lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),
-    );
+    const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
+    // As a list, which may name a child who has left the club.
+    const list = await within(this.invoices.getPaymentsDue(payers), patience, false as const);
+    // Another club has another one.
+    if (!list || this.account.clubService.getCurrentClub().club !== club) return undefined;
+    const due = new Map(list.map((invoice) => [invoice.stripeInvoiceId, invoice]));
     if (invoices.some((one) => isMonthly(one) && !due.has(one.stripeInvoiceId))) return undefined;
     return invoices.flatMap((invoice) => {
       const now = due.get(invoice.stripeInvoiceId);

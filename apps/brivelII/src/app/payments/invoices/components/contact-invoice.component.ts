@@ -20,6 +20,7 @@ import {
   instalmentNumber,
   isArchived,
   isCashOnly,
+  isComing,
   isOnePrice,
   isOwed,
   isOwnWish,
@@ -227,10 +228,11 @@ export class ContactInvoiceComponent {
     return creatorId === userAccountId ? undefined : this.find(creatorId);
   });
 
-  /** What was put off waits. Once a bank has asked about it, that can be finished. */
+  /** What was put off waits, until it couldn't be taken. Once a bank has asked about it, that can be finished. */
   private readonly isToPay = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
-    return isOwed(this.invoice()) && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
+    const isWaiting = goCardlessStatus === 'DEFERRED' && !failNotes && isComing(this.invoice());
+    return isOwed(this.invoice()) && !isWaiting;
   });
   private readonly isPayable = computed(() => this.isToPay() && !this.invoice().firstInvoiceNotPaid);
   private readonly isForPayer = computed(

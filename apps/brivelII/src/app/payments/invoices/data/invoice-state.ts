@@ -10,12 +10,15 @@ export function statusKey({
   goCardlessStatus: status,
   paidTimestamp,
   stripeChargeError,
+  handlerChargeError,
   failNotes,
-}: Pick<Invoice, 'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError' | 'failNotes'>):
-  string | undefined {
+}: Pick<
+  Invoice,
+  'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError' | 'handlerChargeError' | 'failNotes'
+>): string | undefined {
   if (!status || status === 'succeeded' || paidTimestamp > -1) return undefined;
-  // The time for which it was put off is over.
-  if (status === 'DEFERRED' && failNotes) return undefined;
+  // The time for which it was put off is over, or it couldn't be taken.
+  if (status === 'DEFERRED' && (failNotes || handlerChargeError)) return undefined;
   // The bank refused the card. It has nothing to ask.
   if (status === 'requires_payment_method' && stripeChargeError) return 'payments.status.FAILED';
   if (asksOwner.includes(status)) return 'payments.stripeService.requiresSca';

@@ -27,8 +27,8 @@ export class UnpaidWishesService {
 
   /**
    * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
-   * for that: nobody owes it twice. At another price by now it takes the place of that order. What they decided to keep for
-   * later stays, and this is one more.
+   * for that: nobody owes it twice. At another price by now it takes the place of that order. Somebody may want another
+   * hoodie beside the one that they decided to keep for later, but nobody two passes.
    */
   async order(
     request: CreateInvoicesRequest,
@@ -43,7 +43,7 @@ export class UnpaidWishesService {
     const left = due.filter(
       (invoice) =>
         isOwed(invoice) &&
-        !kept.includes(invoice.stripeInvoiceId) &&
+        !(isThing(invoice) && kept.includes(invoice.stripeInvoiceId)) &&
         isOwnWish(invoice, userAccountId) &&
         isSame(invoice, request, stripeProductId),
     );
@@ -96,6 +96,8 @@ const KEPT = 'keptOrders';
 /** The till waits no longer for what somebody decided before. */
 const PATIENCE = 3000;
 
+const isThing = ({ invoiceProducts: [line] }: Invoice) =>
+  line?.stripeProductTypeId === ProductType.Merchandise;
 const isGift = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Donation;
 
 function isSame(

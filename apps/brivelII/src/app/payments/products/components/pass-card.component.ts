@@ -28,7 +28,6 @@ import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
 import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
@@ -64,7 +63,6 @@ export class PassCardComponent {
   private readonly account = inject(UserAccountService);
   private readonly buyersOf = inject(PassBuyersService);
   private readonly cps = inject(ClubProductsService);
-  private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly joined = inject(JoinedTeamsService);
   private readonly passes = inject(PassService);
@@ -149,8 +147,7 @@ export class PassCardComponent {
       invoiceItems: [{ stripeInvoiceProductId, userAccountId: member.userAccountId, notes: description }],
     };
     const takesPayments = this.pus.takesPayments(this.pass());
-    const ordered = takesPayments ? this.wishes.order(wish, option) : this.invoices.createInvoices(wish);
-    const invoices = await ordered;
+    const invoices = await this.wishes.order(wish, option);
     if (!invoices) return this.lookAgain();
     const [invoice] = invoices;
     if (!invoice) return;
