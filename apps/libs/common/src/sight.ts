@@ -7,7 +7,7 @@ import {
   relativeIds,
   withLabelsBelow,
 } from './members';
-import { isTreasurer, seesAllDetails } from './rights';
+import { isTreasurer, keepsMoney, seesAllDetails } from './rights';
 import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 
 /**
@@ -22,7 +22,12 @@ export interface Sight {
   details: boolean;
   /** Date of birth, gender and occupation. Others only learn whether somebody is under 18. */
   personal: boolean;
+  /** Who pays for them every month, and how much at most: else it looks as if they owed that by hand. */
+  money: boolean;
 }
+
+export const seesAll: Sight = { details: true, personal: true, money: true };
+export const seesNothing: Sight = { details: false, personal: false, money: false };
 
 const privateFields = [
   'phoneNumber',
@@ -56,36 +61,50 @@ export function sightOf(
   const pickedFrom = [...managed].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);
   const sections = [...kept.map((place) => place.contactLabelId), ...pickedFrom].filter((id) => id > 0);
   const near = sections.length ? withLabelsBelow(sections, labels) : new Set<number>();
+  const booked = withLabelsBelow(
+    kept.map((place) => place.contactLabelId),
+    labels,
+  );
   return (contact) => {
-    if (family.has(contact.userAccountId)) return { details: true, personal: true };
-    if (seesAllDetails(me)) return { details: true, personal: true };
+    if (family.has(contact.userAccountId) || seesAllDetails(me)) return seesAll;
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     // Who waits to be let in hopes for a team.
     const hoped = Number(contact.address.waitingData?.groupToJoin ?? 0);
     if (hoped) places.push(hoped);
     const details = managesAny(managed, places, labels);
-    return { details, personal: details || isTreasurer(me) || places.some((id) => near.has(id)) };
+    return {
+      details,
+      personal: details || isTreasurer(me) || places.some((id) => near.has(id)),
+      money: details || keepsMoney(me) || places.some((id) => booked.has(id)),
+    };
   };
 }
 
 /** A member as somebody may know them. */
 export function shownWith(
-  { details, personal }: Sight,
+  { details, personal, money }: Sight,
   { unseen, ...contact }: Unseen<Contact> | Contact,
 ): Contact {
   void unseen;
-  const known = details ? contact : withoutDetails(contact);
+  const known = details ? contact : withoutDetails(contact, money);
   if (personal) return known;
   return { ...known, dob: null, gender: '', occupation: '', ageGroup: ageGroupOf(contact) };
 }
 
 /** Enough to list, name and reach them in the app. */
-function withoutDetails(contact: Contact): Contact {
+function withoutDetails(contact: Contact, money: boolean): Contact {
   const { address, brivelSettings } = contact;
-  const shown: Contact = { ...contact, email: '', mobiles: [], address: shownAddress(address) };
+  const known = { ...shownAddress(address), ...(money && monthlyPart(address)) };
+  const shown: Contact = { ...contact, email: '', mobiles: [], address: known };
   if (brivelSettings) shown.brivelSettings = null;
   for (const field of privateFields) delete shown[field];
   return shown;
+}
+
+function monthlyPart(address: ContactAddress): Partial<ContactAddress> {
+  const { autoPayerId, autoPayLimit, autoPayAgreed, clubData } = address;
+  const { autoPay, playCricket } = clubData ?? {};
+  return { autoPayerId, autoPayLimit, autoPayAgreed, ...(autoPay && { clubData: { playCricket, autoPay } }) };
 }
 
 function shownAddress(address: ContactAddress): ContactAddress {

@@ -12,7 +12,7 @@ import {
 import { mergeChanges } from '@common/merge-changes';
 import { isPrice } from '@common/money';
 import { type Rights, setsUpClub } from '@common/rights';
-import { shownWith, type Unseen } from '@common/sight';
+import { seesAll, shownWith, type Unseen } from '@common/sight';
 import type {
   BrivelSettings,
   ClubData,
@@ -345,7 +345,7 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
     title,
     createdDateTimestamp,
   }));
-  return { ...shownWith({ details: true, personal: true }, contact), dravoVouchers };
+  return { ...shownWith(seesAll, contact), dravoVouchers };
 }
 
 /**

@@ -9,7 +9,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { keepsMembers } from '@common/rights';
-import { type Sight, type Unseen, familyOf, shownWith, sightOf } from '@common/sight';
+import { type Sight, type Unseen, familyOf, seesNothing, shownWith, sightOf } from '@common/sight';
 import { sports } from '@common/sports';
 import type {
   AddressLabel,
@@ -269,7 +269,7 @@ export class View {
     this.labels = labelsById(labelsOf(world, club));
     // What a page shows to all holds nobody's details, whoever had it made.
     const isPage = session.pass && !isPersonal(session.pass);
-    this.sight = isPage ? () => ({ details: false, personal: false }) : sightOf(this.me, this.labels);
+    this.sight = isPage ? () => seesNothing : sightOf(this.me, this.labels);
     this.managed = managesNow(this.me.addressLabels, this.labels);
     const { dependants, addressBookId } = this.me;
     this.family = familyOf(this.me);

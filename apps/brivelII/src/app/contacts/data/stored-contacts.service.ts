@@ -15,12 +15,14 @@ import {
   isDeletedMember,
   isLive,
   isWaiting,
+  labelsById,
   managerLabelIds,
   readPosition,
   relativeIds,
+  treasurerLabelIds,
 } from '@common/members';
-import { isOfficer, keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
-import { shownWith } from '@common/sight';
+import { isOfficer, isTreasurer, keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
+import { seesNothing, shownWith } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
@@ -240,7 +242,8 @@ export class StoredContactsService {
   private sightOf(viewer: Contact | CurrentUser): Sight {
     // The account hears earlier than the person's row of a child whom they have just brought.
     const near = new Set([...family(viewer), ...family(this.account.getCurrentUser())]);
-    return { everything: this.seesAll(), manager: this.isManager(viewer), near };
+    const money = this.keepsBooks(viewer);
+    return { everything: this.seesAll(), manager: this.isManager(viewer), money, near };
   }
 
   private trim(contacts: Contact[], { everything, manager, near }: Sight): Contact[] {
@@ -266,6 +269,14 @@ export class StoredContactsService {
     return managed.size > 0;
   }
 
+  /** Of the club or of a section. */
+  private keepsBooks(viewer: Contact | CurrentUser): boolean {
+    return (
+      isTreasurer(viewer) ||
+      treasurerLabelIds(viewer.addressLabels, labelsById(this.labels.list ?? [])).size > 0
+    );
+  }
+
   private seesAll(): boolean {
     return this.headless || this.account.isSupportUser() || location.href.includes('teamPayments');
   }
@@ -275,11 +286,12 @@ export class StoredContactsService {
 interface Sight {
   everything: boolean;
   manager: boolean;
+  money: boolean;
   /** The person's own family. */
   near: ReadonlySet<number>;
 }
 
-function prepared(contact: Contact, { everything, manager, near }: Sight): Contact {
+function prepared(contact: Contact, { everything, manager, money, near }: Sight): Contact {
   let named = contact.fullName ? contact : { ...contact, fullName: fullName(contact) };
   const { address } = contact;
   if (typeof address.position === 'string') {
@@ -287,7 +299,7 @@ function prepared(contact: Contact, { everything, manager, near }: Sight): Conta
   }
   return everything || manager || near.has(contact.userAccountId)
     ? named
-    : shownWith({ details: false, personal: false }, named);
+    : shownWith({ ...seesNothing, money }, named);
 }
 
 /**
@@ -319,6 +331,7 @@ function rightsOf(viewer: Contact | CurrentUser): string {
   return JSON.stringify([
     isWaiting(viewer),
     seesAllDetails(viewer),
+    isTreasurer(viewer),
     keepsFixtures(viewer),
     seesFixtures(viewer),
     managed,

@@ -7,6 +7,7 @@ import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { invoicesByMember, shareOf } from '@app/payments/invoices/data/membership-rows';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -81,6 +82,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly registration = inject(ClubRegistrationOptionsService);
+  private readonly settlement = inject(SettlementService);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
@@ -348,8 +350,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: ids.length }));
     }
     await this.progress.each('downloadWizard.paymentData', kinds, async (kind) => {
-      const found =
-        kind === 'memInvoice' ? await this.memberships() : await this.invoices.getPaymentsDue(ids);
+      const found = kind === 'memInvoice' ? await this.memberships() : await this.owedBy(ids);
       if (!found) return;
       isKnown[kind] = true;
       const byMember = invoicesByMember(found);
@@ -372,6 +373,17 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       if (key === 'memInvoiceIssued') return requested;
       return (key === 'memInvoicePaidAmount' ? amountPaid : amountDue).toFixed(2);
     };
+  }
+
+  /** Without what is on its way or put off, and what the monthly payment takes. */
+  private async owedBy(ids: number[]): Promise<Invoice[] | false> {
+    const club = this.club();
+    const due = await this.invoices.getPaymentsDue(ids);
+    if (!due) return false;
+    await this.settlement.gotAutoPay(club, due);
+    return due.filter(
+      (one) => !this.settlement.isSettledOnline(one, club) && !this.settlement.isAutoPayable(one, club),
+    );
   }
 
   private async memberships(): Promise<Invoice[] | false> {
