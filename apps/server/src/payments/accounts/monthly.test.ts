@@ -1,5 +1,6 @@
 import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Method, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
@@ -218,6 +219,59 @@ it.each([
     expect(told).toBeDefined();
   },
 );
+
+it.each([
+  ['deletes her only card', 20],
+  ['stops it', 3],
+  ['is in a club that ends it', 20],
+] as const)('reminds once of what is late by hand again when she %s on day %i', async (what, day) => {
+  const { ask, club, goTo, ids, ledger, month, noor, world } = owing('Club hoodie');
+  const [hoodie = 0] = ids;
+  const told = () =>
+    notificationsOf(world)
+      .of(noor)
+      .filter(
+        (one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie,
+      );
+  const paymentDueTimestamp = month.plus({ days: day - 8 }).toMillis();
+  ledger.change(hoodie, { paymentDueTimestamp }, { userId: 0 });
+  goTo(day);
+  expect(told()).toEqual([]);
+  if (what.startsWith('deletes'))
+    for (const { stripeCardId } of ownWallet(new Session(world, noor, club)).cards)
+      await ask('Noor Haddad', 'deleteUsersCard', { stripeCardId });
+  const clubData = { autoPay: { paymentMethod: null } };
+  const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
+  if (what.startsWith('stops')) await ask('Noor Haddad', 'updateProfile', stop);
+  if (what.endsWith('ends it')) monthlyMark(world, world.clubs.get(club)!)!.value = '';
+  goTo(day + 1);
+  expect(told()).toHaveLength(1);
+  goTo(6, 1);
+  expect(told()).toHaveLength(1);
+});
+
+it('tells a treasurer who is no administrator what a month takes, and nobody else', async () => {
+  const { ask, club, noor, world } = owing('Water bottle');
+  const place = world.membership(club, world.personNamed('Wren Ito').userAccountId)!;
+  const roles = place.roles.filter(({ isManager }) => !isManager);
+  const told = async (treasurer: boolean) => {
+    Object.assign(place, { administrator: false, treasurer, roles });
+    const { contacts } = (await ask('Wren Ito', 'getMembers', {})) as { contacts: Contact[] };
+    return contacts.find(({ userAccountId }) => userAccountId === noor)!;
+  };
+  const agreed = {
+    autoPayerId: noor,
+    autoPayAgreed: { upTo: 60 },
+    clubData: { autoPay: { paymentMethod: 'STRIPE' } },
+  };
+  expect(await told(true)).toMatchObject({ email: '', address: agreed });
+  const { address } = await told(false);
+  expect([address.autoPayerId, address.autoPayAgreed, address.clubData?.autoPay]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});
 
 it('begins a month once, however a club moves around the first', () => {
   const { club, month, states, world } = owing(...Array<string>(4).fill('Club hoodie'));

@@ -105,14 +105,16 @@ function take(statement: KeptStatement, session: Session): void {
   const isOver = taken.every(isCredit);
   const month = keepOnly(isOver ? [] : taken, statement, session);
   const ledger = ledgerOf(session.world)(session.club);
+  const left = tooMuch.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId));
+  // Whoever ended it some days ago knows already.
   remindOf(
-    tooMuch.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId)),
+    left.filter((one) => one.awaitsMonth || !one.overdueScanned),
     session,
   );
   if (isOver) return;
   const { paid } = tried(month, session);
   if (paid <= 0) {
-    const failed = { goCardlessStatus: 'FAILED', overdueScanned: 1 } as const;
+    const failed = { goCardlessStatus: 'FAILED', overdueScanned: 1, awaitsMonth: false } as const;
     for (const { stripeInvoiceId } of taken) ledger.note(stripeInvoiceId, failed);
   }
   const [{ stripeInvoiceId } = {}] = taken;

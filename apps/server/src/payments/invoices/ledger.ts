@@ -34,6 +34,8 @@ export type KeptInvoice = Unseen<Invoice> & {
   credited?: { sum: number; by: number[] };
   /** When a bank was told to collect it, whatever was noted of it since. */
   collectedSince?: number;
+  /** It is late, and a month was to take it: who owes it hasn't been reminded of it. */
+  awaitsMonth?: boolean;
   /** Whom paying it has put on which team, or found there. */
   joined?: JoinedTeam[];
 };
@@ -53,6 +55,7 @@ type Progress = Partial<
     | 'deferred'
     | 'deferredById'
     | 'overdueScanned'
+    | 'awaitsMonth'
     | 'userTeams'
   >
 >;

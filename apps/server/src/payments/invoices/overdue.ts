@@ -5,21 +5,31 @@ import type { World } from '../../world';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { type KeptInvoice, knownLedgers, ledgerOf } from './ledger';
 
-/** Notes which payments have become late, and shows it to who was asked for them. */
+/** Notes which payments have become late, or are to be made by hand after all, and shows it to who was asked for them. */
 export function noteOverdue(world: World, since: number, now: number): void {
   for (const [club, ledger] of knownLedgers(world))
     aside(() => {
-      const isLate = (one: KeptInvoice) => isPastDue(one, now) && !isPastDue(one, since);
-      remindOf(ledger.live(isLate), { world, club });
+      const monthly = monthlyPayment(world, club);
+      const isNew = (one: KeptInvoice) =>
+        !isPastDue(one, since) || !!one.awaitsMonth || !!monthly?.takes(one);
+      remindOf(
+        ledger.live((one) => isPastDue(one, now) && isNew(one)),
+        { world, club },
+      );
     });
 }
 
-/** Leaves out what a month will take: nobody has to do anything about that. */
+/** Nobody has to do anything about what a month will take. They hear of it once that won't. */
 export function remindOf(invoices: KeptInvoice[], { world, club }: { world: World; club: string }): void {
   const monthly = monthlyPayment(world, club);
-  for (const invoice of invoices.filter((one) => isOwed(one) && !monthly?.takes(one))) {
+  for (const invoice of invoices.filter(isOwed)) {
     const { stripeInvoiceId, overdueScanned = 0, userAccountId, currency } = invoice;
-    ledgerOf(world)(club).note(stripeInvoiceId, { overdueScanned: overdueScanned + 1 });
+    const ledger = ledgerOf(world)(club);
+    if (monthly?.takes(invoice)) {
+      if (!invoice.awaitsMonth) ledger.note(stripeInvoiceId, { awaitsMonth: true });
+      continue;
+    }
+    ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1, awaitsMonth: false });
     // The club lets them pay it later.
     if (isComing(invoice)) continue;
     const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };

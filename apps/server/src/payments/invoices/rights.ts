@@ -177,8 +177,9 @@ export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) =
   const ledger = ledgerOf(session.world)(session.club);
   return (invoices) =>
     invoices.filter(isTold).map((kept) => {
-      const { unseen, paidFrom, takenOff, credited, collectedSince, whole, joined, ...invoice } = kept;
-      void [unseen, takenOff, credited, collectedSince, whole, joined];
+      const { unseen, paidFrom, takenOff, credited, collectedSince, awaitsMonth, whole, joined, ...invoice } =
+        kept;
+      void [unseen, takenOff, credited, collectedSince, awaitsMonth, whole, joined];
       const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
       const partPaid = ledger.partPaid(kept);
       return { ...invoice, ...(movedFromId && { movedFromId }), ...(partPaid && { partPaid }) };
