@@ -6,7 +6,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { EmailService } from '@app/shared/data/email.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import type {
   BrivelSettings,
@@ -101,8 +101,9 @@ export class AddressBookService extends AddressBook {
     const mail = email?.trim().toLowerCase();
     return this.getViewAddressBook().find(
       (contact) =>
-        (mail && contact.email?.toLowerCase() === mail) ||
-        (mobileNumber && contact.mobiles?.some(({ number }) => number === mobileNumber)),
+        !isDeletedMember(contact) &&
+        ((mail && contact.email?.toLowerCase() === mail) ||
+          (mobileNumber && contact.mobiles?.some(({ number }) => number === mobileNumber))),
     );
   }
 

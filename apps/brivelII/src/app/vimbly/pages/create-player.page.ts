@@ -26,7 +26,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
-import { ageGroupOf, fullName, relativeIds } from '@common/members';
+import { ageGroupOf, fullName, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -277,7 +277,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const { addressBookId } = this.account.clubService.getCurrentClub();
     return relativeIds(dependants, addressBookId).some((id) => {
       const child = this.book.getContactSync(id);
-      return !!child && !fullName(child).localeCompare(name, undefined, { sensitivity: 'base' });
+      return (
+        !!child &&
+        !isDeletedMember(child) &&
+        !fullName(child).localeCompare(name, undefined, { sensitivity: 'base' })
+      );
     });
   }
 
