@@ -79,6 +79,8 @@ export interface Member {
   roles: TeamRole[];
   /** Who answers and pays for this member in this club, whether its form or its officers say so. */
   guardianIds: number[];
+  /** Whom the club took away from these. Who answers for the member again stands among both. */
+  partedIds?: number[];
   joined: number;
   /** Their first day in the club, where they left it and came back. */
   firstJoined?: number;
@@ -471,6 +473,13 @@ export class World {
     return guardianIds.filter((id) => this.membership(club, id));
   }
 
+  /** Whether a club has taken somebody away who had answered for a member there. */
+  hasParted(member: Member, guardianId: number): boolean {
+    const { guardianIds, partedIds = [] } = member;
+    const answered = [...guardianIds, ...partedIds].includes(guardianId);
+    return answered && !this.guardiansIn(member).includes(guardianId);
+  }
+
   /**
    * Who answers for a child beyond one club: those whom its family named as its parents, while they do so in a club that it
    * has opened, or in one of `clubs`.
@@ -496,12 +505,14 @@ export class World {
   }
 
   /**
-   * Somebody opened the club: it may know them, and the children whose parents they are.
+   * Somebody opened the club: it may know them, and the children whose parents they are, or whom they bring otherwise.
    * Answers with those whom it knows since then, and with who was never in the app before.
    */
-  opened(club: string, userAccountId: number): Member[] {
-    const isTheirs = ({ userAccountId: id }: Member) =>
-      id === userAccountId || this.parentsOf(id).includes(userAccountId);
+  opened(club: string, userAccountId: number, brings: (child: Member) => boolean = () => false): Member[] {
+    const isTheirs = (member: Member) =>
+      member.userAccountId === userAccountId ||
+      this.parentsOf(member.userAccountId).includes(userAccountId) ||
+      brings(member);
     const known = this.members(club).filter((member) => member.entered && isTheirs(member));
     for (const member of known) {
       delete member.entered;

@@ -147,7 +147,14 @@ export class Chats {
       ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)
       : world.parentsOf(userAccountId, before);
     const isHere = (id: number) => guardians.includes(id) && !world.membership(club, id)?.entered;
-    return parents.some(isHere) ? guardians : [...guardians, ...parents];
+    if (parents.some(isHere)) return guardians;
+    // The family may have named a parent in this club only, which has taken away the one whom the earlier ones know. Who runs
+    // it could say so to have the child to themselves, and so could a parent whom an earlier one took away.
+    const { parentIds = [] } = account;
+    const runs = (id: number) => !!world.membership(club, id)?.administrator;
+    const isParted = (id: number) => before.some((member) => world.hasParted(member, id));
+    const isNamedHere = parentIds.some((id) => isHere(id) && !runs(id)) && !parentIds.some(isParted);
+    return isNamedHere ? guardians : [...guardians, ...parents];
   }
 
   private answersFor(chat: Chat, userAccountId: number): boolean {

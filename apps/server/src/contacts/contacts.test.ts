@@ -214,6 +214,45 @@ it('changes with what somebody signs in elsewhere, too, only when they confirm i
   expect(world.accounts.get(wren)!.mobiles).toEqual(mobiles);
 });
 
+it('asks who answers for a child about its new address, and tells a parent whom the club took away only a part of it', async () => {
+  const { ask, id, world } = setUp();
+  const [noor, bo] = [id('Noor Haddad'), id('Bo Li')];
+  const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
+  const { userAccountId: targetUserAccountId } = world.addAccount({ ...son, parentIds: [noor, bo] });
+  const asked = async (guardianIds: number[]) => {
+    const before = world.outbox.letters.length;
+    world.join('saltmarsh', targetUserAccountId, { guardianIds });
+    const email = 'kofi@haddad.example';
+    await ask(administrator, 'updateProfile', { ...son, email, targetUserAccountId });
+    return world.outbox.letters.slice(before).map(({ to, text }) => {
+      const [, rest = ''] = /confirm\/(\S+)/.exec(text) ?? [];
+      const page = signInChangePaths(world)['GET /brivel/profile/confirm/']!({
+        rest,
+        language: 'en',
+      } as PathRequest) as File;
+      return [to, text.includes(email), String(page.content).includes(email)];
+    });
+  };
+  const [hers, his] = ['Noor Haddad', 'Bo Li'].map((name) => world.personNamed(name).email);
+  expect(await asked([noor])).toEqual([[hers, true, true]]);
+  expect(await asked([])).toEqual([
+    [hers, false, false],
+    [his, false, false],
+  ]);
+});
+
+it('leaves a child the child of a mother who gives it the login that it has already', async () => {
+  const { ask, id, world } = setUp();
+  const kofi = { firstName: 'Kofi', lastName: 'Haddad', dob: '01/02/2012' };
+  const parentIds = [id('Noor Haddad')];
+  const { userAccountId } = world.addAccount({ ...kofi, email: '', parentIds });
+  world.join('saltmarsh', userAccountId, { guardianIds: parentIds });
+  const own = world.addAccount({ ...kofi, email: 'kofi@people.example' });
+  const login = { email: own.email, ownerHash: world.signIn(own.userAccountId) };
+  await ask('Noor Haddad', 'updateProfile', { ...kofi, ...login, targetUserAccountId: userAccountId });
+  expect(world.parentsOf(own.userAccountId)).toEqual(parentIds);
+});
+
 it('lets only those change a member or a team who may', async () => {
   const { ask, id, otters, world } = setUp();
   const [noor, wren] = [id('Noor Haddad'), id('Wren Ito')];

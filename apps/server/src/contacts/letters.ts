@@ -57,21 +57,24 @@ export const registeredLetter: Letter<Addressed & { link: string }> = {
 interface Wish {
   email?: string;
   numbers?: string;
+  isHidden?: boolean;
 }
 
 /** With what somebody would sign in from now on. */
 export const wishes: Record<Language, (wish: Wish) => string> = {
-  en: ({ email, numbers }) =>
+  en: ({ email, numbers, isHidden }) =>
     [
       email !== undefined && `The email address would be ${email || 'taken away'}.`,
       numbers !== undefined && `The phone number would be ${numbers || 'taken away'}.`,
+      isHidden && 'We show it only in part. Please say yes only if you know the rest.',
     ]
       .filter(Boolean)
       .join(' '),
-  es: ({ email, numbers }) =>
+  es: ({ email, numbers, isHidden }) =>
     [
       email !== undefined && (email ? `El correo sería ${email}.` : 'El correo se quitaría.'),
       numbers !== undefined && (numbers ? `El teléfono sería ${numbers}.` : 'El teléfono se quitaría.'),
+      isHidden && 'Lo mostramos solo en parte. Di que sí solo si conoces el resto.',
     ]
       .filter(Boolean)
       .join(' '),

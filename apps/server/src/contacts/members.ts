@@ -42,7 +42,7 @@ import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
-import { checkPassword, isGuarded, plain } from '../sign-up/accounts';
+import { checkPassword, isGuarded, isNamedByTwo, plain } from '../sign-up/accounts';
 import type { Account, KeptClub, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { account, hasOffice, member, team } from './doors';
@@ -80,7 +80,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
     const { entered } = session.member;
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
-    const arrived = session.pass ? [] : session.world.opened(session.club, session.userId);
+    const { world, userId } = session;
+    const brings = (child: Member) => isNamedByTwo(world, child, userId);
+    const arrived = session.pass ? [] : world.opened(session.club, userId, brings);
     if (!session.pass && entered) endCare(session, session.member, entered);
     for (const member of arrived) tellAdministrators(session, member);
     const view = new View(session);
@@ -622,18 +624,29 @@ function handOver(
   };
 }
 
-/** Who goes on with a second account of their own is the parent, and the child, of the same people. */
+/**
+ * Who goes on with a second account of their own is the parent, and the child, of the same people. A child to whom a parent
+ * gives its own login stays theirs.
+ */
 function handOnFamily({ world, userId }: Session, before: number, account: Account): void {
-  if (before !== userId) return;
+  const isOwn = before === userId;
   const parentIds = world.accounts.get(before)?.parentIds;
-  if (parentIds) account.parentIds ??= parentIds;
+  if (parentIds && (isOwn || isGuarded(account))) account.parentIds ??= parentIds;
+  if (!isOwn) return;
   // The first may still be theirs in other clubs.
   const stays = world.clubsOf(before).length > 0;
-  for (const child of world.accounts.values()) {
-    child.parentIds = child.parentIds?.flatMap((id) => {
+  const handOn = (ids?: number[]) =>
+    ids?.flatMap((id) => {
       if (id !== before) return id;
       return stays ? [id, account.userAccountId] : account.userAccountId;
     });
+  for (const child of world.accounts.values()) {
+    if (!child.parentIds?.includes(before)) continue;
+    child.parentIds = handOn(child.parentIds);
+    for (const { club } of world.clubsOf(child.userAccountId)) {
+      const member = world.membership(club, child.userAccountId);
+      if (member?.partedIds) member.partedIds = handOn(member.partedIds);
+    }
   }
 }
 

@@ -33,6 +33,8 @@ type Whose = 'owner' | 'club' | 'reader';
 
 interface Wish extends SignIn {
   whose: Whose;
+  /** Who reads of it may be nobody to the account's owner any more. */
+  isHidden?: boolean;
   /** The account's common credential: with it ends what was asked before the owner came. */
   owner: string;
   until: number;
@@ -62,8 +64,10 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     return changeOwn(session, account, wish);
   }
   const [first] = waysInto(account);
-  const confirming = first ? [codeGoesTo(world, account, first)] : waysToParents(session, account);
-  if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !confirming.length) {
+  const { ways, areParted = false } = first
+    ? { ways: [codeGoesTo(world, account, first)] }
+    : waysToParents(session, account);
+  if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !ways.length) {
     const member = world.membership(session.club, account.userAccountId);
     // Whoever finds a mailed link may not lock out whom the club invited.
     if (member?.entered === account) {
@@ -72,11 +76,12 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     change(world, account, wish);
     return false;
   }
-  const link = linkFor(world, account, 'club', wish);
+  const link = linkFor(world, account, 'club', wish, areParted);
   const name = first ? undefined : asName(account.firstName);
-  const about = { club: asName(clubRecord.title), wish: named(wish), link, name };
+  const shown = named({ ...wish, isHidden: areParted });
+  const about = { club: asName(clubRecord.title), wish: shown, link, name };
   const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
-  for (const way of confirming) world.outbox.send(way, letter);
+  for (const way of ways) world.outbox.send(way, letter);
   return true;
 }
 
@@ -87,15 +92,21 @@ function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
   return isTheirs && waysInto(account).some((way) => !stays.includes(way) && isProven(world, account, way));
 }
 
-/** Who has no address of their own can't be asked: their parents can, also one whom a club's officer took away. */
-function waysToParents({ world, userId }: Session, { parentIds = [] }: Account): string[] {
-  return parentIds
-    .filter((id) => id !== userId)
-    .flatMap((id) => {
-      const parent = world.accounts.get(id);
-      const [first] = parent ? waysInto(parent) : [];
-      return parent && first ? codeGoesTo(world, parent, first) : [];
-    });
+/**
+ * Who has no address of their own can't be asked: their parents can. One whom each club took away is asked only if nobody
+ * else answers for the child: it may have been a stranger's club, or for a good reason.
+ */
+function waysToParents({ world, userId }: Session, { userAccountId, parentIds = [] }: Account) {
+  const waysTo = (ids: readonly number[]) =>
+    ids
+      .filter((id) => id !== userId)
+      .flatMap((id) => {
+        const parent = world.accounts.get(id);
+        const [first] = parent ? waysInto(parent) : [];
+        return parent && first ? codeGoesTo(world, parent, first) : [];
+      });
+  const ways = waysTo(world.parentsOf(userAccountId));
+  return ways.length ? { ways } : { ways: waysTo(parentIds), areParted: true };
 }
 
 function changeOwn(session: Session, account: Account, { email, mobiles }: SignIn): boolean {
@@ -150,7 +161,13 @@ const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
   }));
 
 /** A later wish takes the place of an earlier one. */
-function linkFor(world: World, { userAccountId }: Account, whose: Whose, wish: SignIn): string {
+function linkFor(
+  world: World,
+  { userAccountId }: Account,
+  whose: Whose,
+  wish: SignIn,
+  isHidden = false,
+): string {
   const wishes = wishesOf(world);
   const owner = world.userHash(userAccountId);
   for (const [secret, known] of wishes) {
@@ -158,7 +175,7 @@ function linkFor(world: World, { userAccountId }: Account, whose: Whose, wish: S
     if (isSame && Object.keys(wish).some((key) => key in known)) wishes.delete(secret);
   }
   const secret = randomUUID();
-  wishes.set(secret, { ...wish, whose, owner, until: Date.now() + fortnight });
+  wishes.set(secret, { ...wish, whose, isHidden, owner, until: Date.now() + fortnight });
   // Whoever mistyped their new address has a stranger read the letter: only in the app it is sure who confirms.
   return `${world.origin}${whose === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/'}${secret}`;
 }
@@ -187,10 +204,18 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   );
 }
 
-const named = ({ email, mobiles }: SignIn) => ({
-  ...(email !== undefined && { email }),
-  ...(mobiles && { numbers: mobiles.map(({ number }) => number).join(', ') }),
-});
+const named = ({ email, mobiles, isHidden }: SignIn & Pick<Wish, 'isHidden'>) => {
+  const shown = (way: string) => (isHidden ? hinted(way) : way);
+  return {
+    ...(email !== undefined && { email: shown(email) }),
+    ...(mobiles && { numbers: mobiles.map(({ number }) => shown(number)).join(', ') }),
+    isHidden: isHidden && !!(email || mobiles?.length),
+  };
+};
+
+/** So that only who knows an address or number recognises it: "k…@m…e" or "…23". */
+const hinted = (way: string): string =>
+  way.includes('@') ? way.replace(/(?<=^.|@.).*?(?=@|.$)/g, '…') : way && `…${way.slice(-2)}`;
 
 function find(world: World, secret: string) {
   const wish = wishesOf(world).get(secret);

@@ -142,6 +142,27 @@ describe('somebody whom only an officer named', () => {
   });
 });
 
+it('shows a father whom the club took away no chats of his son, unless nobody else may have the boy to themselves', async () => {
+  const { ask, id, world } = setUp();
+  const [father, mother] = [id('Noor Haddad'), id('Bo Li')];
+  const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
+  const { userAccountId } = world.addAccount({ ...son, parentIds: [father, mother] });
+  const first = world.join('saltmarsh', userAccountId, { guardianIds: [father], joined: 1 });
+  for (const parent of [father, mother]) world.join('tern', parent);
+  world.join('tern', userAccountId, { guardianIds: [father, mother] });
+  const readers = () => chatsOf(world).withGuardians('tern', [userAccountId]).slice(1);
+  const ids = { guardianUserId: father, dependantUserId: userAccountId };
+  await ask('Wren Ito', 'deleteUserRelation', ids, { club: 'tern' });
+  expect(readers()).toEqual([mother]);
+
+  // The first club may have taken her away, too, and she may run this one.
+  first.partedIds = [mother];
+  expect(readers()).toEqual([mother, father]);
+  first.partedIds = [];
+  world.membership('tern', mother)!.administrator = true;
+  expect(readers()).toEqual([mother, father]);
+});
+
 it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {
   const { ask, world } = setUp();
   const join = (firstName: string, fields: object = {}) => {

@@ -234,7 +234,7 @@ describe('a child', () => {
   const dateOfBirth = '01/02/2015';
   /** Two guardians by the word of one club, and the forms of three. */
   function known(account: Partial<Account> = {}) {
-    const { world, save } = setUp();
+    const { world, paths, save } = setUp();
     const never = { email: '', dob: dateOfBirth, registered: -1, lastActive: -1 };
     const child = world.addAccount({ firstName: 'Leo', lastName: 'Ruiz', ...never, ...account });
     const proofOf = (name: string) => {
@@ -250,7 +250,7 @@ describe('a child', () => {
     const bring = (to: string, parent: typeof wren, more: object = {}) =>
       save(`${to} ${parent.userAccountId}`, [{ ...leo, ...more }], [person('Ana', '', parent)], to)
         .players[0]!.userAccountId;
-    return { world, child, member, wren, bo, bring };
+    return { world, paths, child, member, wren, bo, bring, proofOf };
   }
 
   it('is taken as it is by the club that named its guardians, which says nothing to others', () => {
@@ -277,6 +277,39 @@ describe('a child', () => {
     expect(world.parentsOf(child.userAccountId)).toEqual([wren.userAccountId]);
     expect(bring('hollowood', wren)).toBe(child.userAccountId);
     expect(bring('brannocs', bo)).not.toBe(child.userAccountId);
+  });
+
+  it('has the birthday that a guardian gives where the club knows none, as they put it right after a lost answer', () => {
+    const { world, child, wren, bring } = known({ dob: '' });
+    for (const given of ['01/02/2014', dateOfBirth]) bring('saltmarsh', wren, { dateOfBirth: given });
+    expect(world.personIn('saltmarsh', child.userAccountId)?.dob).toBe(dateOfBirth);
+  });
+
+  it('whom a second club typed in is itself there for a guardian whom both name, and not for who only names himself', () => {
+    const { world, child, wren, bring, proofOf } = known({ email: 'leo@people.example' });
+    const founder = proofOf('Tomasz Quill');
+    const found = [founder, wren].map((guardian, place) => {
+      const club = ['tern', 'hollowood'][place]!;
+      const guardianIds = [guardian.userAccountId];
+      world.join(club, guardian.userAccountId);
+      world.join(club, child.userAccountId, { entered: { ...child, dob: '' }, guardianIds });
+      return bring(club, guardian) === child.userAccountId;
+    });
+    expect(found).toEqual([false, true]);
+    expect(world.membership('hollowood', child.userAccountId)?.entered).toBeUndefined();
+  });
+
+  it('needs its own code where only another club says whose it is, and none once a parent has registered it', () => {
+    const { child, paths, wren, bring, world } = known({ email: 'leo@people.example' });
+    const needsCode = (club: string, { userAccountId: userId } = wren) => {
+      const fields = { club, userAccountId: String(child.userAccountId) };
+      return paths['POST /brivel/Club/ChildCheck.do']!({ fields, userId } as unknown as PathRequest);
+    };
+    const before = ['saltmarsh', 'tern'].map((club) => needsCode(club));
+    bring('tern', wren, { userHash: world.userHash(child.userAccountId) });
+    expect([...before, needsCode('hollowood')]).toEqual(
+      [false, true, false].map((isNeeded) => ({ needsCode: isNeeded })),
+    );
   });
 
   it('is as before when what was sent first is taken back', () => {

@@ -5,6 +5,7 @@ import { ageOf, birthdayOf, isAdult, refusedPhotos } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
+  ChildCheck,
   ClubRegisterData,
   OpenClub,
   RegistrationLabel,
@@ -17,6 +18,7 @@ import type {
 import { chatsOf } from '../chats/state';
 import { registeredLetter, welcomeLetter } from '../contacts/letters';
 import { removeMember } from '../contacts/members';
+import { keepPerson } from '../contacts/profiles';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll, takeOff } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
@@ -31,6 +33,7 @@ import {
   accountOf,
   isInCare,
   isMeant,
+  isNamedByTwo,
   isProven,
   keepInvitations,
   ownerOf,
@@ -118,6 +121,20 @@ export const joinPaths = (world: World): Paths => ({
         };
       }),
     };
+  },
+
+  /** Nobody but the parents of a child learns anything by it. */
+  'POST /brivel/Club/ChildCheck.do': ({ fields, userId }): ChildCheck => {
+    const { club = '', userAccountId } = fields;
+    const child = world.accounts.get(Number(userAccountId));
+    const empty: RegistrationSaveRequest = {
+      uuid: '',
+      club,
+      registered: 'other',
+      players: [],
+      guardians: [],
+    };
+    return { needsCode: !child || !new Registration(world, empty, userId).brings(child) };
   },
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
@@ -503,14 +520,39 @@ class Registration {
     this.present.add(userAccountId);
   }
 
-  /** The account, if it is that of a child of somebody who is here: as it is, where only this club says so. */
+  /** Whether somebody who is here may bring this child along. Else it needs its own code. */
+  brings(account: Account): boolean {
+    return this.isChild(account) || this.isNamedHere(account);
+  }
+
+  /** The account, if it is that of a child of somebody who is here. */
   private asChild(account: Account, person: RegistrationPerson): Account | undefined {
-    if (!this.isChild(account)) return this.isNamedHere(account) ? account : undefined;
+    if (!this.brings(account)) return undefined;
+    const { parentIds, mobiles, dob, gender, occupation } = structuredClone(account);
+    this.before.push(() => Object.assign(account, { parentIds, mobiles, dob, gender, occupation }));
+    if (!this.isChild(account)) return this.describe(account, person);
     this.proven.add(account.userAccountId);
     this.families.add(account);
-    const { parentIds, mobiles } = structuredClone(account);
-    this.before.push(() => Object.assign(account, { parentIds, mobiles }));
     return complete(this.world, account, person);
+  }
+
+  /** Where only clubs say whose child it is, it stays as it is, and this one learns what it didn't know. */
+  private describe(account: Account, person: RegistrationPerson): Account {
+    const { world, asked, present } = this;
+    const member = world.membership(asked.club, account.userAccountId)!;
+    const { entered, readAt, corrected } = member;
+    this.before.push(() => Object.assign(member, { entered, readAt, corrected }));
+    // A guardian brings the child here, as when they open the club.
+    delete member.entered;
+    delete member.readAt;
+    const userId = member.guardianIds.find((id) => present.has(id)) ?? 0;
+    const { dob, gender, occupation } = world.personIn(asked.club, account.userAccountId)!;
+    keepPerson({ world, userId }, member, {
+      ...(!dob && { dob: person.dateOfBirth }),
+      ...(!gender && { gender: person.gender }),
+      ...(!occupation && { occupation: person.address.occupation }),
+    });
+    return account;
   }
 
   /** Of a parent who is here. */
@@ -529,8 +571,12 @@ class Registration {
 
   /** Of somebody who is here and answers for the child by this club's word. */
   private isNamedHere(account: Account): boolean {
-    const member = this.world.membership(this.asked.club, account.userAccountId);
-    return !!member && !member.entered && isInCare(account) && this.hasGuardian(member);
+    const { world, asked, present } = this;
+    const member = world.membership(asked.club, account.userAccountId);
+    if (!member || !isInCare(account)) return false;
+    return member.entered
+      ? [...present].some((id) => isNamedByTwo(world, member, id))
+      : this.hasGuardian(member);
   }
 
   private hasGuardian({ club, guardianIds }: Member): boolean {

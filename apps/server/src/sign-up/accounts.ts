@@ -138,6 +138,26 @@ export function isMeant(world: World, { userAccountId, entered, invitedAt = [], 
 }
 
 /**
+ * Whether somebody brings a child into this club by the word of clubs, while no family has named its parents: this one names
+ * them as its guardian, and so does one that the child trusts already. A single club may be a stranger's.
+ */
+export function isNamedByTwo(world: World, member: Member, guardianId: number): boolean {
+  const { userAccountId, club } = member;
+  const account = world.accounts.get(userAccountId);
+  const isNamedIn = (one: Member) => {
+    const guardian = world.membership(one.club, guardianId);
+    return one.guardianIds.includes(guardianId) && !!guardian && isMeant(world, guardian);
+  };
+  return (
+    !!account &&
+    !account.parentIds &&
+    isGuarded(account) &&
+    isNamedIn(member) &&
+    world.trustedBy(userAccountId).some((one) => one.club !== club && isNamedIn(one))
+  );
+}
+
+/**
  * Before an account changes its address or numbers: the clubs that invited its owner there still mean them. Only what was
  * proven by then counts, and only for invitations that were there: an address may be somebody else's one day.
  */

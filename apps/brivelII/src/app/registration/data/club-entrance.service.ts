@@ -8,6 +8,7 @@ import { SeoService } from '@app/platform/data/seo.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type {
+  ChildCheck,
   ClubRegisterData,
   OpenClub,
   RegistrationOption,
@@ -84,6 +85,20 @@ export class ClubEntranceService {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     });
     return text && text !== 'error' ? (JSON.parse(text) as TeamRegistrationData) : undefined;
+  }
+
+  /** Whether who is signed in needs a code to take a child along whom another club knows. */
+  async needsCode(userAccountId: number, { club }: OpenClub): Promise<boolean> {
+    const { userHash } = this.account.getCurrentUser();
+    const asked = this.http.postJsonContent<ChildCheck>('/brivel/Club/ChildCheck.do', {
+      club,
+      userAccountId,
+      userHash,
+    });
+    const { needsCode } = await firstValueFrom(asked).catch(() => {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    });
+    return needsCode;
   }
 
   /** Can be sent again after a lost answer: it is done once. */

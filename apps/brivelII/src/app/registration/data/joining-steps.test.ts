@@ -27,6 +27,8 @@ function begin({
     prove: vi.fn<JoiningQuestions['prove']>(async () => ({})),
     withOwnContact: vi.fn(async (person: RegistrationPerson) => person),
     knownChild: async () => undefined,
+    needsCode: async () => false,
+    goesWithout: async () => true,
     isThem: vi.fn(async () => true),
     isOne: vi.fn(async () => true),
     refuseContact: ({ firstName }: RegistrationPerson, mayHaveNone?: boolean) => {
@@ -276,13 +278,32 @@ it('lets a parent who plays answer for a child who plays', async () => {
   ]);
 });
 
+it('takes a child along whom only a club knows once its parent has its code, or else as another', async () => {
+  const leo = { userAccountId: 7, firstName: 'Leo', lastName: 'Ruiz', email: 'leo@people.example' };
+  const his = { by: 'email' as const, userAccountId: 7, userHash: 'his', firstName: 'Leo' };
+  const sent = async (needsCode: boolean, proof?: typeof his) => {
+    const prove = vi.fn(async (person: RegistrationPerson) => (person.firstName === 'Leo' ? proof : {}));
+    const { steps } = begin({ prove, needsCode: async () => needsCode, knownChild: async () => leo });
+    await type(steps, { firstName: 'Ana', email });
+    await type(steps, { relationshipToPlayer: 'Mother' });
+    await type(steps, { dob: child, registrationLabelIds: [7] });
+    await steps.proveAll();
+    const [player] = steps.registration().players;
+    return [prove.mock.calls.length, player?.userAccountId, player?.userHash, player?.email];
+  };
+  expect(await sent(false)).toEqual([1, 7, undefined, leo.email]);
+  expect(await sent(true, his)).toEqual([2, 7, 'his', leo.email]);
+  expect(await sent(true)).toEqual([2, 7, undefined, '']);
+});
+
 it('has each adult be reached by something of their own, also after another took it', async () => {
   const { steps } = begin({ registered: 'myself' });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { dob: adult, registrationLabelIds: [8] });
   steps.editUser('players', -1);
   const joe = { firstName: 'Joe', dob: adult, registrationLabelIds: [8] };
-  await expect(type(steps, { ...joe, email })).rejects.toThrow(/own$/);
+  for (const typed of [email, ''])
+    await expect(type(steps, { ...joe, email: typed })).rejects.toThrow(/own$/);
   expect(names(steps.players())).toEqual(['Ana']);
   await type(steps, { ...joe, email: 'joe@people.example' });
   expect(await steps.proveAll()).toBe(true);

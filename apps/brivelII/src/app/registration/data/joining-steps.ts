@@ -39,6 +39,10 @@ export interface JoiningQuestions {
   withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined>;
   /** One of the children whom the person's other club knows. */
   knownChild(names: string[]): Promise<Partial<RegistrationPerson> | undefined>;
+  /** Whether that child needs the code that goes to its own number or address, to be the same person here. */
+  needsCode(childId: number): Promise<boolean>;
+  /** Nobody has that code: does the child get another account here? */
+  goesWithout(child: RegistrationPerson): Promise<boolean>;
   /** Says who is entered already. */
   refuseTwice(name: string): never;
 }
@@ -292,7 +296,9 @@ export class JoiningSteps {
     const userAccountId = type === 'players' ? this.knownChildren.get(typed.fullName) : undefined;
     const person = type === 'guardians' || userAccountId ? typed : await this.withOwnContact(typed, others);
     if (!person) return;
-    const checked = userAccountId ? { ...person, userAccountId } : await this.checkUser(person, others);
+    const checked = userAccountId
+      ? await this.checkKnown({ ...person, userAccountId }, others)
+      : await this.checkUser(person, others);
     if (!checked) return;
     this.correct(this.dependantDetailsForm(), person, checked);
     const known = this[type]();
@@ -536,6 +542,21 @@ export class JoiningSteps {
     return contacts.every(isSettled) ? child : this.ask.withOwnContact(child);
   }
 
+  /** A child whom another club knows. Its club may have typed its address, which makes nobody its parent. */
+  private async checkKnown(
+    child: RegistrationPerson,
+    others: RegistrationPerson[],
+  ): Promise<RegistrationPerson | undefined> {
+    const { userAccountId = 0 } = child;
+    const isOpen =
+      contacts.some((name) => child[name]) && !contacts.some((name) => this.accountBy(name, child));
+    if (!isOpen || !(await this.ask.needsCode(userAccountId))) return child;
+    const proven = await this.checkUser(child, others);
+    if (proven) return { ...proven, userAccountId };
+    const isWithout = await this.ask.goesWithout(child);
+    return isWithout ? { ...child, email: '', mobileNumber: '', mobileObj: {} } : undefined;
+  }
+
   /** Nobody proves what another of the family has proven. Answers with the person as their account has them. */
   private async checkUser(
     person: RegistrationPerson,
@@ -591,7 +612,10 @@ export class JoiningSteps {
   async proveAll(): Promise<boolean> {
     const family = this.family();
     for (const [place, person] of family.entries()) {
-      const checked = person.userAccountId ? person : await this.checkUser(person, family.slice(0, place));
+      const others = family.slice(0, place);
+      const checked = await (person.userAccountId
+        ? this.checkKnown(person, others)
+        : this.checkUser(person, others));
       if (!checked) return false;
       for (const people of [this.players, this.guardians]) {
         people.update((known) => known.map((one) => (one === person ? checked : one)));
@@ -606,10 +630,14 @@ export class JoiningSteps {
     return true;
   }
 
-  /** Children are reached through their parents, but an adult couldn't sign in with what is another's. */
+  /**
+   * Children are reached through their parents, but an adult couldn't sign in with what is another's. Who has nothing at all
+   * needs somebody who answers for them.
+   */
   private isLockedOut(person: RegistrationPerson): boolean {
     const { own, through } = this.reached(person);
-    return !isJunior(person) && !own.length && !!through;
+    const isInCare = this.guardians().length > 0 || this.needGuardians();
+    return !isJunior(person) && !own.length && (!!through || !isInCare);
   }
 
   /** The account of somebody who isn't in the family has this address. */

@@ -65,6 +65,12 @@ export class ProvePersonService {
     return way && way === 'own';
   }
 
+  /** Whether a child whose code nobody has gets another account, which its own login doesn't open. */
+  async goesWithout({ firstName: name }: Pick<RegistrationPerson, 'firstName'>): Promise<boolean> {
+    const text = (part: string) => this.language.text(`createProfilePage.noCode.${part}`, { name });
+    return this.alerts.confirm(text('header'), text('message'), text('without'), text('back'));
+  }
+
   /**
    * Parents give a child a number of the family, which must not make the child its owner. Nothing when the person
    * turned back.

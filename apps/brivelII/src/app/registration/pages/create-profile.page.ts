@@ -140,12 +140,14 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
         prove: (person) => this.people.check(person, club),
         isThem: (person, owner) => this.people.isThem(person, owner),
         isOne: (person) => this.people.isOne(person),
-        refuseContact: ({ firstName: name }, mayHaveNone) => {
-          const text = `createProfilePage.owner.${mayHaveNone ? 'needsOwnOrNone' : 'needsOwn'}`;
-          throw new RequestError(this.language.text(text, { name }));
+        refuseContact: ({ firstName: name, email, mobileNumber }, mayHaveNone) => {
+          const needs = mayHaveNone ? 'needsOwnOrNone' : email || mobileNumber ? 'needsOwn' : 'needsAny';
+          throw new RequestError(this.language.text(`createProfilePage.owner.${needs}`, { name }));
         },
         withOwnContact: (child) => this.people.withOwnContact(child),
         knownChild: (names) => this.showDepAlert(names),
+        needsCode: (childId) => this.entrance.needsCode(childId, club),
+        goesWithout: (child) => this.people.goesWithout(child),
         refuseTwice: (name) => {
           throw new RequestError(this.language.text('clubRegPage5.twice', { name }));
         },
