@@ -85,6 +85,25 @@ test('an unknown address is led to signing up, with what was typed', async ({ pa
   await expect(page.getByLabel('Email')).toHaveValue('who@people.example');
 });
 
+test('who mistypes their address, and signs up with the right one, comes to the page that they wanted', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/chats');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('Email').fill(`x${noor}`);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Sign up' }).click();
+  await page.getByLabel('Email').fill(noor);
+  await page.getByRole('button', { name: 'Sign Up' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByText(noor)).toBeVisible();
+  await page.keyboard.type(codeTo(server, noor));
+  await expect(page).toHaveURL(/\/app\/chats/);
+});
+
 test('an old and a used code say so, and a new one is a tap away', async ({ page, server }) => {
   await askForCode(page, noor);
   const old = codeTo(server, noor);

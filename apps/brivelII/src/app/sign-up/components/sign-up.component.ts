@@ -98,6 +98,7 @@ export class SignUpComponent {
   private readonly title = viewChild<ElementRef<HTMLElement>>('title');
   private readonly emailField = viewChild<IonInput>('emailField');
 
+  private wantsClub = true;
   private readonly isResuming = signal(false);
   private readonly isKnown = toSignal(this.account.hasLoginDetails);
 
@@ -145,12 +146,14 @@ export class SignUpComponent {
     const result = await this.send('register', email);
     if (result !== 'please_use_login') return;
     // They may be in another club, and go on with theirs once they are signed in.
-    await this.router.navigate([], {
-      queryParams: { returnUrl: '/welcome/create' },
-      queryParamsHandling: 'merge',
-      replaceUrl: true,
-      state: { inFlow: true },
-    });
+    if (this.wantsClub) {
+      await this.router.navigate([], {
+        queryParams: { returnUrl: '/welcome/create' },
+        queryParamsHandling: 'merge',
+        replaceUrl: true,
+        state: { inFlow: true },
+      });
+    }
     await this.alerts.tell('signUp.knownEmail', 'signUp.useLogin');
     this.toggleLogin(true);
   });
@@ -200,8 +203,12 @@ export class SignUpComponent {
     this.loginState.emit(on);
   }
 
-  /** The first step asks who somebody is, so a person who is signed in goes on behind it. */
-  changeStep(step: number): void {
+  /**
+   * The first step asks who somebody is, so a person who is signed in goes on behind it. Who only mistyped their address
+   * to log in comes there as well.
+   */
+  changeStep(step: number, wantsClub = true): void {
+    this.wantsClub = wantsClub;
     this.isLogin.set(false);
     if (!step && this.isSignedIn()) return void this.resume();
     this.signUpStep.set(step);

@@ -203,7 +203,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   }
 
   protected toSignUp(): void {
-    this.changeStep(0);
+    void this.open((flow) => flow.changeStep(0, /\/create/.test(this.path)));
   }
 
   protected slideChange(): void {
