@@ -135,6 +135,25 @@ test('a card that is refused leaves the payment due, and another card pays it', 
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
 });
 
+test('what was put off and couldn’t be taken can be paid, also where AutoPay might take it', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  clear(world);
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 100, deferredPaymentDays: 7 });
+  const [fee] = ask(world, 'Match fee', ['Noor Haddad']);
+  ledgerOf(world)('saltmarsh').note(fee!.stripeInvoiceId, {
+    goCardlessStatus: 'DEFERRED',
+    deferred: Date.now() - 8 * 86_400_000,
+    deferredById: fee!.userAccountId,
+    handlerChargeError: 'Your card has no funds.',
+  });
+  await page.goto('/app/payments');
+  await payByCard(page);
+  await expect(page.getByText('You have nothing to pay')).toBeVisible();
+});
+
 test('what is paid in parts says so, and only its first part goes with another payment', async ({
   page,
   server,
@@ -355,7 +374,7 @@ test.describe('in a club that collects every month', () => {
     await expect(page.getByText('Nothing will be taken')).toHaveCount(0);
   });
 
-  test('who deletes their last card reads at once that nothing is taken from it any more', async ({
+  test('who deletes their last card reads at once that nothing is taken from it any more, and is asked about a new one', async ({
     page,
     server,
   }) => {
@@ -371,6 +390,16 @@ test.describe('in a club that collects every month', () => {
     await page.locator('app-details').getByRole('button', { name: 'Close' }).click();
     await expect(page.getByRole('button', { name: 'Add payment method' })).toBeVisible();
     await expect(fee).not.toContainText('AutoPay');
+
+    await page.getByRole('button', { name: 'Payment methods' }).click();
+    await page.getByRole('button', { name: 'Add a payment card' }).click();
+    await page.getByLabel('Card number').fill('5555555555554444');
+    await page.getByLabel('Expiry date').fill('0340');
+    await page.getByLabel('Security code').fill('123');
+    await page.getByRole('button', { name: 'Save card' }).click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Use it', exact: true }).click();
+    await page.locator('app-details').getByRole('button', { name: 'Close' }).click();
+    await expect(fee).toContainText('AutoPay');
   });
 
   test('the treasurer reads that it ends with the club’s last account', async ({ pageOf }) => {

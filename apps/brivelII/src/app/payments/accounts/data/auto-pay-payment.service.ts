@@ -61,6 +61,15 @@ export class AutoPayPaymentService {
     if (await this.setMethod(club, handler)) void this.toasts.presentToast('autoPay.method.saved');
   }
 
+  /** Who deleted a card, or bank account, and has just added a new one may think that all goes on as before. */
+  async offerNew(handler: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    if (!(await this.autoPay.checkClubAutoPay(club))) return;
+    if (autoPayAccount(this.autoPay.accountOf(club))?.handler !== handler) return;
+    await this.renew(club);
+    if (this.showNewsfeedCardObs.value === 'isAutoPayer') await this.alertActions();
+  }
+
   /** Nothing is taken monthly from then on, until the person adds a way to pay again. */
   async stop(): Promise<void> {
     const isSure = await this.alerts.confirm(

@@ -67,7 +67,10 @@ export class MandatesComponent implements OnInit {
   }
 
   protected async refreshMandates(): Promise<void> {
+    const countActive = () => this.mandates()?.filter(({ status }) => status === 'ACTIVE').length ?? 0;
+    const before = countActive();
     await this.refreshing.run();
+    if (this.isOwn() && countActive() > before) await this.autoPay.offerNew('GOCARDLESS');
   }
 
   protected async mandateOptions(mandate: GoCardlessMandate): Promise<void> {

@@ -55,7 +55,9 @@ export class SavedCardsComponent implements OnInit {
   }
 
   protected async addCard(): Promise<void> {
-    if (await this.stripeAccountService.addNewStripeAccount()) await this.load();
+    if (!(await this.stripeAccountService.addNewStripeAccount())) return;
+    await this.load();
+    await this.autoPay.offerNew('STRIPE');
   }
 
   protected async cardMenu(card: StripeCard): Promise<void> {
