@@ -13,7 +13,7 @@ export function noteOverdue(world: World, since: number, now: number): void {
       const isNew = (one: KeptInvoice) =>
         !isPastDue(one, since) || !!one.awaitsMonth || !!monthly?.takes(one);
       remindOf(
-        ledger.live((one) => isPastDue(one, now) && isNew(one)),
+        ledger.live((one) => isPastDue(one, now) && isOwed(one) && isNew(one)),
         { world, club },
       );
     });
