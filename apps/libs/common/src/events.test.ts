@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isAhead, isOver } from './events';
+import { isAhead, isOfClosedGroups, isOver } from './events';
+import type { ContactLabel } from './wire/contacts';
 
 const [today, hour] = [86_400_000 * 100, 3_600_000];
 
@@ -32,3 +33,21 @@ test('an event counts from its time, and may be at any time of its day while non
   const unset = { startDate: today, matchTime: -1 };
   expect([18, 25].map((at) => isAhead(unset, today + at * hour))).toEqual([true, false]);
 });
+
+test.each<[string, Partial<ContactLabel>[], boolean]>([
+  ['a committee', [{ displayManagement: true, openGroup: true }], true],
+  ['a group that nobody joins unasked', [{}], true],
+  ['a team and a committee', [{ displayTeam: true }, { displayManagement: true }], false],
+  ['a group that members may join', [{ openGroup: true }], false],
+  ['a group that newcomers may choose', [{ displayRegistration: true }], false],
+  ['a committee with social events on the website', [publicly({ social: true })], false],
+  ['a committee with other events on the website', [publicly({ training: true })], true],
+])('keeps from visitors a party of %s: %#', (_, groups, isHidden) => {
+  const labels = groups.map((group, contactLabelId) => ({ ...group, contactLabelId }) as ContactLabel);
+  const event = { eventType: 'Social' as const, contactLabelIds: labels.map((one) => one.contactLabelId) };
+  expect(isOfClosedGroups(event, labels)).toBe(isHidden);
+});
+
+function publicly(teamCalendar: object): Partial<ContactLabel> {
+  return { displayManagement: true, sitesData: { public: true, hasCalendar: true, teamCalendar } };
+}

@@ -66,16 +66,30 @@ export const isPublicEvent = (
   now = Date.now(),
 ): boolean => isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
 
-/** What a committee plans for itself, or any other group that is neither a team nor a section, is nothing for visitors. */
-export function isAmongGroups(
-  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+/**
+ * What committees plan for themselves, and groups that nobody can join unasked, is nothing for visitors, unless such a group
+ * lists it in a calendar of its own on the website.
+ */
+export function isOfClosedGroups(
+  { contactLabelIds, eventType }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>,
   labels: readonly ContactLabel[],
 ): boolean {
   const own = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-  return (
-    own.length > 0 &&
-    own.every((label) => !label.displayTeam && !label.displayAddressBook && !label.displaySubSection)
-  );
+  return own.length > 0 && own.every((label) => isClosedGroup(label) && !listsPublicly(label, eventType));
+}
+
+function isClosedGroup(label: ContactLabel): boolean {
+  if (label.displayTeam || label.displayAddressBook || label.displaySubSection) return false;
+  return label.displayManagement || !(label.openGroup || label.displayRegistration);
+}
+
+function listsPublicly(
+  { sitesData, deletedDate }: ContactLabel,
+  eventType: EventFixture['eventType'],
+): boolean {
+  if (!sitesData?.public || !sitesData.hasCalendar || deletedDate > 0) return false;
+  const { fixtures, results, training, social } = sitesData.teamCalendar ?? {};
+  return !!{ Fixture: fixtures || results, Training: training, Social: social }[eventType];
 }
 
 /** When it starts, as far as that is known. */

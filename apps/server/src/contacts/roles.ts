@@ -10,7 +10,6 @@ import { notificationsOf } from '../newsfeed/notifications';
 import { endPayer } from '../payments/accounts/monthly-payment';
 import { askAnewAfter } from '../registration/questions';
 import { isGuarded } from '../sign-up/accounts';
-import { withoutContact } from '../website/visitors';
 import type { Account, Member, TeamRole, World } from '../world';
 import { member, place, team } from './doors';
 import { Contacts, labelsOf, tellOf } from './records';
@@ -101,14 +100,6 @@ export function takeOff(world: World, holder: Member, role: TeamRole): void {
   if (isPlayer) releaseGuardians({ world, club }, guardianIds, teamId);
   if (name !== 'Guardian') keepForChild(world, holder, teamId);
   leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
-  const { labels } = directoryOf(world);
-  const label = labels.get(teamId);
-  const sitesData = withoutContact(label?.sitesData, userAccountId);
-  if (!label || sitesData === label.sitesData) return;
-  labels.set(teamId, { ...label, sitesData });
-  const record = world.clubs.get(club);
-  // Other devices ask for the labels again then.
-  if (record) record.lastEditedTimestamp = Date.now();
 }
 
 /** By the name of a role somebody keeps the books of a section. */

@@ -1,11 +1,12 @@
-import { isAmongGroups, isPublicEvent } from '@common/events';
+import { isOfClosedGroups, isPublicEvent } from '@common/events';
 import { isLive } from '@common/members';
+import { stateOf } from '@common/site-features';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
 import { calendarOf, type KeptEvent, sharedOf } from '../events/state';
 import type { World } from '../world';
-import type { Site } from './demo';
+import { type Site, siteFor } from './demo';
 import { publishedSite } from './published';
 
 const eventPage = /^events\/event\/(\d+)$/;
@@ -18,9 +19,18 @@ export function showsEvent(world: World, club: string, url: string): boolean | u
   if (!eventPage.test(url)) return undefined;
   const event = eventAt(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
-  if (sharedOf(world).has(event.eventFixtureId)) return true;
+  if (sharedOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
-  return !!publishedEvents && !isAmongGroups(event, labelsOf(world, club));
+  return !!publishedEvents && !isOfClosedGroups(event, labelsOf(world, club));
+}
+
+/** The first page leads there, maybe as it was drawn last. */
+function isFeatured(world: World, club: string, url: string): boolean {
+  const features = [...(siteFor(world, club)?.features.values() ?? [])];
+  const isShown = features.some(
+    (one) => one.pageUrl.replace(/^\//, '') === url && ['live', 'default'].includes(stateOf(one)),
+  );
+  return isShown || publishedSite(world, club).features(url);
 }
 
 export const recordsAt = (site: Site, url: string): SitePage[] =>

@@ -150,13 +150,26 @@ export class PublishedSite {
     this.stale.add(url);
   }
 
+  /** What was published stays as it was, but for whom visitors write to. */
+  private dropContact(userAccountId: number, teamId?: number): void {
+    for (const origin of this.origins.values()) {
+      if (!origin.teams) continue;
+      const isLeft = (id: number) => teamId === undefined || id === teamId;
+      origin.teams = new Map(
+        [...origin.teams].map(([id, site]) => [id, isLeft(id) ? withoutContact(site, userAccountId) : site]),
+      );
+    }
+  }
+
+  leaveClub(userAccountId: number): void {
+    this.dropContact(userAccountId);
+    this.withhold(userAccountId);
+  }
+
   /** Who was taken off a team is on its pages until they are drawn again. */
   leaveTeam(userAccountId: number, teamId: number): void {
-    for (const [url, origin] of this.origins) {
-      const { people, teams } = origin;
-      // What was published stays as it was, but for whom visitors write to.
-      const site = withoutContact(teams?.get(teamId), userAccountId);
-      if (teams && site !== teams.get(teamId)) origin.teams = new Map(teams).set(teamId, site);
+    this.dropContact(userAccountId, teamId);
+    for (const [url, { people }] of this.origins) {
       if (people.has(userAccountId) && isOfTeam(url, teamId)) this.outdatePage(url);
     }
   }
@@ -203,6 +216,11 @@ export class PublishedSite {
       const isShown = path.endsWith('.ejs') && (path.startsWith('partials/') || !isHidden(urlOf(path)));
       return isShown && text.includes(`"${contact}"`);
     });
+  }
+
+  /** Whether what the first page features leads there. */
+  features(url: string): boolean {
+    return !!this.files.get('partials/promoFeed.ejs')?.includes(`/${url}"`);
   }
 
   /** The addresses of all pages. */
@@ -305,9 +323,8 @@ export class PublishedSite {
 /** By the code of the club. */
 const sites = areaState((world) => {
   const known = new Map<string, PublishedSite>();
-  const withhold = (club: string, userAccountId: number) => known.get(club)?.withhold(userAccountId);
-  world.followLeaving.push(withhold);
-  world.followHiding.push(withhold);
+  world.followLeaving.push((club, userAccountId) => known.get(club)?.leaveClub(userAccountId));
+  world.followHiding.push((club, userAccountId) => known.get(club)?.withhold(userAccountId));
   world.followTeams.push((club, userAccountId, teamId) => known.get(club)?.leaveTeam(userAccountId, teamId));
   world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
   world.followCalendar.push((club, venueId) => {

@@ -3,6 +3,8 @@ import { fullName } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { VisitorForm } from '@common/wire/website';
+import { labelsOf } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
 import { insist } from '../handlers';
 import {
   asName,
@@ -13,6 +15,7 @@ import {
   type Sender,
   type Written,
 } from '../letters';
+import { isSamePerson } from '../registration/same-person';
 import { areaState, type Account, type World } from '../world';
 
 const visitorLetter: Letter<{ written: VisitorForm; whom?: string }> = {
@@ -52,8 +55,15 @@ const administratorsOf = (world: World, club: string): number[] =>
 /** To one of the club's lists, which the page names; who is on it stays here. False when they had enough mail. */
 export function writeToClub(visit: Visit, list: string, written: Written): boolean {
   const { world, club } = visit;
-  const lists = world.clubs.get(club)?.sitesData?.clubEmail ?? {};
-  insist(Object.keys(lists).length, 'This club has no address for messages yet');
+  const record = world.clubs.get(club);
+  const stored = record?.sitesData?.clubEmail ?? {};
+  insist(record && Object.keys(stored).length, 'This club has no address for messages yet');
+  const lists = Object.fromEntries(
+    Object.entries(stored).map(([name, addresses]) => [
+      name,
+      addresses.filter((address) => !isFormer(world, record, address)),
+    ]),
+  );
   // A page that was published before the club renamed its lists still names the old one.
   const named = Object.hasOwn(lists, list) ? lists[list] : undefined;
   const addresses = [named, ...Object.values(lists)].find((one) => one?.some((address) => address.trim()));
@@ -62,52 +72,95 @@ export function writeToClub(visit: Visit, list: string, written: Written): boole
   return addresses.filter((address) => writeToAddress(sender, address, 'en', asWritten, written)).length > 0;
 }
 
-/** To a member whom the site offers for that, or else to who runs the club: some coaches have yet to open the app. */
-export function writeToMember(visit: Visit, userAccountId: number, written: VisitorForm): boolean {
+/**
+ * To a member whom the site offers for that, or else to who runs the club: some coaches have yet to open the app, and others
+ * have left the team since the visitor opened its page.
+ */
+export function writeToMember(
+  visit: Visit,
+  userAccountId: number,
+  written: VisitorForm,
+  isOffered: boolean,
+): boolean {
   const { world, club } = visit;
   const sender: Sender = { ...visit, userId: 0 };
   // Some gave the club only a number.
   const choice = { texts: true };
-  if (writeTo(sender, [userAccountId], visitorLetter, { written }, choice).length) return true;
+  if (isOffered && writeTo(sender, [userAccountId], visitorLetter, { written }, choice).length) return true;
   const whom = asName(fullName(world.personIn(club, userAccountId) ?? {}));
   return writeTo(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0;
 }
+
+interface Former extends Pick<Account, 'firstName' | 'lastName' | 'dob'> {
+  addressId?: number;
+  emails: string[];
+}
+
+/** By club: who has left it while messages from visitors went to them. Nobody who has left stays on a team's page. */
+export const formerReaders = areaState((world) => {
+  const clubs = new Map<string, Map<number, Former>>();
+  world.followLeaving.push((club, userAccountId, left) => {
+    takeFromPages(world, club, userAccountId);
+    const account = left?.entered ?? world.accounts.get(userAccountId);
+    const listed = listedIn(world.clubs.get(club));
+    // Whom the club chooses later reads for it from outside.
+    const emails = emailsOf(world, userAccountId, left?.entered).filter((address) => listed.has(address));
+    if (!account || !emails.length) return;
+    const { firstName, lastName, dob } = account;
+    const former = { firstName, lastName, dob, addressId: left?.addressId, emails };
+    clubs.set(club, new Map(clubs.get(club)).set(userAccountId, former));
+  });
+  world.followTeams.push((club, userAccountId, teamId) => takeFromPages(world, club, userAccountId, teamId));
+  return clubs;
+});
+
+const plain = (address: string) => address.trim().toLowerCase();
+
+const listedIn = (record: Pick<ClubRecord, 'sitesData'> | undefined): ReadonlySet<string> =>
+  new Set(Object.values(record?.sitesData?.clubEmail ?? {}).flatMap((list) => list.map(plain)));
 
 /**
  * Who has left the club reads no more of what visitors write to it, unless somebody there has the same address, or it is the
  * club's own, which others read after them.
  */
-export const followReaders = areaState((world) => {
-  world.followLeaving.push((club, userAccountId, left) => {
-    const record = world.clubs.get(club);
-    const { clubEmail } = record?.sitesData ?? {};
-    if (!record || !clubEmail) return;
-    const there = new Set(
-      world.members(club).flatMap((one) => emailsOf(world, one.userAccountId, one.entered)),
+function isFormer(
+  world: World,
+  record: Pick<ClubRecord, 'club' | 'websiteDomain'>,
+  address: string,
+): boolean {
+  const { club } = record;
+  const theirs = [...(formerReaders(world).get(club)?.values() ?? [])].filter(({ emails }) =>
+    emails.includes(plain(address)),
+  );
+  if (!theirs.length) return false;
+  const members = world.members(club).filter(({ waiting }) => !waiting);
+  const isHere = members.some(({ userAccountId, addressId, entered }) => {
+    if (emailsOf(world, userAccountId, entered).includes(plain(address))) return true;
+    const account = world.recordOf(club, userAccountId);
+    // Somebody may have two entries, or go on with another account.
+    return theirs.some(
+      (one) =>
+        one.addressId === addressId ||
+        (!!account && isSamePerson(account, { ...one, dateOfBirth: one.dob ?? '' })),
     );
-    const gone = new Set(
-      emailsOf(world, userAccountId, left?.entered).filter(
-        (address) => !there.has(address) && !isOfClub(address, record, world.accounts.get(userAccountId)),
-      ),
-    );
-    const isGone = (address: string) => gone.has(address.trim().toLowerCase());
-    if (!Object.values(clubEmail).flat().some(isGone)) return;
-    const lists = Object.entries(clubEmail).map(([name, list]) => [name, list.filter((one) => !isGone(one))]);
-    record.sitesData = { ...record.sitesData, clubEmail: Object.fromEntries(lists) };
-    record.lastEditedTimestamp = Date.now();
   });
-  return {};
-});
+  return !isHere && !theirs.some((one) => isOfClub(address, record, one));
+}
 
 /** It has the name of the club, and not also that of who reads it. */
 function isOfClub(
   address: string,
   { club, websiteDomain = '' }: Pick<ClubRecord, 'club' | 'websiteDomain'>,
-  { firstName = '', lastName = '' }: Partial<Pick<Account, 'firstName' | 'lastName'>> = {},
+  { firstName, lastName }: Pick<Account, 'firstName' | 'lastName'>,
 ): boolean {
   const [mailbox = '', domain = ''] = address.split('@');
   const [named, clubs] = [mailNameOf(mailbox), mailNameOf(club)];
-  const isNamed = [firstName, lastName].some((name) => {
+  const names = [firstName, lastName].flatMap((name) => [
+    name,
+    // Some have two, of which an address may hold one. "de la" stands in many by chance.
+    ...name.split(/[\s-]+/).filter((word) => word.length > 3),
+  ]);
+  const isNamed = names.some((name) => {
     const own = mailNameOf(name);
     // A club may be called like its founder.
     return own.length > 1 && (clubs.includes(own) ? named.replace(clubs, '') : named).includes(own);
@@ -118,7 +171,21 @@ function isOfClub(
 
 function emailsOf(world: World, userAccountId: number, entered?: { email: string }): string[] {
   const account = world.accounts.get(userAccountId);
-  return [account, entered].flatMap((one) => one?.email.trim().toLowerCase() || []);
+  return [account, entered].flatMap((one) => plain(one?.email ?? '') || []);
+}
+
+/** Visitors write to nobody there who isn't on the team any more, or in the club. */
+function takeFromPages(world: World, club: string, userAccountId: number, teamId?: number): void {
+  const { labels } = directoryOf(world);
+  for (const label of labelsOf(world, club)) {
+    if (teamId !== undefined && label.contactLabelId !== teamId) continue;
+    const sitesData = withoutContact(label.sitesData, userAccountId);
+    if (sitesData === label.sitesData) continue;
+    labels.set(label.contactLabelId, { ...label, sitesData });
+    const record = world.clubs.get(club);
+    // Other devices ask for the labels again then.
+    if (record) record.lastEditedTimestamp = Date.now();
+  }
 }
 
 /** What a team shows of itself, without somebody to write to. */

@@ -20,6 +20,7 @@ import { sitesOf } from './demo';
 import { publishedSite } from './published';
 import { mayPublish } from './rights';
 import { rendererOf } from './site-renderer';
+import { writeToClub } from './visitors';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
 
@@ -165,7 +166,13 @@ it('takes more than a few messages a day for the club, and none to who has left 
   expect(await readers()).toEqual([bo!.email]);
   world.leave('saltmarsh', bo!.userAccountId);
   expect(await readers()).toContain(world.personNamed(gwen).email);
-  expect(club().sitesData?.clubEmail).toEqual({ general: [] });
+  // She is back, or goes on with another account.
+  const { firstName, lastName, dob } = wren!;
+  world.join(
+    'saltmarsh',
+    world.addAccount({ firstName, lastName, dob, email: 'w@mail.example' }).userAccountId,
+  );
+  expect(await readers()).toEqual([wren!.email]);
 });
 
 it('lets no visitor use up what others may write to the club', async () => {
@@ -188,7 +195,8 @@ it.each<[string, boolean, string?, string?]>([
   ['info@flowers.example', false],
   // "Peter Nolan" holds the name of the club.
   ['peter.nolan@mail.example', false, 'tern', 'Peter Nolan'],
-])('leaves %s on the club’s list when its reader leaves: %s', (email, stays, of = 'saltmarsh', name = '') => {
+  ['garcia.saltmarsh@mail.example', false, 'saltmarsh', 'Ana García-López'],
+])('writes to %s for visitors once its reader has left: %s', (email, stays, of = 'saltmarsh', name = '') => {
   const world = new World();
   new Answering(world);
   const club = world.clubs.get(of)!;
@@ -197,7 +205,9 @@ it.each<[string, boolean, string?, string?]>([
   const [firstName = wren.firstName, lastName = wren.lastName] = name.split(' ').filter(Boolean);
   Object.assign(wren, { email, firstName, lastName });
   world.leave(of, wren.userAccountId);
-  expect(club.sitesData.clubEmail?.['general']?.includes(email)).toBe(stays);
+  writeToClub({ world, club: of, visitor: '192.0.2.1' }, 'general', { subject: 'Hello', text: 'Hi!' });
+  const readers = world.outbox.letters.map(({ to }) => to);
+  expect(readers).toEqual([...(stays ? [email] : []), 'other@mail.example']);
 });
 
 it('brings to who runs the club what a visitor writes to a coach without the app', async () => {
@@ -507,6 +517,13 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   eventsOf(world)('saltmarsh').set(match.eventFixtureId, { ...match, contactLabelIds: [teamId] });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
   sharedOf(world).clear();
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
+  // Its quiz night may stand on the first page.
+  const [activated, expiry] = [Date.now(), Date.now() + 60_000];
+  const asked = { websiteFeatureId: -1, title: 'Quiz', pageUrl: url, activated, denied: -1, expiry };
+  const { websiteFeature } = await ask(gwen, 'requestFeature', { websiteFeature: asked });
+  expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);
+  await ask(gwen, 'requestFeature', { websiteFeature: { ...websiteFeature, expiry: activated } });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
   eventsOf(world)('saltmarsh').set(match.eventFixtureId, match);
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);

@@ -1,20 +1,8 @@
+import { type FeatureState, stateOf } from '@common/site-features';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 
 /** The first page has room for these. */
 export const REEL = 5;
-
-export type FeatureState = 'default' | 'live' | 'expired' | 'denied' | 'requested';
-
-type Dates = Pick<WebsiteFeature, 'defaultOrderIndex' | 'activated' | 'denied' | 'expiry'>;
-
-export function stateOf(feature: Dates, now = Date.now()): FeatureState {
-  const { defaultOrderIndex = -1, activated, denied, expiry } = feature;
-  // They have no end, and may never have been asked for.
-  if (defaultOrderIndex > -1) return 'default';
-  if (denied > -1) return 'denied';
-  if (activated < 0) return 'requested';
-  return expiry > now ? 'live' : 'expired';
-}
 
 /** Those of one state, in the order in which they are shown. */
 export function featuresIn<Feature extends WebsiteFeature>(

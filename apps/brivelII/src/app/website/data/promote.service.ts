@@ -6,9 +6,9 @@ import { told } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { calcBackgroundImage } from '@common/events';
 import { firstKnown } from '@common/first-known';
+import { stateOf } from '@common/site-features';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
-import { stateOf } from './featured';
 import { followed } from './site-links';
 
 /** What the first page of the club's website features, and what members would like to see there. */

@@ -9,11 +9,12 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { stateOf } from '@common/site-features';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { FeatureAskerService } from '../data/feature-asker.service';
-import { featuresIn, stateOf } from '../data/featured';
+import { featuresIn } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { denyFeature } from '../website.screens';
 
