@@ -11,7 +11,7 @@ import { fullName, isDeletedMember } from '@common/members';
 import { setsUpClub } from '@common/rights';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
-import { accessesOf, besidePost, choiceOf, type RoleChoice, specialRoles } from './club-roles';
+import { accessesOf, besidePost, type RoleChoice, specialRoles } from './club-roles';
 
 type Post = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
 
@@ -56,12 +56,8 @@ export class SpecialRolesService {
     const contact = await this.latest(userAccountId);
     if (!contact) return undefined;
     const { clubAccesses = {}, isWebmaster = false } = contact.address;
-    const before = choiceOf(clubAccesses, !!contact.voucherAdministrator);
-    const saved = await this.finishSave(
-      contact,
-      { ...before, specialRole: 'brivelAdmin', manages: true },
-      isWebmaster,
-    );
+    const choice: RoleChoice = { ...besidePost(clubAccesses), specialRole: 'brivelAdmin' };
+    const saved = await this.finishSave(contact, choice, isWebmaster);
     if (saved) return this.makeAdmin(contact);
     await this.toasts.presentToast('clubTools.roles.wrong');
     return undefined;

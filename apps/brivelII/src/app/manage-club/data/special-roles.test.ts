@@ -79,6 +79,7 @@ it('makes who had a post a full administrator, without its limits', async () => 
   await done(TestBed.inject(AddressBookService).clubAdmin(wren().userAccountId, 'remove'));
   await done(roles.makeFullAdmin(wren().userAccountId));
   expect(wren().address.clubAccesses?.access).toMatchObject({ noClubAdmin: false, noTeamAdmin: false });
+  expect(wren().address.clubAccesses?.title).toBeUndefined();
   expect(wren().voucherAdministrator).toBe(true);
 });
 

@@ -39,8 +39,8 @@ export class ChaseFormsService {
     const labels = table.contactLabels();
     const filter = { labels, club, live: true, noStatements: true };
     const declarations = questions.filter(({ type }) => type === 'DECLARATION');
-    const isAsked = (member: Contact) =>
-      questionsFor(member, declarations, { ...filter, answering: member }).questions.length > 0;
+    const isAsked = (member: Contact, answering: Contact) =>
+      questionsFor(member, declarations, { ...filter, answering }).questions.length > 0;
     await this.links.chase(unsigned(members, signed, isAsked));
   }
 
@@ -50,24 +50,28 @@ export class ChaseFormsService {
 }
 
 /**
- * Who was here in the last 30 days and has a form left to sign, their own or that of a child. Who waits to be let in has
- * a list of their own.
+ * Who was here in the last 30 days and finds a form left to sign, their own or that of a child: some only adults sign, or who
+ * is new. Who waits to be let in has a list of their own.
  */
 export function unsigned(
   members: readonly Contact[],
   signed: ReadonlySet<number>,
-  isAsked: (member: Contact) => boolean,
+  isAsked: (member: Contact, answering: Contact) => boolean,
   now = Date.now(),
 ): Contact[] {
-  const left = new Set(
+  const left = new Map(
     members
-      .filter((member) => !signed.has(member.userAccountId) && isAsked(member))
-      .map(({ userAccountId }) => userAccountId),
+      .filter(({ userAccountId }) => !signed.has(userAccountId))
+      .map((member) => [member.userAccountId, member]),
   );
+  const signs = (reader: Contact, id: number) => {
+    const member = left.get(id);
+    return !!member && isAsked(member, reader);
+  };
   return members.filter(
     (member) =>
       !isWaiting(member) &&
-      [member.userAccountId, ...inCareOf(member, member.addressBookId)].some((id) => left.has(id)) &&
-      daysSince(member.lastActiveTimestamp, now) < LATELY,
+      daysSince(member.lastActiveTimestamp, now) < LATELY &&
+      [member.userAccountId, ...inCareOf(member, member.addressBookId)].some((id) => signs(member, id)),
   );
 }

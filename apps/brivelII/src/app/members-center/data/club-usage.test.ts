@@ -42,11 +42,14 @@ it('chases who was here lately and hasn’t signed', () => {
     ...active([2, 30.4, 31][at] ?? 0),
     userAccountId,
   }));
-  const chased = (isAsked: (member: Contact) => boolean) =>
+  const chased = (isAsked: (member: Contact, answering: Contact) => boolean) =>
     unsigned(members, signed, isAsked, now).map(({ userAccountId }) => userAccountId);
   expect(chased(() => true)).toEqual([2]);
   // A parent of whom the club asks nothing signs for the child.
   Object.assign(members[0]!, { addressBookId: 5, dependants: { 5: { 3: { guardian: true } } } });
   expect(chased(({ userAccountId }) => userAccountId === 3)).toEqual([1]);
+  // Some only an adult signs, others only who is new.
+  expect(chased((member, answering) => member !== answering)).toEqual([1]);
+  expect(chased((member, answering) => member === answering)).toEqual([2]);
   expect(chased(() => false)).toEqual([]);
 });

@@ -43,6 +43,20 @@ test.each([
   expect(importTable([headings, headings.map(() => 'x')]).columns[0]?.field).toBe(field);
 });
 
+test.each([
+  [
+    ['Name', 'Telephone', 'Móvil'],
+    ['fullName', '', 'mobile'],
+  ],
+  [
+    ['Name', 'Telephone'],
+    ['fullName', 'mobile'],
+  ],
+])('takes for mobile numbers in %j those that are called so', (headings, fields) => {
+  const { columns } = importTable([headings, headings.map(() => 'x')]);
+  expect(columns.map(({ field }) => field)).toEqual(fields);
+});
+
 test('finds the headings below a title, and leaves out columns with nothing in them', () => {
   const { rows, columns, headingRow } = importTable([
     ['Riverside Rovers – members'],

@@ -156,6 +156,10 @@ export function importTable(data: Sheet): {
   const hasSurnames = columns.some(({ field }) => field === 'lastName');
   const names = columns.find(({ heading }) => plain(heading).trim() === 'nombre');
   if (names && !hasSurnames) names.field = 'fullName';
+  const numbers = columns.filter(({ field }) => field === 'mobile');
+  const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(plain(heading));
+  // Beside it, a telephone is the one at home.
+  if (numbers.some(isMobile)) for (const one of numbers) if (!isMobile(one)) one.field = '';
   const rows = given.map((row, id) => ({
     id,
     cells: columns.map((column): ImportCell => {

@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { fullName, inCareOf, isLive, withLabelsBelow } from '@common/members';
+import { ageGroupOf, fullName, inCareOf, isLive, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { MembersTableService } from './members-table.service';
 
@@ -35,13 +35,16 @@ function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
   );
 }
 
-/** Who looks after a team on which others of them play, and plays with none of them, is no player because they move. */
+/** Who looks after a team of children that moves, and plays with none of them, is no player because of that. */
 function leads(member: Contact, ticked: readonly Contact[]): boolean {
   const playsThere = ({ addressLabels }: Contact, { contactLabelId: id }: AddressLabel) =>
     addressLabels.some((one) => isLive(one) && one.contactLabelId === id && one.clubRole.isPlayer);
-  const shared = member.addressLabels.filter(
-    (place) => isLive(place) && ticked.some((other) => other !== member && playsThere(other, place)),
-  );
+  const shared = member.addressLabels.filter((place) => {
+    const players = ticked.filter((other) => other !== member && playsThere(other, place));
+    // Somebody of 17 may play with the adults.
+    const children = players.filter((player) => ageGroupOf(player) !== 'adult');
+    return isLive(place) && children.length > 0 && children.length * 2 >= players.length;
+  });
   return (
     shared.some(({ clubRole }) => clubRole.isManager) && !shared.some((place) => playsThere(member, place))
   );

@@ -83,7 +83,10 @@ it('says who loses their last team, whatever they were on in seasons that are ov
   expect(confirm.mock.calls[0]?.[1]).toContain('squads.alone');
 });
 
-it('makes no player of the coach who is ticked with the children', async () => {
+it.each([
+  ['makes no player of the coach who is ticked with the children', '1/5/2015', ' squads.leading'],
+  ['moves the manager of adults with their team', '1/5/1990', ''],
+])('%s', async (_, dob, leading) => {
   await signIn('Gwenllian Prys-Abercrombie');
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   const on = (contactLabelId: number, isPlayer: boolean) => ({
@@ -91,13 +94,13 @@ it('makes no player of the coach who is ticked with the children', async () => {
     deletedTimestamp: -1,
     clubRole: { name: isPlayer ? 'Player' : 'Coach', isPlayer, isManager: !isPlayer },
   });
-  const child = { dependants: {}, addressLabels: [on(1, true)] };
-  const ticked = [child, { ...child }, { dependants: {}, addressLabels: [on(1, false), on(2, true)] }];
+  const player = { dob, dependants: {}, addressLabels: [on(1, true)] };
+  const ticked = [player, { ...player }, { dependants: {}, addressLabels: [on(1, false), on(2, true)] }];
   const table = { selectedUsers: () => ticked };
   const page = createEnvironmentInjector(
     [SquadsService, { provide: MembersTableService, useValue: table }],
     TestBed.inject(EnvironmentInjector),
   );
   await page.get(SquadsService).allocate({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
-  expect(confirm.mock.calls[0]?.[1]).toBe('squads.add.question squads.leading');
+  expect(confirm.mock.calls[0]?.[1]).toBe(`squads.add.question${leading}`);
 });
