@@ -96,6 +96,10 @@ export class ChatAttachmentsService {
   async goOn(message: ConversationMessage): Promise<void> {
     const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
     if (chat && this.picker.taken(message.sentLocal).length) return this.upload(message, chat);
+    // The tab in which it was written has files that the device doesn't keep, or not yet.
+    let isLeft = false;
+    await this.alone(message, async () => void (isLeft = true));
+    if (!isLeft) return;
     const files = chat ? await this.kept(message) : [];
     if (chat && files.length) await this.uploadAgain(message, chat, files);
     else await this.chats.messageFailed(message);

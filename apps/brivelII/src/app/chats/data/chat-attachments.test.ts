@@ -1,10 +1,10 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
-import { POLL_TIME_MESSAGE } from '@common/wire/chats';
+import { type PendingAttachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { signedOutWords } from '@common/wire/connection';
 import { firstValueFrom } from 'rxjs';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ChatAttachmentsService } from './chat-attachments.service';
 import { ChatService } from './chat.service';
@@ -78,4 +78,28 @@ it('lets photos wait, and not fail, when their sender was signed out elsewhere',
   const waiting = held?.messages.at(-1);
   expect([waiting?.message, waiting?.sendFailed]).toEqual(['Look', undefined]);
   expect(device.toasts).not.toHaveBeenCalled();
+});
+
+it('leaves photos to the tab that is sending them, and says that they are gone only once it is closed', async () => {
+  const device = await signIn('Noor Haddad');
+  const chats = TestBed.inject(ChatService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  const [chat] = (await firstValueFrom(chats.getViewConversations())) ?? [];
+  let close = () => {};
+  const closed = new Promise<void>((done) => (close = done));
+  const request = (_: string, work: () => unknown) => closed.then(work);
+  vi.stubGlobal('navigator', Object.assign(Object.create(navigator), { locks: { request } }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const photo = { attachmentLocalId: 1, name: 'photo.jpg', type: 'image/jpeg' };
+  const message = { ...chats.newMessage('Look', chat!), pendingAttachments: [photo as PendingAttachment] };
+  await chats.preSendMessage(message, chat!);
+  const goingOn = TestBed.inject(ChatAttachmentsService).goOn(message);
+  const hasFailed = async () =>
+    (await chats.getConversation(chat!.conversationId)).chat?.messages.at(-1)?.sendFailed;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await hasFailed()).toBeUndefined();
+  close();
+  await goingOn;
+  expect(await hasFailed()).toBe(true);
 });
