@@ -226,6 +226,12 @@ it('brings to who runs the club what a visitor writes to a coach without the app
       subject: 'A message from the website for Oluwaseun Adébáyò-Fairweather',
     }),
   );
+  // He has the app by now, and is off the team whose page the visitor has open.
+  coach.lastActive = Date.now();
+  publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: '' }]);
+  world.outbox.letters.length = 0;
+  expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
+  expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.personNamed(gwen).email]);
 });
 
 it('names a coach who is off the team no longer as its contact, nor where it was published', async () => {
@@ -234,6 +240,8 @@ it('names a coach who is off the team no longer as its contact, nor where it was
   const label = () => labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
   const contacts = (site = label().sitesData) =>
     site?.teamPage?.contacts?.map(({ userAccountId }) => userAccountId) ?? [];
+  const wren = world.personNamed('Wren Ito').userAccountId;
+  label().sitesData!.teamPage!.contacts!.push({ userAccountId: wren, title: 'Kit', canMessage: true });
   const [coach, ...others] = contacts();
   const url = `teams/team/${teamId}/home`;
   const site = publishedSite(world, 'saltmarsh');
@@ -246,6 +254,10 @@ it('names a coach who is off the team no longer as its contact, nor where it was
   await ask(gwen, 'unLabelUser', { targetUserId: coach, contactLabelId: teamId, addressLabelId });
   expect(contacts()).toEqual(others);
   expect(contacts(site.originOf(url)?.teams?.get(teamId))).toEqual(others);
+  // Who is back in the club later isn't back on the page.
+  world.leave('saltmarsh', wren);
+  expect(contacts()).not.toContain(wren);
+  expect(contacts(site.originOf(url)?.teams?.get(teamId))).not.toContain(wren);
 });
 
 it('brings what a visitor writes to a member in words of the club’s language', async () => {
