@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { joinResult, joinStatistics, outcomeOf, playedAt } from './scores';
+import { cricketScore, joinResult, joinStatistics, outcomeOf, playedAt } from './scores';
 import type { MatchStatistic } from './wire/events';
 
 it.each([
@@ -10,6 +10,51 @@ it.each([
 ] as const)('knows who won a match that was entered as %s and is put right to %s', (before, after) => {
   const match = { homeScore: '3', awayScore: '2', homeFixture: before };
   expect(outcomeOf({ ...match, ...playedAt(match, after) })).toBe(outcomeOf(match));
+});
+
+it('knows who won by another rule, and what each side made, when a match is put right to away', () => {
+  const override = { result: 'win' as const, sentence: 'Won by 3 runs (DLS)' };
+  const [ours, theirs] = [{ runs: 120 }, { runs: 140 }];
+  const match = {
+    homeScore: JSON.stringify({ ...ours, override }),
+    awayScore: JSON.stringify(theirs),
+    homeFixture: 'Home' as const,
+  };
+  const turned = { ...match, ...playedAt(match, 'Away') };
+  expect(outcomeOf(turned)).toBe('won');
+  expect([turned.homeScore, turned.awayScore].map(cricketScore)).toEqual([{ ...theirs, override }, ours]);
+  expect({ ...turned, ...playedAt(turned, 'Home') }).toEqual(match);
+});
+
+it.each([
+  // What was seen, what a colleague has made of it, what one person changes, and both.
+  ['a goal of the other side', ['1', '0'], ['1', '1'], ['2', '0'], ['2', '1']],
+  [
+    'the second innings',
+    [{ runs: 150 }, { runs: 40 }],
+    [{ runs: 150 }, { runs: 98 }],
+    [{ runs: 151 }, { runs: 40 }],
+    [{ runs: 151 }, { runs: 98 }],
+  ],
+  [
+    'wickets of the same innings, and who won',
+    [{ runs: 150, wickets: 5 }, ''],
+    [{ runs: 150, wickets: 6, override: { result: 'draw', sentence: '' } }, ''],
+    [{ runs: 151, wickets: 5 }, ''],
+    [{ runs: 151, wickets: 6, override: { result: 'draw', sentence: '' } }, ''],
+  ],
+] as const)('keeps %s that a colleague has written since', (_, before, now, mine, joined) => {
+  const match = (scores: readonly (string | object)[], side: 'Home' | 'Away' = 'Home') => {
+    const [homeScore = '', awayScore = ''] = scores.map((one) =>
+      typeof one === 'string' ? one : JSON.stringify(one),
+    );
+    const atHome = { homeScore, awayScore, homeFixture: 'Home' as const };
+    return { ...atHome, ...playedAt(atHome, side) };
+  };
+  expect(joinResult(match(now), match(before), match(mine))).toEqual(match(joined));
+  // One of the two has turned home and away round besides.
+  expect(joinResult(match(now, 'Away'), match(before), match(mine))).toEqual(match(joined, 'Away'));
+  expect(joinResult(match(now), match(before), match(mine, 'Away'))).toEqual(match(joined, 'Away'));
 });
 
 it.each([

@@ -78,28 +78,51 @@ export function outcomeOf(match: Match): Outcome | undefined {
 export function playedAt(match: Match, homeFixture: Match['homeFixture']): Partial<Match> {
   const turns = (match.homeFixture === 'Away') !== (homeFixture === 'Away');
   const { homeScore, awayScore } = match;
-  // Who won is said with the score of the first side.
-  const isSaid = !!cricketScore(homeScore)?.override;
-  if (!turns || isSaid || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
-  return { homeFixture, homeScore: awayScore, awayScore: homeScore };
+  if (!turns || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
+  const { override, ...first } = cricketScore(homeScore) ?? {};
+  if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
+  // Who won is said with the score of the first side, whichever that is.
+  const turned = inningsRecord({ ...cricketScore(awayScore), override });
+  return { homeFixture, homeScore: turned, awayScore: inningsRecord(first) };
 }
 
 /**
- * How a match ended, as one person changed it: `before` is what they saw, `now` what others have made of that meanwhile. Whoever
- * puts right where the club played changes nothing of what each side scored, and the other way round.
+ * How a match ended, as one person changed it: `before` is what they saw, `now` what others have made of that meanwhile. Only
+ * what the person changed counts, of each side by itself, and in cricket of its runs, wickets and overs. Whoever puts right
+ * where the club played changes nothing of what each side scored, and the other way round.
  */
 export function joinResult(now: Match, before: Match, mine: Match): Match {
-  const [seen, own] = [atHome(before), atHome(mine)];
-  const { homeScore, awayScore } = isSame(scoresOf(own), scoresOf(seen)) ? atHome(now) : own;
+  const [latest, seen, own] = [atHome(now), atHome(before), atHome(mine)];
   const { homeFixture } = mine.homeFixture === before.homeFixture ? now : mine;
-  const match: Match = { homeScore, awayScore, homeFixture: 'Home' };
+  const match: Match = {
+    homeScore: joinScore(latest.homeScore, seen.homeScore, own.homeScore),
+    awayScore: joinScore(latest.awayScore, seen.awayScore, own.awayScore),
+    homeFixture: 'Home',
+  };
   return { ...match, ...playedAt(match, homeFixture) };
 }
 
 const atHome = (match: Match): Match => ({ ...match, ...playedAt(match, 'Home') });
 
-const scoresOf = ({ homeScore, awayScore }: Match) =>
-  [homeScore, awayScore].map((score) => cricketScore(score) ?? (isScore(score) ? String(score) : ''));
+function joinScore(now: FixtureScore, before: FixtureScore, mine: FixtureScore): FixtureScore {
+  const [latest, seen, own] = [now, before, mine].map(comparable);
+  if (isSame(own, seen) || isSame(own, latest)) return now;
+  if (isSame(latest, seen) || !isInnings(latest) || !isInnings(own)) return mine;
+  const known = isInnings(seen) ? seen : {};
+  const names = Object.keys({ ...latest, ...own }) as (keyof CricketScore)[];
+  const joined = names.map((name) => [name, (isSame(own[name], known[name]) ? latest : own)[name]]);
+  return inningsRecord(Object.fromEntries(joined) as CricketScore);
+}
+
+const comparable = (score: FixtureScore) => cricketScore(score) ?? (isScore(score) ? String(score) : '');
+const isInnings = (score: CricketScore | string | undefined): score is CricketScore =>
+  typeof score === 'object';
+
+/** As it travels. A side whose figures were all taken out has no score. */
+export function inningsRecord(score: CricketScore): string {
+  const text = JSON.stringify(score);
+  return text === '{}' ? '' : text;
+}
 
 /** In the order of the match; what has no minute comes last. */
 export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {

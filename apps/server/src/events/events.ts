@@ -253,8 +253,8 @@ function dateBySales(view: EventView, { world, club }: Session, since: number): 
 }
 
 /**
- * Several people write down the same match, some without a network. The last one's score holds, on the side where the club
- * played by now, and all that anybody noted stays.
+ * Several people write down the same match, some without a network. Of what two changed the last one's word holds, on the side
+ * where the club played by now, and all else that anybody noted stays.
  */
 function withOthersResult(
   { calendar }: EventView,
@@ -271,9 +271,10 @@ function withOthersResult(
   const isNoted = Array.isArray(before) && Array.isArray(after);
   const seen = { ...known, ...(saw as Partial<EventFixture> | undefined) };
   const isSided = !!saw?.homeFixture && (isScored || 'homeFixture' in updateFields);
+  const mine = { ...seen, ...(updateFields as Partial<EventFixture>) };
   return {
-    ...(isSided && joinResult(known, seen, { ...seen, ...(updateFields as Partial<EventFixture>) })),
-    ...(isOlder && { homeScore, awayScore, homeFixture }),
+    ...(isSided && (isOlder ? joinResult(mine, seen, known) : joinResult(known, seen, mine))),
+    ...(isOlder && !isSided && { homeScore, awayScore, homeFixture }),
     ...(isNoted && { statistics: joinStatistics(statistics, before, after) }),
   };
 }

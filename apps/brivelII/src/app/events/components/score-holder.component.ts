@@ -11,6 +11,7 @@ import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { resultChange, withChange } from '../data/match-result';
 import { fixtureResult } from '../events.screens';
 import { MatchStatsListComponent } from './match-stats-list.component';
 import { ResultOverrideComponent } from './result-override.component';
@@ -84,7 +85,8 @@ export class ScoreHolderComponent {
     const inputs = { event: before, addsStat, firstStat };
     const result = await this.modals.open(fixtureResult, inputs, panel);
     if (!result) return;
-    this.event.set({ ...this.event(), ...result });
+    // Others may have gone on writing while it was open.
+    this.event.set(withChange(this.event(), resultChange(before, result)));
     const isScore = result.homeScore !== before.homeScore || result.awayScore !== before.awayScore;
     this.scoreChange.emit({ prop: isScore ? 'result' : 'statistics' });
   }

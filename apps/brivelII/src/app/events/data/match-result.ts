@@ -9,6 +9,8 @@ export type MatchResult = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFi
 /** What one person enters of it. Somebody else may do the same meanwhile. */
 export interface ResultEdits {
   fields: Partial<Omit<MatchResult, 'statistics'>>;
+  /** As others had the result when the person last changed its score. */
+  before?: MatchResult;
   added: MatchStatistic[];
   removed: MatchStatistic[];
 }
@@ -18,7 +20,7 @@ export const noEdits: ResultEdits = { fields: {}, added: [], removed: [] };
 /** The match as it is by now, with what the person entered who saw `seen` before: what others noted stays. */
 export function withResult(
   event: EventFixture,
-  { fields, added, removed }: ResultEdits,
+  { fields, before, added, removed }: ResultEdits,
   seen: EventFixture = event,
 ): EventFixture {
   const { statistics: now = [] } = event;
@@ -26,7 +28,8 @@ export function withResult(
   const statistics = isChanged
     ? joinStatistics(now, removed, added, seen.statistics ?? [])
     : event.statistics;
-  return { ...event, ...joinResult(event, seen, { ...seen, ...fields }), statistics };
+  const known = before ?? seen;
+  return { ...event, ...joinResult(event, known, { ...known, ...fields }), statistics };
 }
 
 export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: EventFixture): MatchResult => ({

@@ -12,6 +12,7 @@ import { Environment } from '@common/environment';
 import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
 import { isSame } from '@common/merge-changes';
 import { isScore } from '@common/scores';
+import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
@@ -23,6 +24,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService, type SaveManner } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
+import { type Change, wholesOf } from './event-saving';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
 import { platformKey } from './import/imported-fixture';
 import {
@@ -57,6 +59,7 @@ const HOUR = 3_600_000;
 const DAYS = 24 * HOUR;
 /** So many scorecards are fetched together. */
 const AT_ONCE = 4;
+const PATIENCE = 4000;
 
 /**
  * Matches that a league's platform knows, too: their date, time, result, and in cricket the scorecard. What can't be
@@ -232,14 +235,19 @@ export class PlayCricketService {
     await Promise.all(fixtures.map(read));
     const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && hasScorecard(event));
     const open = missing.filter((event) => this.rights.manages(event));
+    let answers = 0;
     const fetch = async (event: EventFixture) => {
       const card = await this.fetchScorecard(event);
+      answers++;
       if (card?.result_description) cards.set(event.eventFixtureId, card);
     };
-    // The platform answers each club only so often at once.
-    while (open.length) await Promise.all(open.splice(0, AT_ONCE).map(fetch));
+    // The platform answers each club only so often at once. Nobody waits for one that hangs: what comes late is there next time.
+    for (let before = -1; open.length && answers > before;) {
+      before = answers;
+      await within(Promise.all(open.splice(0, AT_ONCE).map(fetch)), PATIENCE);
+    }
     return {
-      cards,
+      cards: new Map(cards),
       of: cards.size + missing.filter(({ eventFixtureId }) => !cards.has(eventFixtureId)).length,
     };
   }
@@ -279,10 +287,13 @@ export class PlayCricketService {
   ): Promise<void> {
     if (!this.rights.manages(event)) return;
     // The person may have been asked about changes for a while, and others have written notes.
-    const result = newResult(this.events.find(event.eventFixtureId) ?? event, fetched);
+    const known = this.events.find(event.eventFixtureId) ?? event;
+    const result = newResult(known, fetched);
     const wasJustChecked = !isOlder(event, HOUR / 60);
     if (!Object.keys(result).length && wasJustChecked) return;
-    await this.save(event, { ...result, platformData: { ...event.platformData, lastChecked: Date.now() } });
+    const platformData = { ...event.platformData, lastChecked: Date.now() };
+    const names = Object.keys(result);
+    await this.save(event, { ...result, platformData }, false, undefined, wholesOf(known, names));
   }
 
   /** Managers hear of another day or time from five days after they last did. */
@@ -388,8 +399,9 @@ export class PlayCricketService {
     updateFields: Partial<EventFixture>,
     sendPrompts = false,
     manner?: SaveManner,
+    before: Pick<Change, 'before'> = {},
   ) {
-    const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts };
+    const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts, ...before };
     return this.events.saveEvent(change, manner);
   }
 

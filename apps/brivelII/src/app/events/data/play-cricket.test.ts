@@ -8,7 +8,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { cricketScore } from '@common/scores';
 import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
-import { defer, throwError } from 'rxjs';
+import { defer, NEVER, throwError } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
@@ -260,6 +260,23 @@ describe('a match that a platform knows', () => {
     const players = TestBed.inject(AddressBookService).getViewAddressBook();
     const stats = await service.totalPlayerStatsWithOrginal(season, players, club);
     expect(stats.filter((member) => member.stats.batting.runs > 0).length).toBeGreaterThan(5);
+  });
+
+  it('of cricket keeps nobody waiting for figures while its platform hangs', async () => {
+    await open('Wren Ito', 'tern');
+    const season = TestBed.inject(EventFixtureService).events.filter(
+      ({ platformData }) => platformData?.platformName === 'playCricket',
+    );
+    vi.spyOn(TestBed.inject(EventRightsService), 'manages').mockReturnValue(true);
+    const site = vi.mocked(TestBed.inject(HttpService).absoluteGetText);
+    const answer = site.getMockImplementation()!;
+    site.mockImplementation((address, ...more) =>
+      address.includes('match-detail') ? NEVER : answer(address, ...more),
+    );
+    const found = vi.fn();
+    void service.scorecardsOf(season, device.world.clubs.get('tern')!).then(found);
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(found).toHaveBeenCalledWith({ cards: new Map(), of: expect.any(Number) as number });
   });
 
   it('of cricket has a scorecard, which the first reader keeps for the others', async () => {

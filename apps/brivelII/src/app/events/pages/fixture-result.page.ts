@@ -11,7 +11,16 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isSame } from '@common/merge-changes';
-import { CRICKET, cricketScore, hasScore, outcomeOf, playedAt, scoreText, sportOf } from '@common/scores';
+import {
+  CRICKET,
+  cricketScore,
+  hasScore,
+  inningsRecord,
+  outcomeOf,
+  playedAt,
+  scoreText,
+  sportOf,
+} from '@common/scores';
 import type {
   CricketScore,
   EventFixture,
@@ -139,10 +148,9 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   /** The first goal makes it a result: then the other side has scored none so far. */
   protected setGoals(side: Side, goals: number): void {
     if (!Number.isInteger(goals) || goals < 0 || goals > 999) return;
-    const { homeScore, awayScore, homeFixture } = this.draft();
+    const { homeScore, awayScore } = this.draft();
     const known = (score: FixtureScore) => scoreText(score) || '0';
-    const before = { homeScore: known(homeScore), awayScore: known(awayScore) };
-    this.change({ ...before, homeFixture, [side]: String(goals) });
+    this.change({ homeScore: known(homeScore), awayScore: known(awayScore), [side]: String(goals) });
   }
 
   protected setInnings(side: Side, field: 'runs' | 'wickets' | 'overs', value: unknown): void {
@@ -155,9 +163,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   private setRecord(side: Side, record: CricketScore): void {
-    const text = JSON.stringify(record);
-    // A side whose figures were all taken out has no score.
-    this.change({ homeFixture: this.draft().homeFixture, [side]: text === '{}' ? '' : text });
+    this.change({ [side]: inningsRecord(record) });
   }
 
   protected addStats(): void {
@@ -172,11 +178,11 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     const open = this.unSavedStatistic();
     this.unSavedStatistic.set(undefined);
     if (!outcome || !open) return;
-    this.edits.update(({ fields, added, removed }) => {
+    this.edits.update(({ added, removed, ...edits }) => {
       // What was added here only needs to be taken back here.
       const isOwn = added.includes(open.stat);
       return {
-        fields,
+        ...edits,
         added: [...added.filter((stat) => stat !== open.stat), ...(outcome === 'delete' ? [] : [outcome])],
         removed: open.isNew || isOwn ? removed : [...removed, open.stat],
       };
@@ -205,8 +211,11 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     );
   }
 
+  /** What others write from now on shows wherever the person has left it as it is. */
   private change(fields: ResultEdits['fields']): void {
-    this.edits.update((edits) => ({ ...edits, fields: { ...edits.fields, ...fields } }));
+    const [before, { homeScore, awayScore, homeFixture }] = [resultOf(this.known()), this.draft()];
+    const own = { homeScore, awayScore, homeFixture, ...fields };
+    this.edits.update((edits) => ({ ...edits, fields: own, before }));
   }
 
   private async askForSide(): Promise<void> {
