@@ -52,6 +52,15 @@ it('counts who plays for another club as a visitor, whom it can call', async () 
     userAccountId: 0,
     mobileNumber: '0770',
   });
+  // Another child for whom she answers there comes along, with her number.
+  const [child] = world.members('tern').filter((one) => !one.entered && !one.guardianIds.length);
+  child!.guardianIds = [world.personNamed('Noor Haddad').userAccountId];
+  const rows = checkInsOf(world)('saltmarsh');
+  const before = rows.length;
+  const together = { ...data, checkIn: 7 };
+  for (const one of [together, { ...together, userAccountId: child!.userAccountId, name: 'Bo' }])
+    checkInAt(world, one, world.personNamed('Noor Haddad').userAccountId);
+  expect(rows.slice(before).map(({ name }) => name)).toEqual(['Laila Haddad', 'Bo']);
 });
 
 it('shows who came to a section to those who keep its books, and to others only themselves', async () => {

@@ -106,6 +106,8 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     checkInType: userId ? 'APP' : 'WEB',
     begun: checkIn,
   };
+  // Of two children whom one parent brings, both have the parent's number.
+  const isVisitor = isNone(data.userAccountId);
   // A second try says what holds by now: the person may have mended it before. A father and his son may have the same name.
   const known = rows.find(
     (one) =>
@@ -113,8 +115,8 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
       one.begun === checkIn &&
       one.userAccountId === userAccountId &&
       (one.name === row.name ||
-        (!!row.number && one.number === row.number) ||
-        (!!row.email && one.email === row.email)),
+        ((isVisitor || userAccountId > 0) &&
+          ((!!row.number && one.number === row.number) || (!!row.email && one.email === row.email)))),
   );
   const wasThere = !!known && known.eventFixtureId === eventFixtureId;
   if (known) Object.assign(known, { ...row, checkInTime: known.checkInTime });

@@ -78,9 +78,10 @@ it.each([
   expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
 });
 
-it('takes a child whom the club doesn’t know for nobody, though the address is its mother’s', () => {
+it('takes a child whom the club doesn’t know for nobody, though the address is its mother’s, and finds her', () => {
   const mother = {
     ...members[4]!,
+    dob: '1/2/1980',
     addressBookId: 1,
     dependants: { 1: { 6: { guardian: true } } },
   } as unknown as Contact;
@@ -89,6 +90,11 @@ it('takes a child whom the club doesn’t know for nobody, though the address is
     ['Wilma', 'Ito', 'wren@club.example'],
   ];
   expect(namesOf(rows, [mother], () => false)).toMatchObject([{ first: 'Wilma', match: false }]);
+  const own = [
+    ['First name', 'Last name', 'Email', 'Date of birth'],
+    ['Winnie', 'Ito-Reed', 'wren@club.example', '01/02/1980'],
+  ];
+  expect(namesOf(own, [mother], () => false)).toMatchObject([{ first: 'Winnie', match: true }]);
 });
 
 it('lists who needs a mark first, and a member with several panels once', () => {

@@ -180,9 +180,10 @@ function personIn(
   if (sameName.length === 1) return sameName[0];
   const [alone, ...more] = people.length ? [] : mailed;
   if (!alone || more.length || !isBornThen(alone)) return undefined;
-  // The address may be a parent's.
+  // The address may be a parent's, but no child has the parent's birthday.
   const name = plain(alone.firstName);
   const isParent = inCareOf(alone, alone.addressBookId).length > 0;
+  if (isParent && isDate(birthday) && givenBirthday(alone.dob)) return alone;
   const words = names.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
   return !words.length || words.some((word) => (isParent ? word === name : word.startsWith(name.charAt(0))))
     ? alone
