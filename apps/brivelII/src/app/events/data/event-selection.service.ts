@@ -164,6 +164,8 @@ export class EventSelectionService {
 
   /** Publishes the draft, after two questions. */
   async setLive(): Promise<void> {
+    // Who has no name yet isn't in the list, and would stay in the draft.
+    if (!(await this.view.invited())) return;
     const event = this.view.event();
     const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     const how = event && (await this.teamsheets.askToSetLive(event, team));

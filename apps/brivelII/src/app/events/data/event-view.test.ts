@@ -1,6 +1,8 @@
 import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { isSelected } from '@common/events';
+import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
 import { asking } from '../../../../../server/src/testing/asking';
@@ -8,13 +10,18 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventSelectionService } from './event-selection.service';
 import { EventViewService } from './event-view.service';
+import { isDraft, TeamsheetService } from './teamsheet.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-async function open(trouble: { delay?: number; refuse?: string }) {
+async function open(
+  trouble: { delay?: number; refuse?: string },
+  slow: Partial<Record<Method, number>> = {},
+) {
   const device = await signIn('Maëlle Kowalczyk');
   const events = TestBed.inject(EventFixtureService);
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
+  for (const [method, delay] of Object.entries(slow)) device.trouble(method as Method, { delay });
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
   // Of what was long ago nobody is known yet.
@@ -72,6 +79,22 @@ it('lets a manager go on picking without a network, and put right what was wrong
   await answerOf(Promise.resolve());
   expect(drafts()).toEqual([right!.eventUser.userAccountId]);
   expect(device.asked('draftForEvent')).toHaveLength(3);
+});
+
+it('sets everybody live whom a manager has drafted, also on a device that still lacks their names', async () => {
+  const { view, selection } = await open({}, { syncAddressBook: 12_000, getContacts: 12_000 });
+  await vi.advanceTimersByTimeAsync(500);
+  TestBed.tick();
+  const { eventFixtureId, eventUsersData } = view.event()!;
+  const drafted = eventUsersData!.data.filter((place) => place.player && !isSelected(place)).slice(0, 5);
+  for (const { userAccountId } of drafted) {
+    void TestBed.inject(EventFixtureService).draftForEvent(eventFixtureId, userAccountId, false, false);
+  }
+  await vi.advanceTimersByTimeAsync(500);
+  const asked = vi.spyOn(TestBed.inject(TeamsheetService), 'askToSetLive').mockResolvedValue(undefined);
+  expect(view.isKnown()).toBe(false);
+  await answerOf(selection.setLive());
+  expect(asked.mock.calls[0]?.[1].filter(isDraft)).toHaveLength(drafted.length);
 });
 
 it('finds who comes onto the team while the event is open', async () => {

@@ -174,6 +174,7 @@ export class OpenEventActionsService {
 
   /** The chat of those who play. */
   async matchDayChat(event: EventFixture): Promise<void> {
+    if (!(await this.view.invited())) return;
     const members = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     await this.messages.matchDayChat(members, event);
   }

@@ -14,6 +14,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { contactDetail } from '@app/member/member.screens';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -82,6 +83,7 @@ export class SelectionManagerPage {
   private readonly centre = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
+  private readonly everybody = inject(EverybodyService);
   private readonly filters = inject(MatchFilterService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -350,6 +352,8 @@ export class SelectionManagerPage {
 
   protected async setLive({ event, id }: SelectionColumn): Promise<void> {
     if (!event) return;
+    // Who has no name yet isn't in the column, and would stay in the draft.
+    await this.everybody.all();
     const team = this.teamOf(id);
     const how = await this.teamsheets.askToSetLive(event, team);
     if (!how) return;
@@ -371,7 +375,9 @@ export class SelectionManagerPage {
   }
 
   protected async matchDayChat({ event, id }: SelectionColumn): Promise<void> {
-    if (event) await this.messages.matchDayChat(this.teamOf(id), event);
+    if (!event) return;
+    await this.everybody.all();
+    await this.messages.matchDayChat(this.teamOf(id), event);
   }
 
   /** Shows what waits, to save it or to let it go. */

@@ -280,13 +280,19 @@ export class NewPostService {
     formerId: number,
   ): Promise<Coming['Players']> {
     const pickedIds = players.pickedIds ?? idsOf(await this.picked({ eventFixtureId: formerId }));
-    const shown = idsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
-    if (!event) return shown.join() === pickedIds.join() ? picked([]) : { pickedIds };
+    const { teamsheet = [], subStaff = [] } = players;
+    const shown = idsOf([...teamsheet, ...subStaff]);
+    const isAsPicked =
+      !subStaff.length && teamsheet.map(({ userAccountId }) => userAccountId).join() === pickedIds.join();
+    if (!event) return isAsPicked ? picked([]) : { pickedIds };
     // Who was taken out for the former match may play in this one.
     const former = pickedIds.filter((id) => shown.includes(id));
     // Somebody chose them all themselves.
     if (shown.length && !former.length) return { pickedIds: undefined };
-    return repicked({ ...players, pickedIds: former }, await this.picked(event));
+    const next = await this.picked(event);
+    // What somebody has put in order stays until there is a team for this match.
+    if (!next.length && !isAsPicked) return { pickedIds: former };
+    return repicked({ ...players, pickedIds: former }, next);
   }
 
   /** It shows that match, or stood there because it shows the team. */

@@ -119,6 +119,10 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   expect(await coming(ownChoice, next)).toBeUndefined();
   // Without a match nobody is picked.
   expect(await coming(teamsheet)).toEqual([]);
+  // Nobody is picked yet for the match after: a sheet that was put in order waits for its team.
+  const later = { ...next, eventFixtureId: -1 };
+  const ordered = withSection(teamsheet, 'Players', { teamsheet: [...players].reverse() });
+  expect([await coming(teamsheet, later), await coming(ordered, later)]).toEqual([[], undefined]);
 
   // Nobody plays at the weekend, but some do in the week before it.
   const fixtures = TestBed.inject(GraphicFixturesService);
