@@ -6,7 +6,7 @@ import { directoryOf } from './contacts/state';
 import { type News, notificationsOf } from './newsfeed/notifications';
 import { isGuarded } from './sign-up/accounts';
 import { sponsorsInMail } from './website/mail-sponsors';
-import { type Account, areaState, type World } from './world';
+import { type Account, areaState, type Member, type World } from './world';
 
 export type Language = ReturnType<typeof languageOf>;
 
@@ -170,6 +170,10 @@ export class Reader {
   }
 }
 
+/** Whoever never did reads nothing but an invitation. */
+export const hasOpened = (world: World, { club, userAccountId, entered }: Member): boolean =>
+  !entered && (world.personIn(club, userAccountId)?.lastActive ?? -1) >= 0;
+
 /**
  * Who reads what a club writes to some of its people: themselves, and for children those who answer for them. Anybody can
  * make a club and enter anybody there, so who never opened this one is left out.
@@ -200,7 +204,7 @@ export function readersOf(
     const member = world.membership(club, id);
     const account = world.personIn(club, id);
     if (!member || !account || isUnwanted(id)) return [];
-    const isInvited = !!member.entered || account.lastActive < 0;
+    const isInvited = !hasOpened(world, member);
     return isInvited && !invites ? [] : new Reader(sender, account, [...about], isInvited, texts);
   });
 }

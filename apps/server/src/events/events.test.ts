@@ -262,6 +262,20 @@ it('keeps who won when a score arrives after somebody has put right where the ma
   expect(eventFixture).toMatchObject({ homeFixture: 'Away', homeScore: '1', awayScore: '3' });
 });
 
+it('keeps the score of one side that comes late from a phone without a network, beside the other’s newer one', async () => {
+  const { ask, next, change } = setUp();
+  const { eventFixtureId } = next('Under 12 Otters');
+  const before = { homeFixture: 'Home', homeScore: '0', awayScore: '0' } as const;
+  change({ eventFixtureId } as KeptEvent, before);
+  const save = async (name: string, updateFields: Partial<EventFixture>, waited = 0) => {
+    const fields = { eventFixtureId, localId: 1, updateFields, before, sendPrompts: false };
+    const { eventFixture } = await ask(name, 'saveEvent', fields, { waited });
+    return [eventFixture.homeScore, eventFixture.awayScore];
+  };
+  expect(await save('Gwenllian Prys-Abercrombie', { homeScore: '2', awayScore: '0' })).toEqual(['2', '0']);
+  expect(await save(coach, { homeScore: '1', awayScore: '1' }, 600_000)).toEqual(['2', '1']);
+});
+
 it('keeps what people have answered while an event was with the wrong team for a moment', async () => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Women’s 2nds');
@@ -281,6 +295,56 @@ it('keeps what people have answered while an event was with the wrong team for a
   // Her answer stands, so nobody asks her again.
   const { email } = world.personNamed(player);
   expect(world.outbox.letters.filter(({ to }) => to === email).at(-1)?.text).toContain('has changed');
+});
+
+it('asks a family once more after telling them that a match is for others', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const { eventFixtureId, contactLabelIds } = next('Under 12 Otters');
+  await ask(coach, 'dropFromEvent', { eventFixtureId, targetUserAccountId: id(son), notifyUser: false });
+  await ask(player, 'respondToEvent', answer({ eventFixtureId }, id(son)));
+  for (const teams of [[team('Men’s 1sts')], contactLabelIds]) {
+    const fields = { eventFixtureId, localId: 1, contactLabelIds: teams, sendPrompts: true };
+    await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
+  }
+  const { email } = world.personNamed(player);
+  const [gone, back] = world.outbox.letters.filter(({ to }) => to === email).slice(-2);
+  expect(gone?.text).toContain('You aren’t asked to come any more');
+  expect(back?.text).toMatch(/^Can Sami play [^]*whether your answer still holds/);
+});
+
+it('gives a place that somebody took meanwhile to nobody who comes back, and else they keep their answer', async () => {
+  const { ask, id, next, world, team, change } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const { eventFixtureId, contactLabelIds } = training;
+  const who = { eventFixtureId, targetUserAccountId: id(son) };
+  const places = () => calendarOf(world, 'saltmarsh').placesOf(training);
+  const said = () => places().get(id(son))?.responseType;
+  for (const place of places().values()) Object.assign(place, { responseType: null, selected: -1 });
+  change(training, { responseOptions: { spaces: 1 } });
+  await ask(player, 'respondToEvent', answer(training, id(son)));
+  const outAndIn = [
+    async (meanwhile: () => unknown) => {
+      await ask(coach, 'removeEventFixtureUser', who);
+      await meanwhile();
+      await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
+    },
+    async (meanwhile: () => unknown) => {
+      for (const teams of [[team('Men’s 1sts')], contactLabelIds]) {
+        const fields = { eventFixtureId, localId: 1, contactLabelIds: teams, sendPrompts: false };
+        await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
+        if (teams !== contactLabelIds) await meanwhile();
+      }
+    },
+  ];
+  for (const goAndComeBack of outAndIn) {
+    await goAndComeBack(() => undefined);
+    expect(said()).toBe('Yes');
+  }
+  const other = [...places().values()].find(
+    ({ player, userAccountId }) => player && userAccountId !== id(son),
+  )!;
+  await outAndIn[0]!(() => ask(coach, 'respondToEvent', answer(training, other.userAccountId)));
+  expect(said()).toBeNull();
 });
 
 it('keeps the answers, but not the pick, of who is put back into a team', async () => {
@@ -697,6 +761,28 @@ it('tells whoever put a match into the calendar of its answers only while its te
   for (const { roles } of world.members('saltmarsh'))
     for (const role of roles) if (role.teamId === team('Women’s 2nds')) role.isManager = false;
   expect(await hears()).toBe(true);
+});
+
+it.each([
+  ['nobody who leads its team uses the app', false],
+  ['it is kept from those who lead its team', true],
+])('tells whoever planned a match who can’t come while %s', async (_, limitManagers) => {
+  const { ask, id, next, change, world, team } = setUp();
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const match = next('Women’s 2nds');
+  change(match, { creatorId: id(administrator), responseOptions: { limitManagers } });
+  const leaders = world.members('saltmarsh').filter((one) => world.leads(one, team('Women’s 2nds')));
+  if (!limitManagers) for (const one of leaders) world.accounts.get(one.userAccountId)!.lastActive = -1;
+  await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
+  const hears = async (name: string) => {
+    const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
+    return unviewedNotifications.some(
+      ({ interactionType, eventFixtures }) =>
+        interactionType.name === 'responded' && eventFixtures?.[0]?.eventFixtureId === match.eventFixtureId,
+    );
+  };
+  expect(await hears(administrator)).toBe(true);
+  expect(await hears(manager)).toBe(false);
 });
 
 it('shows who looks after an event the latest answers in one line, until it is read', async () => {

@@ -11,7 +11,7 @@ import { insistFew } from '../shapes';
 import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions } from './events';
 import { takeBackQuestions, tellOfAnswer } from './reminders';
-import { type Calendar, type KeptEvent, leaveChat, membersOn, placeOf, runs, sameWith, told } from './state';
+import { type Calendar, type KeptEvent, leaveChat, membersOn, runs, sameWith, told } from './state';
 import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
@@ -124,8 +124,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const guest = member(session, targetUserAccountId, 'see');
     insist(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
+    const said = put(view, event, known ?? { ...view.calendar.add(event, guest), player: true });
     if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
-    return put(view, event, known ?? { ...placeOf(event, guest), player: true });
+    return said;
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
     const view = new EventView(session);
@@ -186,8 +187,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const before = view.calendar.placesOf(event);
       const knew = event.eventType === 'Fixture' && isAhead(event) && view.calendar.isAnnounced(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
-      const places = members.map((member) => view.calendar.placeFor(event, member));
-      const isMember = new Set(places.map(({ userAccountId }) => userAccountId));
+      const isMember = new Set(members.map(({ userAccountId }) => userAccountId));
       const paid = sold.get(event.eventFixtureId)?.paid;
       // What was paid for stays, and so does who was there.
       const guests = [...before.values()].filter(
@@ -196,6 +196,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
           (paid?.get(place.userAccountId) || (!isAhead(event) && isSelected(place))),
       );
       const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
+      const places = view.calendar.placesFor(event, members, kept);
       const invited = view.calendar.invite(event.eventFixtureId, [...kept, ...places]);
       const left = [...before.keys()].filter((id) => !invited.has(id));
       // A guest was told to be in the team.

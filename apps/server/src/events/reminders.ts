@@ -11,7 +11,7 @@ import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
 import { aside } from '../aside';
 import { Session } from '../handlers';
-import { asName, readersOf, Wording } from '../letters';
+import { asName, hasOpened, readersOf, Wording } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { spacesTaken } from '../payments/invoices/places';
 import type { Member, World } from '../world';
@@ -137,13 +137,25 @@ const administratorOf = ({ world, club }: Calendar) =>
 
 /**
  * Who planned it, and who looks after its teams. Administrators would hear of every match, and so would whoever puts a season
- * into the calendar: a match is its teams' own, as long as somebody looks after them.
+ * into the calendar: a match is its teams' own, as long as somebody looks after them in the app. One that was kept from most
+ * managers is for those who have it.
  */
-function managersOf({ world, club }: Calendar, event: KeptEvent): number[] {
-  const { creatorId, contactLabelIds, eventType } = event;
+function managersOf(calendar: Calendar, event: KeptEvent): number[] {
+  const { world, club } = calendar;
+  const { creatorId, contactLabelIds, eventType, responseOptions } = event;
+  const isLimited = !!responseOptions?.limitManagers;
+  const places = calendar.placesOf(event);
+  const hasPart = (id: number) => isLimited && /manager/i.test(places.get(id)?.userType ?? '');
+  const manages = (id: number) => new EventView(new Session(world, id, club)).manages(event);
   const members = world.members(club);
-  const leaders = members.filter((member) => contactLabelIds.some((id) => world.leads(member, id)));
-  const isTheirs = eventType === 'Fixture' && leaders.length > 0;
+  const leaders = members.filter(
+    (member) =>
+      hasPart(member.userAccountId) ||
+      (contactLabelIds.some((id) => world.leads(member, id)) &&
+        (!isLimited || manages(member.userAccountId))),
+  );
+  const isTheirs =
+    eventType === 'Fixture' && !isLimited && leaders.some((member) => hasOpened(world, member));
   return members
     .filter((member) => leaders.includes(member) || (!isTheirs && member.userAccountId === creatorId))
     .map(({ userAccountId }) => userAccountId);

@@ -1,4 +1,12 @@
-import { isAhead, isAnnounced, isAskedAs, isLiveEvent, isSelected, sellsPlaces } from '@common/events';
+import {
+  freePlacesLeft,
+  isAhead,
+  isAnnounced,
+  isAskedAs,
+  isLiveEvent,
+  isSelected,
+  sellsPlaces,
+} from '@common/events';
 import { isLive } from '@common/members';
 import { keepsFixtures, seesFixtures } from '@common/rights';
 import type { Unseen } from '@common/sight';
@@ -80,14 +88,40 @@ export class Calendar {
     this.keepLeft(left.map((place) => ({ ...place, draftSelection: -1, userType: null, position: '' })));
   }
 
-  /** Of somebody whose team is asked. Who was invited before, and fell out by a slip, has still said what they said. */
-  placeFor(event: KeptEvent, member: Member): EventUser {
+  /**
+   * Of people whose team is asked, beside `others`. Who was invited before, and fell out by a slip, has still said what they
+   * said; but a place that somebody else has taken since is gone.
+   */
+  placesFor(event: KeptEvent, members: readonly Member[], others: readonly EventUser[] = []): EventUser[] {
+    const invited = this.invited.get(event.eventFixtureId);
+    const places = members.map((member) => this.placeFor(event, member));
+    const isBack = ({ responseType, userAccountId }: EventUser) =>
+      responseType === 'Yes' && !invited?.has(userAccountId);
+    const kept = places.filter((place) => !isBack(place));
+    const free = freePlacesLeft(event, [...others, ...kept]) ?? Infinity;
+    const late = places
+      .filter(isBack)
+      .sort((one, other) => (one.respondedDate ?? 0) - (other.respondedDate ?? 0))
+      .slice(free);
+    const unanswered = { responseType: null, responseMessage: '', respondedDate: -1 };
+    return places.map((place) => (late.includes(place) ? { ...place, ...unanswered } : place));
+  }
+
+  private placeFor(event: KeptEvent, member: Member): EventUser {
     const { eventFixtureId } = event;
     const known = this.invited.get(eventFixtureId)?.get(member.userAccountId);
     if (known && known.roleInTeam !== 'Guest') return known;
     const before = known ?? this.uninvited.get(eventFixtureId)?.get(member.userAccountId);
     const { roleInTeam, player, ...place } = placeOf(event, member);
     return { ...place, ...before, roleInTeam, player };
+  }
+
+  /** Invites one more. */
+  add(event: KeptEvent, member: Member): EventUser {
+    const places = this.placesOf(event);
+    const [place] = this.placesFor(event, [member], [...places.values()]) as [EventUser];
+    places.set(member.userAccountId, place);
+    return place;
   }
 
   /** Devices that were off when somebody was taken out have yet to hear of it. */
@@ -179,7 +213,7 @@ export class Calendar {
     const asked = this.planned.filter((event) => this.teamsAskedTo(event).has(teamId));
     return asked.flatMap((event) => {
       if (this.invited.get(event.eventFixtureId)?.has(userAccountId)) return [];
-      this.placesOf(event).set(userAccountId, this.placeFor(event, member));
+      this.add(event, member);
       const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
       return changed;

@@ -66,6 +66,12 @@ function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, u
   return true;
 }
 
+/** By event and person: who was told that they aren't asked to come any more. */
+const withdrawnOf = areaState(() => new Set<string>());
+
+export const wasWithdrawn = ({ world }: Session, { eventFixtureId }: KeptEvent, userId: number): boolean =>
+  withdrawnOf(world).has(`${eventFixtureId} ${userId}`);
+
 interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
@@ -106,6 +112,12 @@ export function tell(
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
+  const withdrawn = withdrawnOf(world);
+  for (const id of asked) {
+    const key = `${event.eventFixtureId} ${id}`;
+    if (news === 'withdrawn') withdrawn.add(key);
+    else withdrawn.delete(key);
+  }
   const wording = Wording.of(session.clubRecord);
   const isOff = news === 'changed' && isCancelled(event);
   const mark = isOff ? `${calledOff[wording.language]} ` : '';
@@ -125,11 +137,13 @@ export function tell(
     told.add(reader.id);
     const people = [reader.id, ...reader.people];
     const isAskedAnew =
-      (news === 'changed' || news === 'reinstated') &&
+      (news === 'changed' || news === 'reinstated' || isPrompt) &&
       !isOff &&
       !deadlinePassed(event) &&
       people.some((id) => {
         const place = places.get(id);
+        // Whose answer stands is asked again only after they had been told not to come.
+        if (isPrompt) return !!place?.responseType;
         // Who is in the team can only ask a manager.
         return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
       });
