@@ -198,9 +198,9 @@ export function endCare(
   { registered, dob, parentIds = [] }: Account,
 ): void {
   const { world } = session;
-  const { userAccountId, addressId, guardianIds, joined, firstJoined } = member;
+  const { userAccountId, addressId, guardianIds, partedIds, joined, firstJoined } = member;
   const age = ageOf(dob, firstJoined ?? joined);
-  const stoodIn = guardianIds.filter((id) => parentIds.includes(id));
+  const stoodIn = guardianIds.filter((id) => parentIds.includes(id) && !partedIds?.includes(id));
   if (registered === -1 || age === 'Unknown' || !isAdult(age) || !stoodIn.length) return;
   member.guardianIds = guardianIds.filter((id) => !stoodIn.includes(id));
   member.edited = Date.now();

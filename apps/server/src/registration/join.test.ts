@@ -346,7 +346,11 @@ it.each<[string, { from: number; isNamed?: boolean; isGuardian: boolean }]>([
   const account = world.accounts.get(players[0]!.userAccountId)!;
   const member = world.membership('saltmarsh', account.userAccountId)!;
   member.joined = new Date(year + from, 6).getTime();
-  if (who.isNamed) delete account.parentIds;
+  const relation = { guardianUserId: userAccountId, dependantUserId: account.userAccountId };
+  for (const guardian of who.isNamed ? [false, true] : []) {
+    const named = { ...relation, guardian, relationshipType: 'Sister' };
+    await asking(world)('Gwenllian Prys-Abercrombie', 'addUserRelation', named);
+  }
   account.email = 'kwame@people.example';
   provenAccount(world, account.email);
   expect(member.guardianIds).toEqual([userAccountId]);
