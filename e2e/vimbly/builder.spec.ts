@@ -1,7 +1,9 @@
 import { DateTime } from 'luxon';
+import { readFileSync } from 'node:fs';
 import { eventsOf, told } from '../../apps/server/src/events/state';
 import { mediaOf } from '../../apps/server/src/shared/media';
 import { postsOf } from '../../apps/server/src/vimbly/posts';
+import { pressOf } from '../../apps/server/src/vimbly/render/render-service';
 import { expect, test } from '../journey';
 
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -134,6 +136,14 @@ test.describe('somebody who doesn’t want to be published', () => {
 });
 
 test('says when a film no longer shows what the post says', async ({ page, server }) => {
+  const { render } = pressOf(server.world);
+  let finish = () => {};
+  const changed = new Promise<void>((done) => (finish = done));
+  pressOf(server.world).render = async (world, order) => {
+    if (order.output_format !== 'mp4') return render(world, order);
+    await changed;
+    return readFileSync('apps/server/src/demo/films/cup.mp4');
+  };
   await page.goto('/app/vimbly');
   await page.locator('app-vimbly-left').getByRole('button', { name: 'Player', exact: true }).click();
   const builder = page.locator('app-vimbly-builder');
@@ -146,7 +156,10 @@ test('says when a film no longer shows what the post says', async ({ page, serve
   await expect.poll(() => server.received('vimblyGenerate').length).toBe(1);
   await builder.getByRole('button', { name: 'Player', exact: true }).click();
   await builder.getByLabel('Shirt number').fill('77');
-  await expect(page.locator('ion-alert')).toContainText('You’ve changed the post since', { timeout: 90_000 });
+  const stored = () => JSON.stringify([...postsOf(server.world).values()]);
+  await expect.poll(stored).toContain('"77"');
+  finish();
+  await expect(page.locator('ion-alert')).toContainText('You’ve changed the post since');
   await page.getByRole('button', { name: 'Later' }).click();
   await builder.getByRole('button', { name: 'Done' }).first().click();
   await expect(builder.getByText('Changed since')).toBeVisible();

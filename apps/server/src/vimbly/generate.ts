@@ -10,7 +10,7 @@ import { notificationsOf } from '../newsfeed/notifications';
 import { newMedia } from '../shared/media';
 import { posterOf, storageOf } from '../shared/storage';
 import { design, keepPost, postsOf } from './posts';
-import { render } from './render/render-service';
+import { pressOf, render } from './render/render-service';
 
 /** The small picture by which people find a post again. */
 export async function makeThumbnail(
@@ -57,9 +57,10 @@ async function finish(
     world.deliver({ method: 'vimblyGenerate', club, data, userIds: [userId] });
   try {
     const { renderRequest, mimeType, title } = request;
-    const made = await render(world, renderRequest);
+    const press = pressOf(world);
+    const made = await press.render(world, renderRequest);
     const poster =
-      mimeType === 'video/mp4' && (await render(world, { ...renderRequest, output_format: 'png' }));
+      mimeType === 'video/mp4' && (await press.render(world, { ...renderRequest, output_format: 'png' }));
     const post = postsOf(world).get(vimblyPostId);
     if (!post) return;
     const extension = mimeType === 'video/mp4' ? 'mp4' : 'png';

@@ -6,7 +6,7 @@ import { aside } from '../../aside';
 import { Refusal } from '../../handlers';
 import { mediaOf, unreadable } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
-import type { World } from '../../world';
+import { areaState, type World } from '../../world';
 import type { RenderJob } from './draw';
 import type { Delivery, Order } from './worker';
 
@@ -112,6 +112,9 @@ export async function render(world: World, fields: RenderFields): Promise<Buffer
       : error;
   }
 }
+
+/** Who draws what people have generated. Journeys bring films of their own: a real one takes a busy machine minutes. */
+export const pressOf = areaState(() => ({ render }));
 
 function unreadableAt(world: World, address: string): Refusal {
   const item = [...mediaOf(world).values()].find(

@@ -5,7 +5,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { openDB } from 'idb';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { RequestError } from '../request-error';
 import type { PersistedRequest } from '../request-queue';
 import { answering } from './answering';
@@ -18,6 +18,8 @@ import { StoreWorkerAdapterService } from './store-worker-adapter.service';
 const { CONTACTS, EVENT_FIXTURES, USER, PERSISTED_WEB_SOCKETS } = StoreCollection;
 const { addressBookSyncTime } = SyncTimeKey;
 const toast = vi.fn();
+/** All that the current test has opened on the device. */
+const opened: Database[] = [];
 
 const contact = (userAccountId: number, fields: object = {}) => ({ userAccountId, ...fields }) as Contact;
 const ids = (rows: Contact[]) => rows.map(({ userAccountId }) => userAccountId);
@@ -53,6 +55,16 @@ beforeEach(() => {
   TestBed.configureTestingModule({
     providers: [provideTranslateService(), { provide: ToastService, useValue }],
   });
+  const { load } = Database.prototype;
+  vi.spyOn(Database.prototype, 'load').mockImplementation(function (this: Database) {
+    opened.push(this);
+    return load.call(this);
+  });
+});
+
+// A save that is still due would write into the next test's databases, which have the same names.
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((database) => database.stopSaving()));
 });
 
 describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
@@ -354,9 +366,10 @@ it('keeps what only the device has, though the app is closed while it still writ
   before.put(CONTACTS, 1, '{}');
   before.put(StoreCollection.UNSENT_MESSAGES, 2, '{}');
   const { save } = Disk.prototype;
+  const underWay: ((isThere: boolean) => void)[] = [];
   const closing = vi.spyOn(Disk.prototype, 'save').mockImplementation(function (this: Disk, names, text) {
     const isNews = names.some((name) => name.startsWith(CONTACTS));
-    return isNews ? new Promise<boolean>(() => undefined) : save.call(this, names, text);
+    return isNews ? new Promise<boolean>((end) => underWay.push(end)) : save.call(this, names, text);
   });
   void before.save();
   await vi.waitFor(() => expect(closing).toHaveBeenCalledTimes(2));
@@ -365,6 +378,7 @@ it('keeps what only the device has, though the app is closed while it still writ
   const after = new Database('flood', vi.fn());
   await after.load();
   expect(after.all(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
+  for (const end of underWay) end(false);
 });
 
 /** A store that was asked for a club before the app was there. */
