@@ -216,8 +216,8 @@ test('a child’s calendar leads back to the child, also after a look at an even
 test.describe('for an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-  test('children share a parent’s address, who need not be added as well', async ({ page, server }) => {
-    await page.goto('/app/contacts');
+  /** The form in which one person is added. */
+  const adding = (page: Page) => {
     const form = page.locator('app-vimbly-create-player');
     const add = async (role: string, name: string, email = 'gil@casa.example') => {
       await page.getByRole('button', { name: 'Add a new member' }).click();
@@ -227,6 +227,12 @@ test.describe('for an administrator', () => {
       await form.getByLabel('Email address').fill(email);
       await form.getByRole('button', { name: 'Add to the club' }).click();
     };
+    return { form, add };
+  };
+
+  test('children share a parent’s address, who need not be added as well', async ({ page, server }) => {
+    await page.goto('/app/contacts');
+    const { form, add } = adding(page);
     await add('Player', 'Nora Gil');
     await expect(form).toBeHidden();
     await add('Player', 'Leo Gil');
@@ -240,6 +246,27 @@ test.describe('for an administrator', () => {
     await add('Player', 'Sami Haddad', 'noor@club.example');
     await expect(page.getByRole('alertdialog')).toContainText('Sami Haddad as a child of Noor Haddad');
     expect(server.received('inviteUser')).toHaveLength(2);
+  });
+
+  test('a child that was deleted by mistake is added once more by its mother’s address', async ({
+    page,
+    server: { world },
+  }) => {
+    const [name, { email }] = ['Aisha Marsh', world.personNamed('Harriet Marsh')];
+    await page.goto('/app/contacts');
+    await page.getByPlaceholder(/^Search \d+ members/).fill(name);
+    await page.locator('app-contacts app-contact', { hasText: name }).click();
+    await page.getByRole('button', { name: 'Delete member' }).click();
+    const alert = page.getByRole('alertdialog');
+    // She has a membership as well.
+    for (const text of ['cannot be undone', 'has a membership'])
+      await alert.filter({ hasText: text }).getByRole('button', { name: 'Yes' }).click();
+    const { form, add } = adding(page);
+    await add('Player', name, email);
+    await alert.getByRole('button').first().click();
+    await expect(form).toBeHidden();
+    const added = world.members('saltmarsh').at(-1)!;
+    expect(added.guardianIds).toEqual([world.personNamed('Harriet Marsh').userAccountId]);
   });
 });
 

@@ -12,7 +12,7 @@ import type {
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
 import { type File, insist } from '../handlers';
-import { isGuarded, isMeant } from '../sign-up/accounts';
+import { isClaimed, isGuarded, isMeant } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
 /** The product's support, which is in the chats of everybody. The app knows it by these. */
@@ -151,9 +151,10 @@ export class Chats {
     // The family may have named a parent in this club only, which has taken away the one whom the earlier ones know. Who runs
     // it could say so to have the child to themselves, and so could a parent whom an earlier one took away.
     const { parentIds = [] } = account;
-    const runs = (id: number) => !!world.membership(club, id)?.administrator;
+    const reads = (id: number) =>
+      isHere(id) && !world.membership(club, id)?.administrator && isClaimed(world, world.accounts.get(id)!);
     const isParted = (id: number) => before.some((member) => world.hasParted(member, id));
-    const isNamedHere = parentIds.some((id) => isHere(id) && !runs(id)) && !parentIds.some(isParted);
+    const isNamedHere = parentIds.some(reads) && !parentIds.some(isParted);
     return isNamedHere ? guardians : [...guardians, ...parents];
   }
 

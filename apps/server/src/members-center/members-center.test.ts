@@ -155,7 +155,11 @@ it('shows a father whom the club took away no chats of his son, unless nobody el
   await ask('Wren Ito', 'deleteUserRelation', ids, { club: 'tern' });
   expect(readers()).toEqual([mother]);
 
-  // The first club may have taken her away, too, and she may run this one.
+  // She may never have come, the first club may have taken her away, too, and she may run this one.
+  world.accounts.get(mother)!.mobiles = [];
+  world.unproven.add(mother);
+  expect(readers()).toEqual([mother, father]);
+  world.unproven.delete(mother);
   first.partedIds = [mother];
   expect(readers()).toEqual([mother, father]);
   first.partedIds = [];

@@ -31,6 +31,7 @@ import { renewRequests } from '../payments/invoices/not-joining';
 import { checkedText } from '../shapes';
 import {
   accountOf,
+  isClaimed,
   isInCare,
   isMeant,
   isNamedByTwo,
@@ -487,8 +488,7 @@ class Registration {
   undo(): void {
     const { world, asked, newAccounts, newMembers } = this;
     for (const giveBack of this.before) giveBack();
-    const isUsed = (account: Account) => waysInto(account).some((way) => isProven(world, account, way));
-    const gone = newAccounts.filter((account) => !isUsed(account));
+    const gone = newAccounts.filter((account) => !isClaimed(world, account));
     const contacts = new Contacts(world, asked.club);
     for (const { member, waited } of newMembers) {
       const isNobody = gone.some(({ userAccountId }) => userAccountId === member.userAccountId);

@@ -99,10 +99,9 @@ export function provenAccount(world: World, email: string): Account {
 /** Notes that who asks reads what comes to this address or number of the account. */
 export function proved(world: World, account: Account, way: string, asker = 0): void {
   const { userAccountId, mobiles } = account;
-  const ways = waysInto(account);
-  if (!ways.some((one) => isProven(world, account, one))) {
+  if (!isClaimed(world, account)) {
     // Codes that are on their way went to whoever reads there.
-    const others = ways.filter((one) => one !== way);
+    const others = waysInto(account).filter((one) => one !== way);
     for (const proves of world.codes.keys()) {
       if (others.some((other) => proves.endsWith(` ${other}`))) world.codes.delete(proves);
     }
@@ -124,6 +123,10 @@ export function isProven(
   const mobile = mobiles.find(({ number }) => plain(number) === way);
   return mobile ? mobile.mobileVerified : !unproven.has(userAccountId);
 }
+
+/** Whether anybody has shown that the account is theirs: else it is no more than a name that somebody typed. */
+export const isClaimed = (world: World, account: Account): boolean =>
+  waysInto(account).some((way) => isProven(world, account, way));
 
 /**
  * Whether a place in a club is for who is in this account: a club that knows somebody by an address or number means who

@@ -293,7 +293,7 @@ it('takes a child along whom only a club knows once its parent has its code, or 
   };
   expect(await sent(false)).toEqual([1, 7, undefined, leo.email]);
   expect(await sent(true, his)).toEqual([2, 7, 'his', leo.email]);
-  expect(await sent(true)).toEqual([2, 7, undefined, '']);
+  expect(await sent(true)).toEqual([2, 0, undefined, '']);
 });
 
 it('has each adult be reached by something of their own, also after another took it', async () => {

@@ -17,7 +17,7 @@ import {
   relationControl,
   toPerson,
 } from './person-form';
-import { containsDuplicates, isJunior, isNamesake, isSame } from './prove-person.service';
+import { containsDuplicates, isJunior, isNamesake, isSame, unreached } from './prove-person.service';
 
 export type Kind = 'players' | 'guardians';
 type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
@@ -554,7 +554,7 @@ export class JoiningSteps {
     const proven = await this.checkUser(child, others);
     if (proven) return { ...proven, userAccountId };
     const isWithout = await this.ask.goesWithout(child);
-    return isWithout ? { ...child, email: '', mobileNumber: '', mobileObj: {} } : undefined;
+    return isWithout ? { ...child, ...unreached, userAccountId: 0 } : undefined;
   }
 
   /** Nobody proves what another of the family has proven. Answers with the person as their account has them. */
