@@ -29,6 +29,7 @@ it('knows who won by another rule, and what each side made, when a match is put 
 it.each([
   // What was seen, what a colleague has made of it, what one person changes, and both.
   ['a goal of the other side', ['1', '0'], ['1', '1'], ['2', '0'], ['2', '1']],
+  ['the first goal of the other side', ['', ''], ['0', '1'], ['1', '0'], ['1', '1']],
   [
     'the second innings',
     [{ runs: 150 }, { runs: 40 }],

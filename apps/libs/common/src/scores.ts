@@ -106,7 +106,9 @@ const atHome = (match: Match): Match => ({ ...match, ...playedAt(match, 'Home') 
 
 function joinScore(now: FixtureScore, before: FixtureScore, mine: FixtureScore): FixtureScore {
   const [latest, seen, own] = [now, before, mine].map(comparable);
-  if (isSame(own, seen) || isSame(own, latest)) return now;
+  // Whoever writes down the first goal says nothing of the other side.
+  const isUnsaid = own === '0' && seen === '' && latest !== '';
+  if (isSame(own, seen) || isSame(own, latest) || isUnsaid) return now;
   if (isSame(latest, seen) || !isInnings(latest) || !isInnings(own)) return mine;
   const known = isInnings(seen) ? seen : {};
   const names = Object.keys({ ...latest, ...own }) as (keyof CricketScore)[];

@@ -345,6 +345,11 @@ it('gives a place that somebody took meanwhile to nobody who comes back, and els
   )!;
   await outAndIn[0]!(() => ask(coach, 'respondToEvent', answer(training, other.userAccountId)));
   expect(said()).toBeNull();
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  const texts = unviewedNotifications.flatMap(({ eventFixtures = [] }) =>
+    eventFixtures.map(({ notificationText }) => notificationText),
+  );
+  expect(texts).toContainEqual(expect.stringContaining('somebody else has taken the last place'));
 });
 
 it('keeps the answers, but not the pick, of who is put back into a team', async () => {

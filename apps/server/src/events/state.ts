@@ -22,7 +22,7 @@ import type { Member, World } from '../world';
 import { areaState } from '../world';
 import { demoCalendar } from './demo';
 import { demoPlaces } from './demo-answers';
-import { takeBackQuestions, tellOfLoss } from './reminders';
+import { takeBackQuestions, tellOfLoss, tellOfTakenPlace } from './reminders';
 
 /** An event as the club keeps it, with the notes of its drafts. */
 export type KeptEvent = Unseen<EventFixture>;
@@ -103,6 +103,11 @@ export class Calendar {
       .filter(isBack)
       .sort((one, other) => (one.respondedDate ?? 0) - (other.respondedDate ?? 0))
       .slice(free);
+    tellOfTakenPlace(
+      this,
+      event,
+      late.map(({ userAccountId }) => userAccountId),
+    );
     const unanswered = { responseType: null, responseMessage: '', respondedDate: -1 };
     return places.map((place) => (late.includes(place) ? { ...place, ...unanswered } : place));
   }

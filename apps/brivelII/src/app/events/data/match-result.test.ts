@@ -16,6 +16,11 @@ test('two people note what happened at the same time, and nothing is lost', () =
   expect(statistics).toEqual([goal(12, 1), goal(44, 3), goal(70, 2)]);
 });
 
+test('a score that is being corrected in the whole event leaves the other side to who writes that', () => {
+  const [seen, now] = [match([], ['1', '0']), match([], ['1', '1'])];
+  expect(rebased({ homeScore: '2' }, seen, now)).toEqual({ homeScore: '2' });
+});
+
 test('a score stays with its side, wherever somebody else says meanwhile that the match was', () => {
   const seen = match([], ['0', '0']);
   const now = { ...seen, homeFixture: 'Away' } as EventFixture;

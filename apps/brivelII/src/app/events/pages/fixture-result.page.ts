@@ -91,7 +91,9 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     const now = this.known();
     if (!('homeScore' in this.edits().fields) || this.isCricket() || !hasScore(now)) return '';
     const [before, mine] = [scoresOf(this.event()), scoresOf(this.draft())];
-    const isOther = scoresOf(now).some((score, side) => score !== before[side] && score !== mine[side]);
+    const isOther = scoresOf(now).some(
+      (score, side) => score !== (before[side] || '0') && score !== mine[side],
+    );
     return isOther ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}` : '';
   });
   /** The entry in the form. */
