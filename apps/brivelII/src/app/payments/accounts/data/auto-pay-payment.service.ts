@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { autoPayAccount } from '@common/auto-pay';
+import { agreedLimit, autoPayAccount } from '@common/auto-pay';
 import { relativeIds } from '@common/members';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -67,7 +67,16 @@ export class AutoPayPaymentService {
     if (!(await this.autoPay.checkClubAutoPay(club))) return;
     if (autoPayAccount(this.autoPay.accountOf(club))?.handler !== handler) return;
     await this.renew(club);
-    if (this.showNewsfeedCardObs.value === 'isAutoPayer') await this.alertActions();
+    if (this.showNewsfeedCardObs.value !== 'isAutoPayer') return;
+    const { self } = this;
+    const children = relativeIds(self.dependants, club.addressBookId).map((id) =>
+      this.book.getContactSync(id),
+    );
+    // Whom an officer named as payer has to agree to how much first: nothing would be taken before.
+    const hasAgreed = [self, ...children].some(
+      (one) => one?.address?.autoPayerId === self.userAccountId && agreedLimit(club, one) > 0,
+    );
+    if (hasAgreed) await this.alertActions();
   }
 
   /** Nothing is taken monthly from then on, until the person adds a way to pay again. */
