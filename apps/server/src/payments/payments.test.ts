@@ -4,6 +4,7 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
 import { expect, it, vi } from 'vitest';
+import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -261,6 +262,33 @@ it('sells members only what is for them', async () => {
     ask(name, 'getPaymentsDue', { userAccountIds: [id('Noor Haddad')], livemode: true });
   expect((await due('Noor Haddad')).paymentsDue.map(({ amount }) => amount)).toContain(3.5);
   await expect(due('Wren Ito')).rejects.toThrow('may not see');
+});
+
+it('lets a mother bring the son whom the club has declined only where members bring guests', async () => {
+  const { ask, id, named, world } = await setUp();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
+  const { eventFixtureId } = social;
+  const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+  const { currentStripeInvoiceProductId, stripeProductId } = await named('Social evening');
+  const son = world.membership('saltmarsh', sami)!;
+  son.waiting = { since: 1, teamId: 0, message: '' };
+  const { addressId } = son;
+  const { addresses } = directoryOf(world);
+  const waitingData = { registered: 1, message: '', declined: 2, declinedById: id(administrator) };
+  addresses.set(addressId, { ...addresses.get(addressId), acceptedById: 0, waitingData });
+  const items = [noor, sami].map((userAccountId) => ({
+    stripeInvoiceProductId: currentStripeInvoiceProductId,
+    userAccountId,
+  }));
+  const book = (allowGuests: boolean) => {
+    const sold = { stripeProductIds: [stripeProductId], spacesAvailable: 0, publishOptions: { allowGuests } };
+    events.set(eventFixtureId, { ...social, ...sold });
+    const wish = { targetUserAccountId: noor, eventFixtureId, invoiceItems: items };
+    return ask('Noor Haddad', 'createInvoices', whole('createInvoices', wish as never));
+  };
+  await expect(book(false)).rejects.toThrow('has declined');
+  expect((await book(true)).stripeInvoices).toHaveLength(1);
 });
 
 it('lets a coach fine who helps out in a match, and nobody else of another team', async () => {

@@ -24,7 +24,9 @@ import { providerOf } from '../../../../../../server/src/payments/checkout/provi
 import { ownWallet } from '../../../../../../server/src/payments/checkout/wallet';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
+import { asking } from '../../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../../server/src/testing/device';
+import { whole } from '../../../../../../server/src/testing/whole';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
@@ -304,6 +306,18 @@ it.each([false, true])(
     expect(await pay(invoices)).toBe(false);
   },
 );
+
+it('looks up what was paid for a child who has left the club', async () => {
+  const { order, pay, world } = await person('Noor Haddad');
+  const [invoice] = await order();
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const { stripeInvoiceId } = invoice!;
+  ledgerOf(world)('saltmarsh').change(stripeInvoiceId, { userAccountId }, { userId: 0 });
+  const gone = { targetUserAccountId: userAccountId };
+  await asking(world)('Gwenllian Prys-Abercrombie', 'deleteContact', whole('deleteContact', gone));
+  lose('makePayments');
+  expect(await pay([{ ...invoice!, userAccountId }])).toMatchObject({ paymentsMade: [{ stripeInvoiceId }] });
+});
 
 it('says of what was put off that it waits, also when the answer got lost', async () => {
   const { world, ways, order, pay, enter } = await person('Noor Haddad');
