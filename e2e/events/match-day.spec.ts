@@ -1,4 +1,6 @@
 import { eventsOf } from '../../apps/server/src/events/state';
+import { asking } from '../../apps/server/src/testing/asking';
+import { whole } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -118,6 +120,32 @@ test('a result without a network waits on the device, and reaches the others aft
   await expect(score(coach)).toHaveText('1 – 0', { timeout: 30_000 });
   await expect(page.locator('app-event-head')).not.toContainText('not sent yet');
   await expect(score(page)).toHaveText('1 – 0');
+});
+
+test('a score that is corrected within the whole match leaves the other side as a colleague has just noted it', async ({
+  page,
+  server: { world },
+}) => {
+  const eventFixtureId = bringToday({ world }, 'Fixture', -2);
+  const events = eventsOf(world)('saltmarsh');
+  const before = { homeFixture: 'Home', homeScore: '1', awayScore: '0' } as const;
+  events.set(eventFixtureId, { ...events.get(eventFixtureId)!, ...before });
+  await page.goto(`/app/events/open/${eventFixtureId}`);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Edit event', { exact: true }).click();
+  const form = page.locator('app-edit-event');
+  await form.locator('app-score-holder2').getByRole('button').first().click();
+  const result = page.locator('app-fixture-result');
+  const ours = result.getByRole('textbox').first();
+  await expect(ours).toHaveValue('1');
+  const change = { eventFixtureId, before, updateFields: { awayScore: '2' } };
+  await asking(world)('Oluwaseun Adébáyò-Fairweather', 'saveEvent', whole('saveEvent', change));
+  await expect(form.getByText('Somebody else has just changed')).toBeAttached();
+  await ours.fill('3');
+  await result.getByRole('button', { name: 'Save result' }).click();
+  await form.getByRole('button', { name: 'Done' }).click();
+  await expect(form).toBeHidden();
+  expect(events.get(eventFixtureId)).toMatchObject({ homeScore: '3', awayScore: '2' });
 });
 
 test('who writes down a match before anybody said where it was keeps what each side scored', async ({
