@@ -175,6 +175,12 @@ it('lets a child put right what it has told itself, and nothing that others have
   await says('Sami Haddad', yes);
   sami.email = 'sami@people.example';
   expect(await says('Sami Haddad', no)).toEqual([true, undefined]);
+
+  // She still is, and he comes by his own phone.
+  await says('Noor Haddad', no);
+  await says('Sami Haddad', yes);
+  sami.mobiles = [...sami.mobiles, { number: '+447700900777', mobileVerified: true }];
+  expect(await says('Sami Haddad', no)).toEqual([true, undefined]);
 });
 
 it('lets a child put into words what a parent only said yes to', async () => {

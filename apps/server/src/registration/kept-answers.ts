@@ -61,8 +61,8 @@ export function toldByOthers(
 ): RegistrationAnswer | undefined {
   const own = known && ownWords.get(known);
   const account = known && accounts.get(known.userAccountId);
-  // Clubs often know a child by the address of a parent, who was in its account then.
-  const isTheirs = !!own && !!account && own.ways.every((way) => waysInto(account).includes(way));
+  // Clubs often know a child by the address of a parent, who was in its account then and may still be.
+  const isTheirs = !!own && !!account && String(own.ways) === String(waysInto(account));
   return isTheirs ? own.others : known;
 }
 
