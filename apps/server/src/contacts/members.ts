@@ -1,6 +1,5 @@
 import { countries, countryOf } from '@common/countries';
 import {
-  guardiansOf,
   isCurrent,
   isLive,
   isWaiting,
@@ -49,7 +48,15 @@ import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
-import { bringGuardiansToAll, endCare, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
+import {
+  bringGuardiansToAll,
+  endCare,
+  guardiansAgain,
+  mayGive,
+  putOn,
+  releaseFromAll,
+  rolesOf,
+} from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
 
@@ -190,9 +197,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
     const member = world.join(club, account.userAccountId, {
       ...(known && { entered: account }),
-      // Who has grown up meanwhile comes back by themselves.
-      guardianIds:
-        left && isGuarded(known ?? account) ? guardiansOf(left, session.clubRecord.addressBookId) : [],
+      guardianIds: left ? guardiansAgain(left, known ?? account) : [],
     });
     sinceFirst(world, member);
     if (role && onto) putOn(world, member, onto.teamId, role);

@@ -1,6 +1,13 @@
 import { isDeletedMessage } from '@common/conversations';
-import { ageOf, isAdult, labelsById } from '@common/members';
-import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
+import { ageOf, guardiansOf, isAdult, labelsById } from '@common/members';
+import type { Unseen } from '@common/sight';
+import type {
+  AddressLabel,
+  ClubRole,
+  Contact,
+  ContactsMethods,
+  MembersAddressLabel,
+} from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
 import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events/state';
@@ -188,6 +195,12 @@ export function releaseFromAll(session: Session, guardianId: number, child: Memb
   chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
 }
 
+/** Whether somebody was of age on their first day in a club. Who grew up there keeps their parents. */
+function cameOfAge(dob: Account['dob'], firstDay: number): boolean {
+  const age = ageOf(dob, firstDay);
+  return age !== 'Unknown' && isAdult(age);
+}
+
 /**
  * Who registers an adult without a way in answers for them until they come by themselves, and is a relative from then on.
  * Whom an officer named as their carer stays one, and so do the parents of a child that grew up here.
@@ -199,9 +212,12 @@ export function endCare(
 ): void {
   const { world } = session;
   const { userAccountId, addressId, guardianIds, partedIds, joined, firstJoined } = member;
-  const age = ageOf(dob, firstJoined ?? joined);
+  if (registered === -1 || !cameOfAge(dob, firstJoined ?? joined)) return;
+  // Who still answers for them, or does so again, has it from an officer.
+  const account = world.accounts.get(userAccountId)!;
+  account.parentIds = account.parentIds?.filter((id) => !guardianIds.includes(id));
   const stoodIn = guardianIds.filter((id) => parentIds.includes(id) && !partedIds?.includes(id));
-  if (registered === -1 || age === 'Unknown' || !isAdult(age) || !stoodIn.length) return;
+  if (!stoodIn.length) return;
   member.guardianIds = guardianIds.filter((id) => !stoodIn.includes(id));
   member.edited = Date.now();
   const { relatives } = directoryOf(world);
@@ -214,6 +230,20 @@ export function endCare(
     relative.edited = Date.now();
     tellOf(session, 'activateUser', relative, [id, userAccountId]);
   }
+}
+
+/**
+ * Who answers for somebody who comes back: for who has grown up meanwhile nobody, and for who came as an adult whom an
+ * officer had named as their carer.
+ */
+export function guardiansAgain(
+  { dob, address, guardians, addressBookId }: Unseen<Contact>,
+  account: Account,
+): number[] {
+  const before = guardiansOf({ guardians }, addressBookId);
+  if (isGuarded(account)) return before;
+  const isNamed = (id: number) => !account.parentIds?.includes(id);
+  return cameOfAge(dob, address.createdTimestamp) ? before.filter(isNamed) : [];
 }
 
 /** Who was there for a child leaves after it. */

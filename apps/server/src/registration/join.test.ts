@@ -360,6 +360,33 @@ it.each<[string, { from: number; isNamed?: boolean; isGuardian: boolean }]>([
   expect(guardians[101]?.[userAccountId]?.guardian).toBe(who.isGuardian);
 });
 
+it('leaves an adult the carer whom an administrator names since, with a new address and when they come back', async () => {
+  const { world, save } = setUp();
+  const ask = asking(world);
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
+  const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
+  const account = world.accounts.get(players[0]!.userAccountId)!;
+  const guardians = () => world.membership('saltmarsh', account.userAccountId)!.guardianIds;
+  const signIn = async (email: string) => {
+    account.email = email;
+    world.unproven.add(account.userAccountId);
+    provenAccount(world, email);
+    await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  };
+  await signIn('kwame@people.example');
+  expect(guardians()).toEqual([]);
+  const relation = { guardianUserId: userAccountId, dependantUserId: account.userAccountId };
+  await ask(administrator, 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Carer' });
+  await signIn('kwame.ruiz@people.example');
+  expect(guardians()).toEqual([userAccountId]);
+  await ask(administrator, 'deleteContact', { targetUserAccountId: account.userAccountId });
+  const { firstName, lastName, email, dob = '' } = account;
+  const typed = { firstName, lastName, email, dob, contactLabelId: 0, clubRoleId: 0, delayInvite: true };
+  await ask(administrator, 'inviteUser', typed);
+  expect(guardians()).toEqual([userAccountId]);
+});
+
 it('lets in a child whom a member adds, unless the club wants to see it first', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
