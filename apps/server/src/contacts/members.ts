@@ -56,6 +56,7 @@ import {
   putOn,
   releaseFromAll,
   rolesOf,
+  thereFor,
 } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
@@ -247,7 +248,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const deletedContact = view.show(removeMember(session, before));
     if (isTurnedAway) endRequests(gone.userAccountId, session);
     // Parents leave a team and its chats with the last child whom they have there.
-    for (const id of gone.guardianIds) {
+    for (const id of thereFor(session.world, gone)) {
       releaseFromAll(session, id, gone);
       const parent = session.world.membership(session.club, id);
       if (parent) tellOf(session, 'activateUser', parent, [id]);

@@ -98,15 +98,23 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
 /** With somebody who leaves a team goes who was there for them. */
 export function takeOff(world: World, holder: Member, role: TeamRole): void {
-  const { club, userAccountId, guardianIds } = holder;
+  const { club, userAccountId } = holder;
   const { teamId, name, isPlayer } = role;
+  const familyIds = thereFor(world, holder);
   note(world, holder, teamId, name, false);
   holder.roles = holder.roles.filter((other) => other !== role);
   holder.edited = Date.now();
   withdrawFromPlanned(world, club, [holder], teamId);
-  if (isPlayer) releaseGuardians({ world, club }, guardianIds, teamId);
+  if (isPlayer) releaseGuardians({ world, club }, familyIds, teamId);
   if (name !== 'Guardian') keepForChild(world, holder, teamId);
-  leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
+  leaveChats({ world, club }, [userAccountId, ...familyIds], [teamId]);
+}
+
+/** Who is on a team because of somebody: of an adult also who has answered for them once. */
+export function thereFor(world: World, { club, userAccountId, guardianIds, addressId }: Member): number[] {
+  const record = world.recordOf(club, userAccountId);
+  const relatives = record && !isGuarded(record) ? directoryOf(world).relatives.get(addressId) : undefined;
+  return [...guardianIds, ...(relatives ?? [])];
 }
 
 /** By the name of a role somebody keeps the books of a section. */
@@ -224,7 +232,8 @@ export function endCare(
   relatives.set(addressId, new Set([...(relatives.get(addressId) ?? []), ...stoodIn]));
   for (const id of stoodIn) {
     endPayer(world, member, id);
-    releaseFromAll(session, id, member);
+    // They go on following the team: many are in the club for nothing else.
+    chatsOf(world).leaveChild(session.club, userAccountId, id);
     const relative = world.membership(session.club, id);
     if (!relative) continue;
     relative.edited = Date.now();

@@ -360,6 +360,30 @@ it.each<[string, { from: number; isNamed?: boolean; isGuardian: boolean }]>([
   expect(guardians[101]?.[userAccountId]?.guardian).toBe(who.isGuardian);
 });
 
+it('has who registered an adult follow their team as long as they are on it', async () => {
+  const { world, save } = setUp();
+  const ask = asking(world);
+  const administrator = 'Gwenllian Prys-Abercrombie';
+  const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
+  const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
+  const account = world.accounts.get(players[0]!.userAccountId)!;
+  const member = world.membership('saltmarsh', account.userAccountId)!;
+  const ana = world.membership('saltmarsh', userAccountId)!;
+  delete member.waiting;
+  delete ana.waiting;
+  const { teamId: contactLabelId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'team')!;
+  const place = { targetUserId: account.userAccountId, contactLabelId };
+  const player = { ...place, clubRoleId: 1, sendNotifications: false };
+  const { addressLabel } = await ask(administrator, 'labelUser', player);
+  account.email = 'kwame@people.example';
+  provenAccount(world, account.email);
+  await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  expect(member.guardianIds).toEqual([]);
+  expect(ana.roles).toMatchObject([{ name: 'Guardian', teamId: contactLabelId }]);
+  await ask('Kwame Ruiz', 'unLabelUser', { ...place, addressLabelId: addressLabel.addressLabelId });
+  expect(ana.roles).toEqual([]);
+});
+
 it('leaves an adult the carer whom an administrator names since, with a new address and when they come back', async () => {
   const { world, save } = setUp();
   const ask = asking(world);
