@@ -505,14 +505,12 @@ export class World {
   }
 
   /**
-   * Somebody opened the club: it may know them, and the children whose parents they are, or whom they bring otherwise.
+   * Somebody opened the club: it may know them, and the children whose parents they are.
    * Answers with those whom it knows since then, and with who was never in the app before.
    */
-  opened(club: string, userAccountId: number, brings: (child: Member) => boolean = () => false): Member[] {
-    const isTheirs = (member: Member) =>
-      member.userAccountId === userAccountId ||
-      this.parentsOf(member.userAccountId).includes(userAccountId) ||
-      brings(member);
+  opened(club: string, userAccountId: number): Member[] {
+    const isTheirs = ({ userAccountId: id }: Member) =>
+      id === userAccountId || this.parentsOf(id).includes(userAccountId);
     const known = this.members(club).filter((member) => member.entered && isTheirs(member));
     for (const member of known) {
       delete member.entered;

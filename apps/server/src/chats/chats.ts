@@ -154,7 +154,8 @@ export class Chats {
     const reads = (id: number) =>
       isHere(id) && !world.membership(club, id)?.administrator && isClaimed(world, world.accounts.get(id)!);
     const isParted = (id: number) => before.some((member) => world.hasParted(member, id));
-    const isNamedHere = parentIds.some(reads) && !parentIds.some(isParted);
+    const areGone = !!here && parents.every((id) => world.hasParted(here, id));
+    const isNamedHere = areGone && parentIds.some(reads) && !parentIds.some(isParted);
     return isNamedHere ? guardians : [...guardians, ...parents];
   }
 

@@ -46,7 +46,7 @@ import type { Account, KeptClub, Member, Purpose, World } from '../world';
 import { writable } from '../writing';
 import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
-import { keepPerson } from './profiles';
+import { bringIn, keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
 import {
   bringGuardiansToAll,
@@ -89,10 +89,13 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { entered } = session.member;
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
     const { world, userId } = session;
-    const brings = (child: Member) => isNamedByTwo(world, child, userId);
-    const arrived = session.pass ? [] : world.opened(session.club, userId, brings);
+    const arrived = session.pass ? [] : world.opened(session.club, userId);
+    const brought = world
+      .members(session.club)
+      .filter((child) => !session.pass && child.entered && isNamedByTwo(world, child, userId));
+    for (const child of brought) bringIn(session, child);
     if (!session.pass && entered) endCare(session, session.member, entered);
-    for (const member of arrived) tellAdministrators(session, member);
+    for (const member of [...arrived, ...brought]) tellAdministrators(session, member);
     const view = new View(session);
     const changed = view.contacts
       .all({ deleted: true })

@@ -63,3 +63,17 @@ export function keepPerson(who: Who, member: Member, said: Partial<Person>): boo
   }
   return isForAll;
 }
+
+/** A guardian brings a child into a club. What nobody has told of it yet is as they say, or else as the club typed it. */
+export function bringIn(who: Who, member: Member, said: Partial<Person> = {}): void {
+  const { entered, club, userAccountId } = member;
+  delete member.entered;
+  delete member.readAt;
+  member.edited = Date.now();
+  const known = who.world.personIn(club, userAccountId);
+  const missing = (['dob', 'gender', 'occupation'] as const).flatMap((name) => {
+    const value = !known?.[name] && (said[name] || entered?.[name]);
+    return value ? [[name, value]] : [];
+  });
+  keepPerson(who, member, Object.fromEntries(missing) as Partial<Person>);
+}

@@ -165,6 +165,11 @@ it('shows a father whom the club took away no chats of his son, unless nobody el
   first.partedIds = [];
   world.membership('tern', mother)!.administrator = true;
   expect(readers()).toEqual([mother, father]);
+
+  // Nor does a parent read less who never was in this club.
+  world.membership('tern', mother)!.administrator = false;
+  Object.assign(world.membership('tern', userAccountId)!, { guardianIds: [mother], partedIds: undefined });
+  expect(readers()).toEqual([mother, father]);
 });
 
 it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {

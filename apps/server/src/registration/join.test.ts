@@ -299,6 +299,19 @@ describe('a child', () => {
     expect(world.membership('hollowood', child.userAccountId)?.entered).toBeUndefined();
   });
 
+  it('keeps the birthday that only the second club typed when a guardian whom both name opens that one', async () => {
+    const { world, child, wren } = known({ dob: '' });
+    const guardianIds = [wren.userAccountId];
+    const entered = { ...child, dob: dateOfBirth };
+    const member = world.join('tern', child.userAccountId, { entered, guardianIds });
+    const opened = { syncTimestamp: -1, timezoneOffset: 0 } as const;
+    await asking(world)('Wren Ito', 'syncAddressBook', opened, { club: 'tern' });
+    expect([member.entered, world.personIn('tern', child.userAccountId)?.dob]).toEqual([
+      undefined,
+      dateOfBirth,
+    ]);
+  });
+
   it('needs its own code where only another club says whose it is, and none once a parent has registered it', () => {
     const { child, paths, wren, bring, world } = known({ email: 'leo@people.example' });
     const needsCode = (club: string, { userAccountId: userId } = wren) => {

@@ -18,7 +18,7 @@ import type {
 import { chatsOf } from '../chats/state';
 import { registeredLetter, welcomeLetter } from '../contacts/letters';
 import { removeMember } from '../contacts/members';
-import { keepPerson } from '../contacts/profiles';
+import { bringIn } from '../contacts/profiles';
 import { Contacts, labelsOf } from '../contacts/records';
 import { bringGuardiansToAll, takeOff } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
@@ -542,16 +542,9 @@ class Registration {
     const member = world.membership(asked.club, account.userAccountId)!;
     const { entered, readAt, corrected } = member;
     this.before.push(() => Object.assign(member, { entered, readAt, corrected }));
-    // A guardian brings the child here, as when they open the club.
-    delete member.entered;
-    delete member.readAt;
     const userId = member.guardianIds.find((id) => present.has(id)) ?? 0;
-    const { dob, gender, occupation } = world.personIn(asked.club, account.userAccountId)!;
-    keepPerson({ world, userId }, member, {
-      ...(!dob && { dob: person.dateOfBirth }),
-      ...(!gender && { gender: person.gender }),
-      ...(!occupation && { occupation: person.address.occupation }),
-    });
+    const { dateOfBirth: dob, gender, address } = person;
+    bringIn({ world, userId }, member, { dob, gender, occupation: address.occupation });
     return account;
   }
 
