@@ -56,19 +56,16 @@ const administratorsOf = (world: World, club: string): number[] =>
 export function writeToClub(visit: Visit, list: string, written: Written): boolean {
   const { world, club } = visit;
   const record = world.clubs.get(club);
-  const stored = record?.sitesData?.clubEmail ?? {};
-  insist(record && Object.keys(stored).length, 'This club has no address for messages yet');
-  const lists = Object.fromEntries(
-    Object.entries(stored).map(([name, addresses]) => [
-      name,
-      addresses.filter((address) => !isFormer(world, record, address)),
-    ]),
-  );
+  const lists = record?.sitesData?.clubEmail ?? {};
+  insist(record && Object.keys(lists).length, 'This club has no address for messages yet');
   // A page that was published before the club renamed its lists still names the old one.
   const named = Object.hasOwn(lists, list) ? lists[list] : undefined;
-  const addresses = [named, ...Object.values(lists)].find((one) => one?.some((address) => address.trim()));
+  const asked = [named, ...Object.values(lists)].find((one) => one?.some((address) => address.trim()));
+  // What is for the welfare officer, who has left, isn't for those who read about the bar.
+  const addresses = asked?.filter((address) => !isFormer(world, record, address)) ?? [];
   const sender: Sender = { ...visit, userId: 0 };
-  if (!addresses) return writeTo(sender, administratorsOf(world, club), asWritten, written).length > 0;
+  if (!addresses.some((address) => address.trim()))
+    return writeTo(sender, administratorsOf(world, club), asWritten, written).length > 0;
   return addresses.filter((address) => writeToAddress(sender, address, 'en', asWritten, written)).length > 0;
 }
 
@@ -119,6 +116,13 @@ const plain = (address: string) => address.trim().toLowerCase();
 const listedIn = (record: Pick<ClubRecord, 'sitesData'> | undefined): ReadonlySet<string> =>
   new Set(Object.values(record?.sitesData?.clubEmail ?? {}).flatMap((list) => list.map(plain)));
 
+/** Whom a club has taken off its lists and puts there again reads for it from outside. */
+export function followLists(world: World, club: string): void {
+  const listed = listedIn(world.clubs.get(club));
+  for (const former of formerReaders(world).get(club)?.values() ?? [])
+    former.emails = former.emails.filter((address) => listed.has(address));
+}
+
 /**
  * Who has left the club reads no more of what visitors write to it, unless somebody there has the same address, or it is the
  * club's own, which others read after them.
@@ -134,9 +138,10 @@ function isFormer(
   );
   if (!theirs.length) return false;
   const members = world.members(club).filter(({ waiting }) => !waiting);
-  const isHere = members.some(({ userAccountId, addressId, entered }) => {
+  const isHere = members.some(({ userAccountId, addressId, entered, guardianIds }) => {
     if (emailsOf(world, userAccountId, entered).includes(plain(address))) return true;
-    const account = world.recordOf(club, userAccountId);
+    // Whose son has the same name is still gone.
+    const account = guardianIds.length ? undefined : world.recordOf(club, userAccountId);
     // Somebody may have two entries, or go on with another account.
     return theirs.some(
       (one) =>

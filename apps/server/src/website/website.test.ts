@@ -175,6 +175,32 @@ it('takes more than a few messages a day for the club, and none to who has left 
   expect(await readers()).toEqual([wren!.email]);
 });
 
+it('brings what is for a list whose reader has left to who runs the club, until the club puts them back on it', async () => {
+  const { world, ask } = await setUp();
+  const club = () => world.clubs.get('saltmarsh')!;
+  const father = world.addAccount({ firstName: 'José', lastName: 'Pardo', email: 'jose@mail.example' });
+  const son = world.addAccount({ firstName: 'José', lastName: 'Pardo', email: '' });
+  world.join('saltmarsh', father.userAccountId);
+  world.join('saltmarsh', son.userAccountId, { guardianIds: [father.userAccountId] });
+  const save = (welfare: string[]) => {
+    const clubEmail = { bar: ['bar@mail.example'], welfare };
+    return ask(gwen, 'updateClub', { dravoVoucher: { sitesData: { ...club().sitesData, clubEmail } } });
+  };
+  const readers = () => {
+    world.outbox.letters.length = 0;
+    const written = { subject: 'Hello', text: 'Hi!' };
+    writeToClub({ world, club: 'saltmarsh', visitor: '192.0.2.1' }, 'welfare', written);
+    return world.outbox.letters.map(({ to }) => to);
+  };
+  await save([father.email]);
+  expect(readers()).toEqual([father.email]);
+  world.leave('saltmarsh', father.userAccountId);
+  expect(readers()).toEqual([world.personNamed(gwen).email]);
+  await save([]);
+  await save([father.email]);
+  expect(readers()).toEqual([father.email]);
+});
+
 it('lets no visitor use up what others may write to the club', async () => {
   const { post } = await setUp();
   const recaptchaToken = humanToken('ContactWebMaster');
