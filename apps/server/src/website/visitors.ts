@@ -149,7 +149,7 @@ function isFormer(
         (!!account && isSamePerson(account, { ...one, dateOfBirth: one.dob ?? '' })),
     );
   });
-  return !isHere && !theirs.some((one) => isOfClub(address, record, one));
+  return !isHere && !theirs.every((one) => isOfClub(address, record, one));
 }
 
 /** It has the name of the club, and not also that of who reads it. */

@@ -230,7 +230,9 @@ it.each<[string, boolean, string?, string?]>([
   const wren = world.personNamed('Wren Ito');
   const [firstName = wren.firstName, lastName = wren.lastName] = name.split(' ').filter(Boolean);
   Object.assign(wren, { email, firstName, lastName });
-  world.leave(of, wren.userAccountId);
+  // Some share their mailbox with a partner, who has left before them.
+  const partner = Object.assign(world.personNamed('Bo Li'), { email });
+  for (const { userAccountId } of [partner, wren]) world.leave(of, userAccountId);
   writeToClub({ world, club: of, visitor: '192.0.2.1' }, 'general', { subject: 'Hello', text: 'Hi!' });
   const readers = world.outbox.letters.map(({ to }) => to);
   expect(readers).toEqual([...(stays ? [email] : []), 'other@mail.example']);
