@@ -1,11 +1,11 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LogOutService } from '@app/session/data/log-out.service';
-import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { hasPlace, isDeletedMember } from '@common/members';
-import type { Contact, NewContact } from '@common/wire/contacts';
+import type { Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
 import { asking } from '../../../../../server/src/testing/asking';
@@ -243,6 +243,39 @@ it('brings and takes what a member may see along with their rights', async () =>
   await change('Player');
   expect(book.getContactSync(jo)?.email).toBe('');
   expect(await device.store.getCollectionRowPk(StoreCollection.CONTACTS, jo)).toMatchObject({ email: '' });
+});
+
+it('tells who keeps the books of a section what AutoPay takes, also where the device had all members before', async () => {
+  const world = new World();
+  const [wren, jo] = [member(world, 'Wren Ito'), member(world, 'Jó Baptista')];
+  const { addresses, labels } = directoryOf(world);
+  const { userAccountId: autoPayerId } = jo.account;
+  const { addressId } = jo.place;
+  addresses.set(addressId, { ...addresses.get(addressId)!, autoPayerId });
+  const device = await signIn('Wren Ito', { world });
+  const book = await open(device);
+  const known = () => book.getContactSync(autoPayerId)?.address.autoPayerId;
+  expect(known()).toBeUndefined();
+  const isTop = ({ displayAddressBook, contactLabelId }: ContactLabel) =>
+    displayAddressBook &&
+    jo.place.roles.some(({ teamId }) => labels.get(teamId)?.parentContactLabelId === contactLabelId);
+  await vi.advanceTimersByTimeAsync(3000);
+  world.assign(wren.place, [...labels.values()].find(isTop)!.contactLabelId, 'Member').name = 'Treasurer';
+  wren.place.edited = Date.now();
+  await book.wsSyncAddressBook(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(known()).toBe(autoPayerId);
+
+  // As an earlier version of the app had left it.
+  const { store } = device;
+  const row = (await store.getCollectionRowPk(StoreCollection.CONTACTS, autoPayerId))!;
+  const address = { ...row.address, autoPayerId: undefined };
+  await store.updateStore({ collectionName: StoreCollection.CONTACTS, row: { ...row, address } });
+  await store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime, true);
+  const next = await signIn('Wren Ito', { world, store });
+  const reopened = await open(next);
+  expect(reopened.getContactSync(autoPayerId)?.address.autoPayerId).toBe(autoPayerId);
+  expect(next.asked('syncAddressBook')).toHaveLength(2);
 });
 
 it('takes a child’s details off the device of a parent who no longer answers for them', async () => {

@@ -419,6 +419,8 @@ export abstract class AddressBook {
       if (synced) this.complete.next(true);
     }
     await this.wsSyncAddressBook(found);
+    const isStill = found && club === this.currentClub.club;
+    if (isStill && (await this.stored.lacksMoney())) await this.sync(-1);
   }
 
   /** Home needs no others of a large club. False when the device doesn't have them all. */
@@ -500,6 +502,7 @@ export abstract class AddressBook {
       );
       const known = edited > 0 ? Math.min(edited, sent) : sent;
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, known);
+      if (syncTimestamp === -1) await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
       const isOut = error instanceof RequestError && error.said.includes('no active address link');

@@ -15,11 +15,9 @@ import {
   isDeletedMember,
   isLive,
   isWaiting,
-  labelsById,
   managerLabelIds,
   readPosition,
   relativeIds,
-  treasurerLabelIds,
 } from '@common/members';
 import { isOfficer, isTreasurer, keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
 import { seesNothing, shownWith } from '@common/sight';
@@ -67,6 +65,13 @@ export class StoredContactsService {
       this.index = { list, byId: new Map(list.map((contact) => [contact.userAccountId, contact])) };
     }
     return this.index.byId.get(userAccountId);
+  }
+
+  /** Whether treasurers were sent the members while they weren't told yet what AutoPay takes. */
+  async lacksMoney(): Promise<boolean> {
+    const viewer = this.viewer([]);
+    if (!keepsBooks(viewer) || seesAllDetails(viewer)) return false;
+    return !(await this.store.getClubSyncTime(SyncTimeKey.wholeAddressBookTime));
   }
 
   /** A single member of the current club, before all are loaded. */
@@ -242,8 +247,7 @@ export class StoredContactsService {
   private sightOf(viewer: Contact | CurrentUser): Sight {
     // The account hears earlier than the person's row of a child whom they have just brought.
     const near = new Set([...family(viewer), ...family(this.account.getCurrentUser())]);
-    const money = this.keepsBooks(viewer);
-    return { everything: this.seesAll(), manager: this.isManager(viewer), money, near };
+    return { everything: this.seesAll(), manager: this.isManager(viewer), money: keepsBooks(viewer), near };
   }
 
   private trim(contacts: Contact[], { everything, manager, near }: Sight): Contact[] {
@@ -269,18 +273,15 @@ export class StoredContactsService {
     return managed.size > 0;
   }
 
-  /** Of the club or of a section. */
-  private keepsBooks(viewer: Contact | CurrentUser): boolean {
-    return (
-      isTreasurer(viewer) ||
-      treasurerLabelIds(viewer.addressLabels, labelsById(this.labels.list ?? [])).size > 0
-    );
-  }
-
   private seesAll(): boolean {
     return this.headless || this.account.isSupportUser() || location.href.includes('teamPayments');
   }
 }
+
+/** Of the club, or of a part of it: the server knows which, and the labels may come after the members. */
+const keepsBooks = (viewer: Contact | CurrentUser): boolean =>
+  isTreasurer(viewer) ||
+  !!viewer.addressLabels?.some((place) => isLive(place) && /treasurer/i.test(place.clubRole.name));
 
 /** What the signed-in person gets to see. */
 interface Sight {
@@ -331,7 +332,7 @@ function rightsOf(viewer: Contact | CurrentUser): string {
   return JSON.stringify([
     isWaiting(viewer),
     seesAllDetails(viewer),
-    isTreasurer(viewer),
+    keepsBooks(viewer),
     keepsFixtures(viewer),
     seesFixtures(viewer),
     managed,

@@ -148,6 +148,8 @@ export interface StoreWrite<C extends Collection = Collection> {
 export enum SyncTimeKey {
   /** Was "addressBookSyncTime" while everybody was sent all birthdays: what came then is asked for anew. */
   addressBookSyncTime = 'membersSyncTime',
+  /** When all members came anew. */
+  wholeAddressBookTime = 'allMembersSyncTime',
   contactLabelsSyncTime = 'contactLabelsSyncTime',
   clubRolesSyncTime = 'clubRolesSyncTime',
   eventFixturesSyncTime = 'eventFixturesSyncTime',
