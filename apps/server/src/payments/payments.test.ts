@@ -15,6 +15,7 @@ import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
 import { ledgerOf } from './invoices/ledger';
 import { noteOverdue } from './invoices/overdue';
+import { shopOf } from './products/shop';
 
 const one = (invoices: Invoice[]) => invoices[0] as Invoice;
 
@@ -1741,6 +1742,44 @@ it('has nobody pay a match in full for the size of their hoodie, and no studentâ
   const [price] = (await save(membership, [veteran])).concessionaryProducts;
   await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
   expect(await proposed()).toBe(fee.stripeProductId);
+  // Each season less for a membership, such as for a second child, and each match the student's fee.
+  for (const next of [student!, price!])
+    await charge({ ...fee, ...next } as Product, 'Wren Ito', { by: treasurer });
+  expect(await proposed()).toBe(student!.stripeProductId);
+});
+
+it('sells at an event what the next season has, also when it was copied with the ticket that an earlier one had kept', async () => {
+  const { ask, clubSeasonId, save, world } = await setUp();
+  empty(world);
+  const { events } = calendarOf(world, 'saltmarsh');
+  const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
+  const { seasons, products } = shopOf(world)('saltmarsh');
+  const at = (day: number) => Date.now() + day * 86_400_000;
+  seasons.set(clubSeasonId, { ...seasons.get(clubSeasonId)!, startTimestamp: at(-355) });
+  const kind = { title: 'Dance', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
+  const days = { availableFromTimestamp: at(-10), availableUntilTimestamp: at(15) };
+  const { stripeProductId } = await save({ ...kind, ...days });
+  const [now, later] = [1, 2].map((id) => ({ ...social, eventFixtureId: 900_000 + id }));
+  const plan = (event: typeof social, day: number) =>
+    events.set(event.eventFixtureId, { ...event, startDate: at(day), stripeProductIds: [stripeProductId] });
+  const end = async (oldClubSeasonId: number, day: number) => {
+    const season = { clubSeasonId: -1, startDate: at(day), endDate: -1, live: false, description: '' };
+    const { clubSeason } = await ask(treasurer, 'createClubSeason', season);
+    await ask(treasurer, 'archiveSeason', {
+      oldClubSeasonId,
+      clubSeasonId: clubSeason.clubSeasonId,
+      copy: true,
+    });
+    return clubSeason.clubSeasonId;
+  };
+  const seasonOf = ({ eventFixtureId }: typeof social) =>
+    products.get(events.get(eventFixtureId)!.stripeProductIds![0]!)!.clubSeasonId;
+  plan(now!, 17);
+  const next = await end(clubSeasonId, 10);
+  expect(seasonOf(now!)).toBe(clubSeasonId);
+  plan(later!, 382);
+  const last = await end(next, 375);
+  expect([seasonOf(now!), seasonOf(later!)]).toEqual([clubSeasonId, last]);
 });
 
 it('lets a mother see and pay what her child owed when it left the club', async () => {
