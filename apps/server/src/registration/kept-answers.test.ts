@@ -189,6 +189,10 @@ it('lets a child put into words what a parent only said yes to', async () => {
   Object.assign(question, { type: 'TEXT' });
   await answer('Sami Haddad', words('None'));
   expect((await answer('Sami Haddad', words('Nut allergy'))).value).toMatchObject(words('Nut allergy'));
+  // The club goes back to yes or no.
+  Object.assign(question, { type: 'BOOLEAN' });
+  expect((await answer('Sami Haddad', yes)).value).toMatchObject({ ...yes, ...words('Nut allergy') });
+  expect((await answer('Sami Haddad', no)).value).toMatchObject(yes);
 });
 
 it('keeps a no to photos, wherever it was said, and the rest of a profile that a child saves', async () => {

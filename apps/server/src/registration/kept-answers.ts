@@ -87,7 +87,8 @@ export function withoutTakingBack(
 ): RegistrationAnswer {
   if (known && protects(question, known)) {
     if (isOutdated({ ...question, value: known })) return inNewKind(question, known, answer);
-    const textValue = question.medicalData && joined(question, known.textValue, answer.textValue);
+    const isAdded = question.medicalData && answer.booleanValue !== false;
+    const textValue = isAdded && joined(question, known.textValue, answer.textValue);
     return textValue && textValue !== known.textValue ? { ...answer, textValue } : known;
   }
   const isTakenBack = question.photoPermission && refusesPhotos && allowsPhotos(question, answer);
@@ -130,6 +131,8 @@ function joined(question: RegistrationOption, known = '', said = ''): string | u
     const chosen = [known, said].flatMap((text) => namedIn(text, choicesOf(question)));
     return [...new Set(chosen.filter(tells))].join(',');
   }
+  // A child may have put a yes into words while the club asked for them.
+  if (question.type === 'BOOLEAN') return joined({ ...question, type: 'TEXT' }, known, said);
   if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
   const added = addedTo(known, said) ?? said;
   const text = withAdded(known, added);
