@@ -58,6 +58,17 @@ it.each([
   expect(joinResult(match(now), match(before), match(mine, 'Away'))).toEqual(match(joined, 'Away'));
 });
 
+it('takes a match without goals at its word, whatever a colleague had noted before', () => {
+  const [none, theirs, mine] = [
+    ['', ''],
+    ['1', '0'],
+    ['0', '0'],
+  ].map(([homeScore = '', awayScore = '']) => ({ homeScore, awayScore, homeFixture: 'Home' as const }));
+  expect(joinResult(theirs!, none!, mine!)).toEqual(mine);
+  // It was said first, and comes late.
+  expect(joinResult(mine!, none!, theirs!)).toEqual(theirs);
+});
+
 it.each([
   ['a score, and the other side by somebody else', [null, null, 'Away'], [3, 1, 'Home'], [1, 3, 'Away']],
   ['only the side, and the score by somebody else', [3, 1, 'Home'], [null, null, 'Away'], [1, 3, 'Away']],

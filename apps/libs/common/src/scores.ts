@@ -94,11 +94,13 @@ export function playedAt(match: Match, homeFixture: Match['homeFixture']): Parti
 export function joinResult(now: Match, before: Match, mine: Match): Match {
   const [latest, seen, own] = [atHome(now), atHome(before), atHome(mine)];
   const { homeFixture } = mine.homeFixture === before.homeFixture ? now : mine;
-  const match: Match = {
-    homeScore: joinScore(latest.homeScore, seen.homeScore, own.homeScore),
-    awayScore: joinScore(latest.awayScore, seen.awayScore, own.awayScore),
-    homeFixture: 'Home',
-  };
+  // Whoever writes down the first goal says nothing of the other side. Without any goal they mean both.
+  const isGoalless = [own.homeScore, own.awayScore].every((score) => String(score) === '0');
+  const join = (side: 'homeScore' | 'awayScore') =>
+    !isGoalless && String(own[side]) === '0' && !isScore(seen[side]) && isScore(latest[side])
+      ? latest[side]
+      : joinScore(latest[side], seen[side], own[side]);
+  const match: Match = { homeScore: join('homeScore'), awayScore: join('awayScore'), homeFixture: 'Home' };
   return { ...match, ...playedAt(match, homeFixture) };
 }
 
@@ -106,9 +108,7 @@ const atHome = (match: Match): Match => ({ ...match, ...playedAt(match, 'Home') 
 
 function joinScore(now: FixtureScore, before: FixtureScore, mine: FixtureScore): FixtureScore {
   const [latest, seen, own] = [now, before, mine].map(comparable);
-  // Whoever writes down the first goal says nothing of the other side.
-  const isUnsaid = own === '0' && seen === '' && latest !== '';
-  if (isSame(own, seen) || isSame(own, latest) || isUnsaid) return now;
+  if (isSame(own, seen) || isSame(own, latest)) return now;
   if (isSame(latest, seen) || !isInnings(latest) || !isInnings(own)) return mine;
   const known = isInnings(seen) ? seen : {};
   const names = Object.keys({ ...latest, ...own }) as (keyof CricketScore)[];

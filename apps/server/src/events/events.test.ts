@@ -299,17 +299,51 @@ it('keeps what people have answered while an event was with the wrong team for a
 
 it('asks a family once more after telling them that a match is for others', async () => {
   const { ask, id, next, world, team } = setUp();
-  const { eventFixtureId, contactLabelIds } = next('Under 12 Otters');
+  const { eventFixtureId, contactLabelIds, startDate } = next('Under 12 Otters');
   await ask(coach, 'dropFromEvent', { eventFixtureId, targetUserAccountId: id(son), notifyUser: false });
   await ask(player, 'respondToEvent', answer({ eventFixtureId }, id(son)));
-  for (const teams of [[team('Men’s 1sts')], contactLabelIds]) {
-    const fields = { eventFixtureId, localId: 1, contactLabelIds: teams, sendPrompts: true };
-    await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
-  }
+  // She wants no prompts otherwise.
+  const { addressId } = world.membership('saltmarsh', id(player))!;
+  directoryOf(world).addresses.set(addressId, { stopEventPrompts: Date.now() });
+  const save = (fields: Partial<Request<'saveEvent'>>) =>
+    ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
+      eventFixtureId,
+      localId: 1,
+      sendPrompts: true,
+      ...fields,
+    });
   const { email } = world.personNamed(player);
-  const [gone, back] = world.outbox.letters.filter(({ to }) => to === email).slice(-2);
-  expect(gone?.text).toContain('You aren’t asked to come any more');
-  expect(back?.text).toMatch(/^Can Sami play [^]*whether your answer still holds/);
+  const lettersOf = () => world.outbox.letters.filter(({ to }) => to === email).map(({ text }) => text);
+  for (const teams of [[team('Men’s 1sts')], contactLabelIds]) await save({ contactLabelIds: teams });
+  const [gone, back] = lettersOf().slice(-2);
+  expect(gone).toContain('You aren’t asked to come any more');
+  expect(back).toMatch(/^Can Sami play [^]*whether your answer still holds/);
+  // Once she has answered she knows that it is on, and hears what changes.
+  await save({ contactLabelIds: [team('Men’s 1sts')] });
+  await save({ contactLabelIds, sendPrompts: false });
+  await ask(player, 'respondToEvent', answer({ eventFixtureId }, id(son)));
+  await save({ updateFields: { matchTime: startDate + 15 * 3_600_000 } });
+  expect(lettersOf().at(-1)).toContain('has changed');
+});
+
+it('asks who has answered for themselves about their child as if nobody had', async () => {
+  const { ask, id, next, world } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const places = calendarOf(world, 'saltmarsh').placesOf(training);
+  for (const place of places.values()) Object.assign(place, { responseType: 'Yes', selected: -1 });
+  places.get(id(son))!.responseType = null;
+  const who = {
+    eventFixtureId: training.eventFixtureId,
+    targetUserAccountId: id(player),
+    sendPrompts: false,
+  };
+  await ask(coach, 'addEventFixtureUser', who);
+  await ask(player, 'respondToEvent', answer(training, id(player)));
+  await ask(coach, 'saveEvent', { ...who, localId: 1, onlyNonResponders: true, sendPrompts: true });
+  const { email } = world.personNamed(player);
+  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1)?.text;
+  expect(letter).toMatch(/^Can Sami come to /);
+  expect(letter).not.toContain('still holds');
 });
 
 it('gives a place that somebody took meanwhile to nobody who comes back, and else they keep their answer', async () => {
@@ -340,10 +374,16 @@ it('gives a place that somebody took meanwhile to nobody who comes back, and els
     await goAndComeBack(() => undefined);
     expect(said()).toBe('Yes');
   }
-  const other = [...places().values()].find(
+  const [other, third] = [...places().values()].filter(
     ({ player, userAccountId }) => player && userAccountId !== id(son),
-  )!;
-  await outAndIn[0]!(() => ask(coach, 'respondToEvent', answer(training, other.userAccountId)));
+  );
+  // The coach has let in one more: nobody has taken a place from them.
+  await ask(coach, 'respondToEvent', answer(training, third!.userAccountId));
+  for (const goAndComeBack of outAndIn) {
+    await goAndComeBack(() => undefined);
+    expect(said()).toBe('Yes');
+  }
+  await outAndIn[0]!(() => ask(coach, 'respondToEvent', answer(training, other!.userAccountId)));
   expect(said()).toBeNull();
   const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
   const texts = unviewedNotifications.flatMap(({ eventFixtures = [] }) =>

@@ -12,7 +12,7 @@ import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions } from './events';
 import { takeBackQuestions, tellOfAnswer } from './reminders';
 import { type Calendar, type KeptEvent, leaveChat, membersOn, runs, sameWith, told } from './state';
-import { tell, tellOfPick } from './tell';
+import { noticeInvitation, tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
 const MOST_AHEAD = 100;
@@ -61,6 +61,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     if (isLate) return { eventUser: view.shownPlace(event, place) };
     view.insistMayAnswer(event, place, responseType);
     view.calendar.note(session, wordOn('answer', place));
+    noticeInvitation(session, place);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
     // The event says of which answers its managers hear.

@@ -155,11 +155,15 @@ const administratorOf = ({ world, club }: Calendar) =>
 function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const { world, club } = calendar;
   const { creatorId, contactLabelIds, eventType, responseOptions } = event;
-  const isLimited = !!responseOptions?.limitManagers;
   const places = calendar.placesOf(event);
-  const hasPart = (id: number) => isLimited && /manager/i.test(places.get(id)?.userType ?? '');
-  const manages = (id: number) => new EventView(new Session(world, id, club)).manages(event);
   const members = world.members(club);
+  const isPart = (id: number) => /manager/i.test(places.get(id)?.userType ?? '');
+  // Whoever kept it to themselves may have gone.
+  const isLimited =
+    !!responseOptions?.limitManagers &&
+    members.some(({ userAccountId: id }) => id === creatorId || isPart(id));
+  const hasPart = (id: number) => isLimited && isPart(id);
+  const manages = (id: number) => new EventView(new Session(world, id, club)).manages(event);
   const leaders = members.filter(
     (member) =>
       hasPart(member.userAccountId) ||

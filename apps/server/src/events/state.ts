@@ -49,6 +49,8 @@ export class Calendar {
   private readonly invited = new Map<number, Map<number, EventUser>>();
   /** By event and person: the places of who was invited, and isn't any more. */
   private readonly uninvited = new Map<number, Map<number, EventUser>>();
+  /** By event: how many have been coming, at most, when somebody was taken out. */
+  private readonly most = new Map<number, number>();
   /**
    * Who said last how the match ended (by event), or an answer, a mark, a part or a position in the event (by what it is,
    * event and person), and when.
@@ -75,6 +77,7 @@ export class Calendar {
   invite(eventFixtureId: number, places: EventUser[]): Map<number, EventUser> {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
     const before = [...(this.invited.get(eventFixtureId)?.values() ?? [])];
+    this.noteMost(eventFixtureId, before);
     this.invited.set(eventFixtureId, list);
     this.keepLeft(before.filter(({ userAccountId }) => !list.has(userAccountId)));
     return list;
@@ -84,6 +87,7 @@ export class Calendar {
   uninvite({ eventFixtureId }: KeptEvent, userIds: readonly number[]): void {
     const places = this.invited.get(eventFixtureId);
     const left = userIds.flatMap((id) => places?.get(id) ?? []);
+    this.noteMost(eventFixtureId, [...(places?.values() ?? [])]);
     for (const id of userIds) places?.delete(id);
     this.keepLeft(left.map((place) => ({ ...place, draftSelection: -1, userType: null, position: '' })));
   }
@@ -97,8 +101,10 @@ export class Calendar {
     const places = members.map((member) => this.placeFor(event, member));
     const isBack = ({ responseType, userAccountId }: EventUser) =>
       responseType === 'Yes' && !invited?.has(userAccountId);
-    const kept = places.filter((place) => !isBack(place));
-    const free = freePlacesLeft(event, [...others, ...kept]) ?? Infinity;
+    const staying = [...others, ...places.filter((place) => !isBack(place))];
+    // A manager may have let in more than there are places for.
+    const room = (this.most.get(event.eventFixtureId) ?? 0) - comingAmong(staying);
+    const free = Math.max(room, freePlacesLeft(event, staying) ?? Infinity);
     const late = places
       .filter(isBack)
       .sort((one, other) => (one.respondedDate ?? 0) - (other.respondedDate ?? 0))
@@ -132,6 +138,10 @@ export class Calendar {
   /** Devices that were off when somebody was taken out have yet to hear of it. */
   wasInvited({ eventFixtureId }: KeptEvent, { userAccountId }: Member): boolean {
     return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
+  }
+
+  private noteMost(eventFixtureId: number, places: readonly EventUser[]): void {
+    this.most.set(eventFixtureId, Math.max(this.most.get(eventFixtureId) ?? 0, comingAmong(places)));
   }
 
   private keepLeft(places: readonly EventUser[]): void {
@@ -341,6 +351,8 @@ export class Calendar {
 }
 
 const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
+const comingAmong = (places: readonly EventUser[]) =>
+  places.filter(({ responseType }) => responseType === 'Yes').length;
 
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();

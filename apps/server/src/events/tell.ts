@@ -72,6 +72,11 @@ const withdrawnOf = areaState(() => new Set<string>());
 export const wasWithdrawn = ({ world }: Session, { eventFixtureId }: KeptEvent, userId: number): boolean =>
   withdrawnOf(world).has(`${eventFixtureId} ${userId}`);
 
+/** Who answers has seen that they are asked again. */
+export function noticeInvitation({ world }: Session, { eventFixtureId, userAccountId }: EventUser): void {
+  withdrawnOf(world).delete(`${eventFixtureId} ${userAccountId}`);
+}
+
 interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
@@ -113,6 +118,7 @@ export function tell(
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
   const withdrawn = withdrawnOf(world);
+  const back = new Set(asked.filter((id) => wasWithdrawn(session, event, id)));
   for (const id of asked) {
     const key = `${event.eventFixtureId} ${id}`;
     if (news === 'withdrawn') withdrawn.add(key);
@@ -130,7 +136,7 @@ export function tell(
   const concerned = withoutCompanions(view, session, event, asked);
   const isPrompt = news === 'invited' || news === 'lastCall';
   const isTooLate = isPrompt && deadlinePassed(event);
-  const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
+  const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const, anyway: back }) };
   for (const reader of readersOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
     if (except?.has(reader.id)) continue;
@@ -140,9 +146,10 @@ export function tell(
       (news === 'changed' || news === 'reinstated' || isPrompt) &&
       !isOff &&
       !deadlinePassed(event) &&
-      people.some((id) => {
+      // Of a prompt only whom it is about: a coach's own answer says nothing of their child's.
+      (isPrompt ? reader.people : people).some((id) => {
         const place = places.get(id);
-        // Whose answer stands is asked again only after they had been told not to come.
+        // Whose answer stands is asked again only after they had been taken out.
         if (isPrompt) return !!place?.responseType;
         // Who is in the team can only ask a manager.
         return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
