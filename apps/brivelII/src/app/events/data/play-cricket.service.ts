@@ -53,6 +53,8 @@ export interface Scorecards {
   cards: ReadonlyMap<number, CricketScorecard>;
   /** So many of the matches have one at the platform. */
   of: number;
+  /** While the platform is slow: whether more have come in the end. */
+  late?: Promise<boolean>;
 }
 
 const HOUR = 3_600_000;
@@ -241,14 +243,23 @@ export class PlayCricketService {
       answers++;
       if (card?.result_description) cards.set(event.eventFixtureId, card);
     };
-    // The platform answers each club only so often at once. Nobody waits for one that hangs: what comes late is there next time.
-    for (let before = -1; open.length && answers > before;) {
+    // The platform answers each club only so often at once.
+    const fetchAll = async () => {
+      while (open.length) await Promise.all(open.splice(0, AT_ONCE).map(fetch));
+      return true;
+    };
+    // Nobody waits for one that hangs.
+    const fetching = fetchAll();
+    let isDone: boolean | undefined;
+    for (let before = -1; !isDone && answers > before;) {
       before = answers;
-      await within(Promise.all(open.splice(0, AT_ONCE).map(fetch)), PATIENCE);
+      isDone = await within(fetching, PATIENCE);
     }
+    const shown = new Map(cards);
     return {
-      cards: new Map(cards),
-      of: cards.size + missing.filter(({ eventFixtureId }) => !cards.has(eventFixtureId)).length,
+      cards: shown,
+      of: shown.size + missing.filter(({ eventFixtureId }) => !shown.has(eventFixtureId)).length,
+      ...(!isDone && { late: fetching.then(() => cards.size > shown.size) }),
     };
   }
 

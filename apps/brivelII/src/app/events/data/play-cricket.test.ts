@@ -8,7 +8,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { cricketScore } from '@common/scores';
 import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
-import { defer, NEVER, throwError } from 'rxjs';
+import { defer, delay, NEVER, throwError } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
@@ -22,7 +22,7 @@ import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
 import { atTime, changesOf, onDay } from './platform-changes';
 import { newResult } from './platform-result';
-import { PlayCricketService } from './play-cricket.service';
+import { PlayCricketService, type Scorecards } from './play-cricket.service';
 
 /** The app's requests by HTTP reach the server in this process. */
 function serve(world: World) {
@@ -270,13 +270,21 @@ describe('a match that a platform knows', () => {
     vi.spyOn(TestBed.inject(EventRightsService), 'manages').mockReturnValue(true);
     const site = vi.mocked(TestBed.inject(HttpService).absoluteGetText);
     const answer = site.getMockImplementation()!;
-    site.mockImplementation((address, ...more) =>
-      address.includes('match-detail') ? NEVER : answer(address, ...more),
-    );
-    const found = vi.fn();
-    void service.scorecardsOf(season, device.world.clubs.get('tern')!).then(found);
-    await vi.advanceTimersByTimeAsync(6000);
-    expect(found).toHaveBeenCalledWith({ cards: new Map(), of: expect.any(Number) as number });
+    const found = vi.fn<(found: Scorecards) => void>();
+    const look = async (trouble: (slow: ReturnType<typeof answer>) => ReturnType<typeof answer>) => {
+      site.mockImplementation((address, ...more) =>
+        address.includes('match-detail') ? trouble(answer(address, ...more)) : answer(address, ...more),
+      );
+      void service.scorecardsOf(season, device.world.clubs.get('tern')!).then(found);
+      await vi.advanceTimersByTimeAsync(6000);
+      return found.mock.lastCall![0];
+    };
+    expect((await look(() => NEVER)).cards.size).toBe(0);
+    // One that is only slow has told all of them in the end.
+    const { cards, late } = await look((slow) => slow.pipe(delay(5000)));
+    expect(cards.size).toBe(0);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await late).toBe(true);
   });
 
   it('of cricket has a scorecard, which the first reader keeps for the others', async () => {

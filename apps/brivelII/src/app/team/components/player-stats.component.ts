@@ -97,6 +97,7 @@ export class PlayerStatsComponent {
       const mayHavePlayed = (match: EventFixture) =>
         selected.has(match.eventFixtureId) || (!told.includes(match) && startOf(match) < Date.now());
       const scorecards = await this.scorecardsOf(matches.filter(mayHavePlayed));
+      void scorecards?.late?.then((hasMore) => hasMore && this.found.reload());
       return { labels, selected, matches, told, scorecards };
     },
   });

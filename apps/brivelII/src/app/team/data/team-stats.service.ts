@@ -156,6 +156,7 @@ export class TeamStatsService {
       if (!isCricket(sportCodeId)) return table(rows);
       const club = this.clubs.getCurrentClub();
       const scorecards = await this.cricket.scorecardsOf(matches, club);
+      void scorecards.late?.then((hasMore) => hasMore && this.table.reload());
       const scored = await this.cricket.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
       // Without a scorecard nobody can say what anybody made.
       const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));

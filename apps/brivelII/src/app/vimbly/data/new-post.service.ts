@@ -280,18 +280,16 @@ export class NewPostService {
     formerId: number,
   ): Promise<Coming['Players']> {
     const pickedIds = players.pickedIds ?? idsOf(await this.picked({ eventFixtureId: formerId }));
-    const { teamsheet = [], subStaff = [] } = players;
-    const shown = idsOf([...teamsheet, ...subStaff]);
-    const isAsPicked =
-      !subStaff.length && teamsheet.map(({ userAccountId }) => userAccountId).join() === pickedIds.join();
-    if (!event) return isAsPicked ? picked([]) : { pickedIds };
+    const shown = idsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
+    const isTouched = !isAsPicked({ ...players, pickedIds });
+    if (!event) return isTouched ? { pickedIds } : picked([]);
     // Who was taken out for the former match may play in this one.
     const former = pickedIds.filter((id) => shown.includes(id));
     // Somebody chose them all themselves.
     if (shown.length && !former.length) return { pickedIds: undefined };
     const next = await this.picked(event);
     // What somebody has put in order stays until there is a team for this match.
-    if (!next.length && !isAsPicked) return { pickedIds: former };
+    if (!next.length && isTouched) return { pickedIds: former };
     return repicked({ ...players, pickedIds: former }, next);
   }
 
@@ -388,25 +386,29 @@ export function pickedOf(invited: readonly EventUser[]): EventUser[] {
 /** As they were taken over. */
 const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({ teamsheet, pickedIds: idsOf(teamsheet) });
 
+/** Nobody has put it in order, or added somebody by hand. */
+const isAsPicked = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPlayersData) =>
+  !subStaff.length && teamsheet.map(({ userAccountId }) => userAccountId).join() === pickedIds.join();
+
 /**
  * Who was picked before, and isn't any more, makes way for who was picked since. The others keep their place and number,
  * and who was added by hand stays. The device may not know all of the `ids` by name.
  */
 export function repicked(
-  { teamsheet = [], subStaff = [], pickedIds: before = [] }: VimblyPlayersData,
+  players: VimblyPlayersData,
   people: readonly VimblyTeamsheetPerson[],
   ids = idsOf(people),
 ): Coming['Players'] {
+  const { teamsheet = [], subStaff = [], pickedIds: before = [] } = players;
   const shown = idsOf([...teamsheet, ...subStaff]);
   const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !before.includes(userAccountId) || ids.includes(userAccountId);
   const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !before.includes(userAccountId) && !shown.includes(userAccountId);
-  return {
-    teamsheet: [...teamsheet.filter(stays), ...people.filter(isNew)],
-    subStaff: subStaff.filter(stays),
-    pickedIds: ids,
-  };
+  const next = [...teamsheet.filter(stays), ...people.filter(isNew)];
+  // What only the app has changed is still as it was picked.
+  const pickedIds = isAsPicked(players) ? [...new Set([...idsOf(next), ...ids])] : ids;
+  return { teamsheet: next, subStaff: subStaff.filter(stays), pickedIds };
 }
 
 export const idsOf = (people: readonly VimblyTeamsheetPerson[]) =>

@@ -9,7 +9,7 @@ import { expect, it, vi } from 'vitest';
 import { mediaOf } from '../../../../../server/src/shared/media';
 import { signIn } from '../../../../../server/src/testing/device';
 import { GraphicFixturesService } from './graphic-fixtures.service';
-import { NewPostService } from './new-post.service';
+import { NewPostService, repicked } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { sectionOf, withSection } from './sections';
 
@@ -123,6 +123,9 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const later = { ...next, eventFixtureId: -1 };
   const ordered = withSection(teamsheet, 'Players', { teamsheet: [...players].reverse() });
   expect([await coming(teamsheet, later), await coming(ordered, later)]).toEqual([[], undefined]);
+  // That the coach has picked somebody else meanwhile is no order of the sheet's own.
+  const sheet = repicked(sectionOf(teamsheet, 'Players')!.data, [again, ...players.slice(1)].reverse());
+  expect(await coming(withSection(teamsheet, 'Players', sheet), later)).toEqual([]);
 
   // Nobody plays at the weekend, but some do in the week before it.
   const fixtures = TestBed.inject(GraphicFixturesService);
