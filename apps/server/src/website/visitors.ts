@@ -3,7 +3,7 @@ import { fullName } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { VisitorForm } from '@common/wire/website';
-import { labelsOf } from '../contacts/records';
+import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { insist } from '../handlers';
 import {
@@ -84,7 +84,8 @@ export function writeToMember(
   // Some gave the club only a number.
   const choice = { texts: true };
   if (isOffered && writeTo(sender, [userAccountId], visitorLetter, { written }, choice).length) return true;
-  const whom = asName(fullName(world.personIn(club, userAccountId) ?? {}));
+  // Of who has left, the club knows no more than it did.
+  const whom = asName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
   return writeTo(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0;
 }
 

@@ -239,7 +239,7 @@ it.each<[string, boolean, string?, string?]>([
 });
 
 it('brings to who runs the club what a visitor writes to a coach without the app', async () => {
-  const { world, post } = await setUp();
+  const { world, post, ask } = await setUp();
   const coach = world.personNamed('Oluwaseun Adébáyò-Fairweather');
   coach.lastActive = -1;
   const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
@@ -260,6 +260,17 @@ it('brings to who runs the club what a visitor writes to a coach without the app
   world.outbox.letters.length = 0;
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.personNamed(gwen).email]);
+  // Nor does the club learn his own name from that, if he left without ever opening it.
+  const place = world.membership('saltmarsh', coach.userAccountId)!;
+  place.entered = { ...coach, firstName: 'Olu', lastName: 'A.' };
+  await ask(gwen, 'deleteContact', { targetUserAccountId: coach.userAccountId });
+  expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
+  expect(world.outbox.letters.at(-1)?.subject).toBe('A message from the website for Olu A.');
+  // Whom the club never knew gets the same answer: it tells nobody who is there.
+  const other = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
+  form.u = other.update('999999', 'utf8', 'base64') + other.final('base64');
+  expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
+  expect(world.outbox.letters.at(-1)?.subject).toBe('A message from the website');
 });
 
 it('names a coach who is off the team no longer as its contact, nor where it was published', async () => {
