@@ -533,14 +533,14 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
 });
 
 it.each([
-  ['another one of a thing that its buyer keeps for later', 'Water bottle', 2],
+  ['another one of a thing that its buyer keeps for later', 'Water bottle', 3],
   ['no second pass beside such a one', '10-session training pass', 1],
 ])('takes up what was left at the till, and orders %s', async (_, title, count) => {
   const { userAccountId, world } = await person('Noor Haddad');
   const wishes = TestBed.inject(UnpaidWishesService);
   const product = [...shopOf(world)('saltmarsh').products.values()].find((one) => one.title === title)!;
-  const order = async () => {
-    const item = { stripeInvoiceProductId: product.currentStripeInvoiceProductId, userAccountId, notes: '' };
+  const order = async (notes = 'Purchased by Noor Haddad') => {
+    const item = { stripeInvoiceProductId: product.currentStripeInvoiceProductId, userAccountId, notes };
     const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
     const invoices = wishes.order({ ...wish, paymentDueDate: -1, invoiceItems: [item] }, product);
     await vi.advanceTimersByTimeAsync(5000);
@@ -552,8 +552,9 @@ it.each([
   await vi.advanceTimersByTimeAsync(5000);
   expect(await offer).toBe(false);
   const second = await order();
-  expect(new Set([first, second].map(({ stripeInvoiceId }) => stripeInvoiceId)).size).toBe(count);
   expect((await order()).stripeInvoiceId).toBe(second.stripeInvoiceId);
+  const third = await order('Comprado por Noor Haddad');
+  expect(new Set([first, second, third].map(({ stripeInvoiceId }) => stripeInvoiceId)).size).toBe(count);
 });
 
 it('says so, too, of what is sold for less', async () => {

@@ -99,19 +99,22 @@ const PATIENCE = 3000;
 const isThing = ({ invoiceProducts: [line] }: Invoice) =>
   line?.stripeProductTypeId === ProductType.Merchandise;
 const isGift = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Donation;
+const isPass = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Pass;
 
 function isSame(
-  { userAccountId: payer, stripeInvoiceItems: items }: Invoice,
+  invoice: Invoice,
   { targetUserAccountId, invoiceItems }: CreateInvoicesRequest,
   stripeProductId: number,
 ): boolean {
+  const { userAccountId: payer, stripeInvoiceItems: items } = invoice;
   return (
     payer === targetUserAccountId &&
     items.length === invoiceItems.length &&
     invoiceItems.every(
       ({ userAccountId, notes }, index) =>
         items[index]?.userAccountId === userAccountId &&
-        items[index].notes === notes &&
+        // A pass says there who bought it, in the language of that device.
+        (isPass(invoice) || items[index].notes === notes) &&
         items[index].stripeInvoiceProduct.stripeProductId === stripeProductId,
     )
   );
