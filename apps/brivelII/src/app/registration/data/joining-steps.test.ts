@@ -287,13 +287,15 @@ it('takes a child along whom only a club knows once its parent has its code, or 
     await type(steps, { firstName: 'Ana', email });
     await type(steps, { relationshipToPlayer: 'Mother' });
     await type(steps, { dob: child, registrationLabelIds: [7] });
+    steps.editUser('players', 0);
+    await steps.next();
     await steps.proveAll();
     const [player] = steps.registration().players;
     return [prove.mock.calls.length, player?.userAccountId, player?.userHash, player?.email];
   };
   expect(await sent(false)).toEqual([1, 7, undefined, leo.email]);
   expect(await sent(true, his)).toEqual([2, 7, 'his', leo.email]);
-  expect(await sent(true)).toEqual([2, 0, undefined, '']);
+  expect(await sent(true)).toEqual([2, undefined, undefined, '']);
 });
 
 it('has each adult be reached by something of their own, also after another took it', async () => {

@@ -553,8 +553,10 @@ export class JoiningSteps {
     if (!isOpen || !(await this.ask.needsCode(userAccountId))) return child;
     const proven = await this.checkUser(child, others);
     if (proven) return { ...proven, userAccountId };
-    const isWithout = await this.ask.goesWithout(child);
-    return isWithout ? { ...child, ...unreached, userAccountId: 0 } : undefined;
+    if (!(await this.ask.goesWithout(child))) return undefined;
+    // Also when something of it is changed later.
+    this.knownChildren.delete(child.fullName);
+    return { ...child, ...unreached, userAccountId: 0 };
   }
 
   /** Nobody proves what another of the family has proven. Answers with the person as their account has them. */
