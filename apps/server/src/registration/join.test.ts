@@ -280,7 +280,7 @@ describe('a child', () => {
   });
 
   it('has the birthday that a guardian gives where the club knows none, as they put it right after a lost answer', () => {
-    const { world, child, wren, bring } = known({ dob: '' });
+    const { world, child, wren, bring } = known({ dob: '', email: 'leo@people.example' });
     for (const given of ['01/02/2014', dateOfBirth]) bring('saltmarsh', wren, { dateOfBirth: given });
     expect(world.personIn('saltmarsh', child.userAccountId)?.dob).toBe(dateOfBirth);
   });

@@ -32,6 +32,7 @@ import { checkedText } from '../shapes';
 import {
   accountOf,
   isClaimed,
+  isGuarded,
   isInCare,
   isMeant,
   isNamedByTwo,
@@ -566,7 +567,7 @@ class Registration {
   private isNamedHere(account: Account): boolean {
     const { world, asked, present } = this;
     const member = world.membership(asked.club, account.userAccountId);
-    if (!member || !isInCare(account)) return false;
+    if (!member || !isGuarded(account)) return false;
     return member.entered
       ? [...present].some((id) => isNamedByTwo(world, member, id))
       : this.hasGuardian(member);
