@@ -326,6 +326,21 @@ it('asks a family once more after telling them that a match is for others', asyn
   expect(lettersOf().at(-1)).toContain('has changed');
 });
 
+it('asks somebody alone for another team’s match without the part that they had while it was their own team’s', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const match = next('Under 12 Otters');
+  const { eventFixtureId } = match;
+  const who = { eventFixtureId, targetUserAccountId: id(son) };
+  await ask(coach, 'dropFromEvent', { ...who, notifyUser: false });
+  await ask(coach, 'draftForEvent', whole('draftForEvent', who) as Request<'draftForEvent'>);
+  await ask(coach, 'setEventUserType', { ...who, userType: 'playerManager' });
+  const fields = { eventFixtureId, localId: 1, contactLabelIds: [team('Men’s 1sts')], sendPrompts: false };
+  await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
+  await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
+  const place = calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
+  expect(place).toMatchObject({ draftSelection: -1, userType: null });
+});
+
 it('asks who has answered for themselves about their child as if nobody had', async () => {
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');

@@ -125,7 +125,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const guest = member(session, targetUserAccountId, 'see');
     insist(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
-    const said = put(view, event, known ?? { ...view.calendar.add(event, guest), player: true });
+    // Their answer may hold still. What they were picked for, or did there, was for the team that was asked then.
+    const anew = { player: true, draftSelection: -1, userType: null, position: '' };
+    const said = put(view, event, known ?? { ...view.calendar.add(event, guest), ...anew });
     if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
     return said;
   },
