@@ -1,5 +1,11 @@
+import { ProductType } from '@common/product-type';
 import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
+import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { asking } from '../../apps/server/src/testing/asking';
+import { whole } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
 import { workbook } from '../workbook';
 
@@ -128,4 +134,47 @@ test('says in a report which answers couldn’t be had: an empty column would me
   const file = page.waitForEvent('download');
   await wizard.getByRole('button', { name: 'Download as .csv' }).click();
   expect(readFileSync(await (await file).path(), 'utf8')).toContain('allergies (couldn’t be loaded)');
+});
+
+test.describe('in a club that collects monthly', () => {
+  test.use({ as: 'Wren Ito', club: 'tern' });
+
+  test('a report says what members still owe, also what they pay later, and not what AutoPay takes', async ({
+    page,
+    server: { world },
+  }) => {
+    statementsOf(world);
+    const ledger = ledgerOf(world)('tern');
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const open = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+    const isMembership = ({ invoiceProducts: [line] }: (typeof open)[number]) =>
+      line?.stripeProductTypeId === ProductType.Membership;
+    const membership = open.find(isMembership)!;
+    for (const one of open) if (one !== membership) ledger.delete(one.stripeInvoiceId, { userId: 0 });
+    const late = { paymentDueTimestamp: Date.now() - 5 * 86_400_000 };
+    const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
+    ledger.change(membership.stripeInvoiceId, { ...late, ...putOff }, { userId: 0 });
+    const bottle = [...shopOf(world)('tern').products.values()].find(
+      ({ title }) => title === 'Water bottle',
+    )!;
+    const item = { stripeInvoiceProductId: bottle.currentStripeInvoiceProductId, userAccountId };
+    const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 };
+    const order = whole('createInvoices', { ...wish, invoiceItems: [item] } as never);
+    const { stripeInvoices } = await asking(world)('Wren Ito', 'createInvoices', order, { club: 'tern' });
+    ledger.change(stripeInvoices[0]!.stripeInvoiceId, late, { userId: 0 });
+
+    await page.goto('/app/manage/membersCenter');
+    await page.getByRole('button', { name: 'Tools', exact: true }).click();
+    await page.getByText('Download', { exact: true }).click();
+    await page.getByText('I will look after it').click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
+    const wizard = page.locator('app-download-wizard');
+    await wizard.getByRole('checkbox', { name: 'First name' }).click();
+    await wizard.getByRole('checkbox', { name: 'Last name' }).click();
+    await wizard.locator('ion-segment-button', { hasText: 'Payments' }).click();
+    await wizard.getByRole('checkbox', { name: /Outstanding/ }).click();
+    const file = page.waitForEvent('download');
+    await wizard.getByRole('button', { name: 'Download as .csv' }).click();
+    expect(readFileSync(await (await file).path(), 'utf8')).toMatch(/Noor\W+Haddad\W+180\.00/);
+  });
 });

@@ -375,15 +375,13 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     };
   }
 
-  /** Without what is on its way or put off, and what the monthly payment takes. */
+  /** Without what the monthly payment takes. What somebody pays later is still outstanding. */
   private async owedBy(ids: number[]): Promise<Invoice[] | false> {
     const club = this.club();
     const due = await this.invoices.getPaymentsDue(ids);
     if (!due) return false;
     await this.settlement.gotAutoPay(club, due);
-    return due.filter(
-      (one) => !this.settlement.isSettledOnline(one, club) && !this.settlement.isAutoPayable(one, club),
-    );
+    return due.filter((one) => !this.settlement.isAutoPayable(one, club));
   }
 
   private async memberships(): Promise<Invoice[] | false> {
