@@ -19,7 +19,14 @@ import {
   readPosition,
   relativeIds,
 } from '@common/members';
-import { isOfficer, isTreasurer, keepsFixtures, seesAllDetails, seesFixtures } from '@common/rights';
+import {
+  isOfficer,
+  isTreasurer,
+  keepsFixtures,
+  keepsMoney,
+  seesAllDetails,
+  seesFixtures,
+} from '@common/rights';
 import { seesNothing, shownWith } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -67,10 +74,11 @@ export class StoredContactsService {
     return this.index.byId.get(userAccountId);
   }
 
-  /** Whether treasurers were sent the members while they weren't told yet what AutoPay takes. */
+  /** Whether who keeps the money was sent the members while they weren't told yet what AutoPay takes. */
   async lacksMoney(): Promise<boolean> {
     const viewer = this.viewer([]);
-    if (!keepsBooks(viewer) || seesAllDetails(viewer)) return false;
+    const isTold = keepsMoney(viewer) || keepsBooks(viewer);
+    if (!isTold || seesAllDetails(viewer)) return false;
     return !(await this.store.getClubSyncTime(SyncTimeKey.wholeAddressBookTime));
   }
 
