@@ -10,7 +10,7 @@ export const completeProfile: Modal<object, void> = () =>
   import('./pages/complete-profile.page').then((m) => m.CompleteProfileComponent);
 
 /** What a check answers that failed or was given up, perhaps because the code went to a mistyped number. */
-export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean };
+export type NotValid = { result: 'notValid'; userAccountId: -1; mistyped?: boolean; unanswered?: boolean };
 
 /** Open these so that a tap beside them doesn't throw a half-typed code away. */
 export const stays: Look = { backdropDismiss: false };

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
@@ -21,7 +22,7 @@ export class ProvePersonService {
   /** With the account that they proved; nothing when they didn't. */
   async prove(person: RegistrationPerson, club: OpenClub): Promise<RegistrationPerson | undefined> {
     if (!person.email && !person.mobileNumber) return person;
-    const found = await this.check(person, club);
+    const found = await this.check(person, club).catch(() => undefined);
     if (!found?.userAccountId) return found && person;
     return { ...person, userAccountId: found.userAccountId, userHash: found.userHash };
   }
@@ -34,6 +35,10 @@ export class ProvePersonService {
     const inputs = { mobileNumberObj: mobileObj, email, addressBookId, sendSMS: true };
     const found = await this.modals.open(userCheck, inputs, stays);
     if (found?.result === 'newUser') return {};
+    // Who has no network for a moment may have the code all the same.
+    if (found?.result === 'notValid' && found.unanswered) {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    }
     if (found?.result !== 'existingUser') return undefined;
     const { userAccountId, userHash, firstName, lastName, by } = found;
     return { userAccountId, userHash, firstName, lastName, by };

@@ -94,6 +94,6 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   }
 
   protected async cancelTryAgain(): Promise<void> {
-    await this.close(notValid);
+    await this.close({ ...notValid, unanswered: true });
   }
 }
