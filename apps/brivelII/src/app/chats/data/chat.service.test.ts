@@ -316,6 +316,15 @@ it('tells who writes, and counts it, also when they have come onto the team only
   expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 2);
 });
 
+it('names a photo in the list while it is on its way', async () => {
+  const { chats, list } = await open('Noor Haddad');
+  const chat = list().find(({ title }) => title === 'Women’s 2nds')!;
+  const photo = { name: 'mud.png', type: 'image/png', progress: { bytesUploaded: 0, bytesTotal: 9 } };
+  await chats.preSendMessage({ ...chats.newMessage('', chat), pendingAttachments: [photo] }, chat);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(list().find(({ title }) => title === 'Women’s 2nds')?.recentMessage).toBe('chatView.attached.photo');
+});
+
 it('counts each message once when the list comes in the midst of many', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId, newMessages = 0 } = list().find(({ title }) => title === 'Bo Li') as Conversation;

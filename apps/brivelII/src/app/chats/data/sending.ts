@@ -570,14 +570,13 @@ export abstract class Sending extends Messages {
     conversation: Conversation,
   ): string {
     if (isDeletedMessage(message)) return this.language.text('chatView.messageDeleted');
-    const { poll, attachments } = message;
+    const { poll } = message;
     if (message.message === POLL_TIME_MESSAGE) {
       const question = poll && plainText(poll.questionText);
       return question ? this.language.text('chatView.poll', { question }) : POLL_TIME_MESSAGE.slice(0, -1);
     }
     const text = this.sanitizeString(this.toReader(message, conversation), sender);
-    const attached = attachments.length && this.checkLastMessageAttachments(attachments);
-    return [attached, text].filter(Boolean).join(' · ');
+    return [this.attached(message), text].filter(Boolean).join(' · ');
   }
 
   private toReader({ message, userAccountId }: ConversationMessage, conversation: Conversation): string {
@@ -588,16 +587,21 @@ export abstract class Sending extends Messages {
     return personalised(message, reader, title);
   }
 
-  private checkLastMessageAttachments(attachments: readonly Attachment[]): string {
-    const kinds = attachments.map(({ contentType, sketchData }) =>
-      contentType === 'SessionEntity'
-        ? 'document'
-        : sketchData?.mimeType.includes('video')
-          ? 'video'
-          : 'photo',
-    );
+  /** Files count already while they are on their way. */
+  private attached({
+    attachments,
+    preUploadedAttachments = [],
+    pendingAttachments = [],
+  }: ConversationMessage): string {
+    const kinds = [
+      ...[...attachments, ...preUploadedAttachments].map(({ contentType, sketchData }) =>
+        contentType === 'SessionEntity' ? 'document' : kindOf(sketchData?.mimeType),
+      ),
+      ...pendingAttachments.map(({ type }) => kindOf(type)),
+    ];
+    if (!kinds.length) return '';
     const kind = kinds.every((other) => other === kinds[0]) ? kinds[0] : 'file';
-    return this.language.text(`chatView.attached.${kind}`, { count: attachments.length });
+    return this.language.text(`chatView.attached.${kind}`, { count: kinds.length });
   }
 
   private newMessageSubscribe(): void {
@@ -751,6 +755,9 @@ export abstract class Sending extends Messages {
     }));
   }
 }
+
+const kindOf = (type = '') =>
+  type.includes('video') ? 'video' : !type || type.startsWith('image') ? 'photo' : 'document';
 
 const DEVICE_ONLY = [
   'pendingAttachments',

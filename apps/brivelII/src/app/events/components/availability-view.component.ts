@@ -170,7 +170,9 @@ export class AvailabilityViewComponent {
   protected readonly isNamed = computed(() => {
     if (!this.labelMe() || !this.inOpenEvent()) return false;
     if (!this.place()) return this.isAwaited();
-    return !this.toConfirm() && (!!this.answer() || this.inTeam() || !this.isLate());
+    // Where the event is full or over, who hasn't answered has nothing beside their name.
+    const saysMore = !!this.answer() || this.inTeam() || this.needsPayment() || this.showsAnswers();
+    return !this.toConfirm() && saysMore;
   });
   protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
