@@ -159,8 +159,12 @@ test.describe('in a club that collects monthly', () => {
     )!;
     const item = { stripeInvoiceProductId: bottle.currentStripeInvoiceProductId, userAccountId };
     const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 };
-    const order = whole('createInvoices', { ...wish, invoiceItems: [item] } as never);
-    const { stripeInvoices } = await asking(world)('Wren Ito', 'createInvoices', order, { club: 'tern' });
+    const { stripeInvoices } = await asking(world)(
+      'Wren Ito',
+      'createInvoices',
+      whole('createInvoices', { ...wish, invoiceItems: [item] }),
+      { club: 'tern' },
+    );
     ledger.change(stripeInvoices[0]!.stripeInvoiceId, late, { userId: 0 });
 
     await page.goto('/app/manage/membersCenter');
