@@ -4,6 +4,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { firstPageShown, homePath } from '@app/session/data/ahead';
 import { within } from '@common/wait';
 
+/** A page that wasn't drawn by then is behind another. */
+const HIDDEN = 300;
 /** However slow the first page is, the rest doesn't wait for longer. */
 const LATEST = 5000;
 /** For no longer long lists wait until home stands. */
@@ -28,8 +30,17 @@ export class FirstViewService {
   }
 
   show(): void {
-    // It is drawn first. What follows may need any word.
-    setTimeout(() => void this.language.whole().then(() => (this.tell(), firstPageShown())));
+    void this.follow();
+  }
+
+  private async follow(): Promise<void> {
+    // All words at once keep a slow phone busy. A page in the background isn't drawn.
+    const drawn = new Promise<void>((over) => requestAnimationFrame(() => setTimeout(over)));
+    await within(drawn, HIDDEN);
+    // What follows may need any word.
+    await this.language.whole();
+    this.tell();
+    firstPageShown();
   }
 
   /** Puts off what loads more of the app. */
