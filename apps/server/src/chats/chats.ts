@@ -154,9 +154,9 @@ export class Chats {
     const reads = (id: number) =>
       isHere(id) && !world.membership(club, id)?.administrator && isClaimed(world, world.accounts.get(id)!);
     const isParted = (id: number) => before.some((member) => world.hasParted(member, id));
-    const areGone = !!here && parents.every((id) => world.hasParted(here, id));
-    const isNamedHere = areGone && parentIds.some(reads) && !parentIds.some(isParted);
-    return isNamedHere ? guardians : [...guardians, ...parents];
+    const isNamedHere = parentIds.some(reads) && !parentIds.some(isParted);
+    const isGone = (id: number) => isNamedHere && !!here && world.hasParted(here, id);
+    return [...guardians, ...parents.filter((id) => !isGone(id))];
   }
 
   private answersFor(chat: Chat, userAccountId: number): boolean {

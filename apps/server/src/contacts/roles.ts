@@ -268,11 +268,13 @@ function releaseGuardians({ world, club }: Place, guardianIds: readonly number[]
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
     const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
-    const stays = world
-      .members(club)
-      .filter(({ guardianIds: parents, waiting }) => parents.includes(id) && !waiting)
-      .some(({ roles }) => roles.some((one) => one.teamId === teamId));
-    if (!guardian || !place || stays) continue;
+    if (!guardian || !place) continue;
+    const stays = world.members(club).some((member) => {
+      const there = member.waiting ? undefined : member.roles.find((one) => one.teamId === teamId);
+      if (!there) return false;
+      return member.guardianIds.includes(id) || (there.isPlayer && thereFor(world, member).includes(id));
+    });
+    if (stays) continue;
     note(world, guardian, teamId, place.name, false);
     guardian.roles = guardian.roles.filter((one) => one !== place);
     guardian.edited = Date.now();

@@ -168,8 +168,16 @@ it('shows a father whom the club took away no chats of his son, unless nobody el
 
   // Nor does a parent read less who never was in this club.
   world.membership('tern', mother)!.administrator = false;
-  Object.assign(world.membership('tern', userAccountId)!, { guardianIds: [mother], partedIds: undefined });
+  const here = world.membership('tern', userAccountId)!;
+  Object.assign(here, { guardianIds: [mother], partedIds: undefined });
   expect(readers()).toEqual([mother, father]);
+
+  // Beside such a one the father stays away all the same.
+  const aunt = id('Wren Ito');
+  world.accounts.get(userAccountId)!.parentIds!.push(aunt);
+  first.guardianIds.push(aunt);
+  here.partedIds = [father];
+  expect(readers()).toEqual([mother, aunt]);
 });
 
 it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {

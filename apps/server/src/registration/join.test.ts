@@ -378,22 +378,31 @@ it('has who registered an adult follow their team as long as they are on it', as
   const ask = asking(world);
   const administrator = 'Gwenllian Prys-Abercrombie';
   const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
-  const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
-  const account = world.accounts.get(players[0]!.userAccountId)!;
+  const kofi = person('Kofi', '', { dateOfBirth: '01/02/1987' });
+  const { players, userAccountId } = save('one', [kwame, kofi], [person('Ana', 'ana@people.example')]);
+  const [account, brother] = players.map((one) => world.accounts.get(one.userAccountId)!) as [
+    Account,
+    Account,
+  ];
   const member = world.membership('saltmarsh', account.userAccountId)!;
   const ana = world.membership('saltmarsh', userAccountId)!;
-  delete member.waiting;
-  delete ana.waiting;
+  for (const one of [member, ana, world.membership('saltmarsh', brother.userAccountId)!]) delete one.waiting;
   const { teamId: contactLabelId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'team')!;
   const place = { targetUserId: account.userAccountId, contactLabelId };
   const player = { ...place, clubRoleId: 1, sendNotifications: false };
   const { addressLabel } = await ask(administrator, 'labelUser', player);
-  account.email = 'kwame@people.example';
-  provenAccount(world, account.email);
-  await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  const his = await ask(administrator, 'labelUser', { ...player, targetUserId: brother.userAccountId });
+  for (const one of [account, brother]) {
+    one.email = `${one.firstName.toLowerCase()}@people.example`;
+    provenAccount(world, one.email);
+    await ask(`${one.firstName} Ruiz`, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  }
   expect(member.guardianIds).toEqual([]);
   expect(ana.roles).toMatchObject([{ name: 'Guardian', teamId: contactLabelId }]);
   await ask('Kwame Ruiz', 'unLabelUser', { ...place, addressLabelId: addressLabel.addressLabelId });
+  expect(ana.roles).toHaveLength(1);
+  const { addressLabelId } = his.addressLabel;
+  await ask('Kofi Ruiz', 'unLabelUser', { ...place, targetUserId: brother.userAccountId, addressLabelId });
   expect(ana.roles).toEqual([]);
 });
 
