@@ -1782,6 +1782,28 @@ it('sells at an event what the next season has, also when it was copied with the
   expect([seasonOf(now!), seasonOf(later!)]).toEqual([clubSeasonId, last]);
 });
 
+it('goes on selling the ticket of an event early in the next season where that one’s comes too late', async () => {
+  const { ask, clubSeasonId, save, world } = await setUp();
+  empty(world);
+  const { events } = calendarOf(world, 'saltmarsh');
+  const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
+  const { seasons } = shopOf(world)('saltmarsh');
+  const at = (day: number) => Date.now() + day * 86_400_000;
+  seasons.set(clubSeasonId, { ...seasons.get(clubSeasonId)!, startTimestamp: at(-364) });
+  const kind = { title: 'Supper', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
+  const { stripeProductId } = await save({
+    ...kind,
+    availableFromTimestamp: at(-300),
+    availableUntilTimestamp: -1,
+  });
+  events.set(social.eventFixtureId, { ...social, startDate: at(35), stripeProductIds: [stripeProductId] });
+  const season = { clubSeasonId: -1, startDate: at(1), endDate: -1, live: false, description: '' };
+  const { clubSeason } = await ask(treasurer, 'createClubSeason', season);
+  const archived = { oldClubSeasonId: clubSeasonId, clubSeasonId: clubSeason.clubSeasonId, copy: true };
+  await ask(treasurer, 'archiveSeason', archived);
+  expect(events.get(social.eventFixtureId)!.stripeProductIds).toEqual([stripeProductId]);
+});
+
 it('lets a mother see and pay what her child owed when it left the club', async () => {
   const { ask, charge, id, named, world } = await setUp();
   const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];

@@ -27,6 +27,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
+import { isCollected } from '@common/invoices';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
@@ -375,13 +376,13 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     };
   }
 
-  /** Without what the monthly payment takes. What somebody pays later is still outstanding. */
+  /** Without what is on its way, and what the monthly payment takes. What somebody pays later is still outstanding. */
   private async owedBy(ids: number[]): Promise<Invoice[] | false> {
     const club = this.club();
     const due = await this.invoices.getPaymentsDue(ids);
     if (!due) return false;
     await this.settlement.gotAutoPay(club, due);
-    return due.filter((one) => !this.settlement.isAutoPayable(one, club));
+    return due.filter((one) => !isCollected(one) && !this.settlement.isAutoPayable(one, club));
   }
 
   private async memberships(): Promise<Invoice[] | false> {
