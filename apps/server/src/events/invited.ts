@@ -61,7 +61,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     if (isLate) return { eventUser: view.shownPlace(event, place) };
     view.insistMayAnswer(event, place, responseType);
     view.calendar.note(session, wordOn('answer', place));
-    noticeInvitation(session, place);
+    if (session.speaksFor(userAccountId)) noticeInvitation(session, place);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
     // The event says of which answers its managers hear.

@@ -72,7 +72,7 @@ const withdrawnOf = areaState(() => new Set<string>());
 export const wasWithdrawn = ({ world }: Session, { eventFixtureId }: KeptEvent, userId: number): boolean =>
   withdrawnOf(world).has(`${eventFixtureId} ${userId}`);
 
-/** Who answers has seen that they are asked again. */
+/** Who answers for themselves or their family has seen that they are asked again. */
 export function noticeInvitation({ world }: Session, { eventFixtureId, userAccountId }: EventUser): void {
   withdrawnOf(world).delete(`${eventFixtureId} ${userAccountId}`);
 }

@@ -276,6 +276,9 @@ it('tells who keeps the books of a section what AutoPay takes, also where the de
   const reopened = await open(next);
   expect(reopened.getContactSync(autoPayerId)?.address.autoPayerId).toBe(autoPayerId);
   expect(next.asked('syncAddressBook')).toHaveLength(2);
+  const last = await signIn('Wren Ito', { world, store });
+  await open(last);
+  expect(last.asked('syncAddressBook')).toHaveLength(1);
 });
 
 it('takes a child’s details off the device of a parent who no longer answers for them', async () => {

@@ -341,6 +341,7 @@ function rightsOf(viewer: Contact | CurrentUser): string {
     isWaiting(viewer),
     seesAllDetails(viewer),
     keepsBooks(viewer),
+    keepsMoney(viewer),
     keepsFixtures(viewer),
     seesFixtures(viewer),
     managed,
