@@ -38,7 +38,7 @@ import { wordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { lasting, stable } from '@app/shared/stable';
 import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -277,8 +277,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
         this.forwardMessage() && !this.canAdvanceSearch() ? 'forwardMessage' : 'broadcast',
       ),
   });
+  private readonly offeredTeams = lasting(this.offered.value);
   private readonly myTeams = computed(() => {
-    const labels = this.offered.value() ?? [];
+    const labels = this.offeredTeams() ?? [];
     const isFlat = this.forwardMessage() && !this.canAdvanceSearch();
     return labels.map((label) => ({ label, depth: isFlat ? 0 : depthOf(label, labels) }));
   });

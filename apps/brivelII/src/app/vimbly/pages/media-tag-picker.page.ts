@@ -30,6 +30,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { lasting } from '@app/shared/stable';
 import { isDeletedMember, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asyncScheduler, throttleTime } from 'rxjs';
@@ -149,6 +150,7 @@ export class MediaTagPickerComponent
     params: () => (this.labels() ? this.user() : undefined),
     loader: ({ params }) => this.teamChooser.chooseTeam(params, 'broadcast'),
   });
+  private readonly managedTeams = lasting(this.managed.value);
   private readonly teams = computed(() => {
     const byId = labelsById((this.labels() ?? []).filter(isLive));
     const family = new Set([
@@ -161,7 +163,7 @@ export class MediaTagPickerComponent
       .flatMap(({ contactLabelId }) => byId.get(contactLabelId) ?? [])
       .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
     const shown = [...this.shown()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
-    const all = [...(this.managed.value() ?? []), ...own, ...shown];
+    const all = [...(this.managedTeams() ?? []), ...own, ...shown];
     return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
   });
   private readonly events = computed(() =>
