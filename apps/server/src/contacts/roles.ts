@@ -198,7 +198,7 @@ export function bringGuardiansToAll(world: World, child: Member): void {
 /** For who doesn't answer for a child any more. */
 export function releaseFromAll(session: Session, guardianId: number, child: Member): void {
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
-  for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId);
+  for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId, child);
   leaveChats(session, [guardianId], teamIds);
   chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
 }
@@ -263,16 +263,24 @@ function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: rea
   }
 }
 
-/** They leave with the last of their children; who only waits to be let in isn't there yet. */
-function releaseGuardians({ world, club }: Place, guardianIds: readonly number[], teamId: number): void {
+/**
+ * They leave with the last of their children; who only waits to be let in isn't there yet. Of an adult on the team who
+ * speaks for themselves a relative goes, too, once an officer has taken them from that one (`parted`).
+ */
+function releaseGuardians(
+  { world, club }: Place,
+  guardianIds: readonly number[],
+  teamId: number,
+  parted?: Member,
+): void {
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
     const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
     if (!guardian || !place) continue;
     const stays = world.members(club).some((member) => {
       const there = member.waiting ? undefined : member.roles.find((one) => one.teamId === teamId);
-      if (!there) return false;
-      return member.guardianIds.includes(id) || (there.isPlayer && thereFor(world, member).includes(id));
+      if (!there || member.guardianIds.includes(id)) return !!there;
+      return there.isPlayer && member !== parted && thereFor(world, member).includes(id);
     });
     if (stays) continue;
     note(world, guardian, teamId, place.name, false);

@@ -401,8 +401,17 @@ it('has who registered an adult follow their team as long as they are on it', as
   expect(ana.roles).toMatchObject([{ name: 'Guardian', teamId: contactLabelId }]);
   await ask('Kwame Ruiz', 'unLabelUser', { ...place, addressLabelId: addressLabel.addressLabelId });
   expect(ana.roles).toHaveLength(1);
+  const { roles } = ana;
   const { addressLabelId } = his.addressLabel;
   await ask('Kofi Ruiz', 'unLabelUser', { ...place, targetUserId: brother.userAccountId, addressLabelId });
+  expect(ana.roles).toEqual([]);
+
+  // Nor does she stay whom an officer has taken from him.
+  await ask(administrator, 'labelUser', { ...player, targetUserId: brother.userAccountId });
+  ana.roles = roles;
+  const relation = { guardianUserId: userAccountId, dependantUserId: brother.userAccountId };
+  for (const guardian of [true, false])
+    await ask(administrator, 'addUserRelation', { ...relation, guardian, relationshipType: 'Sister' });
   expect(ana.roles).toEqual([]);
 });
 
