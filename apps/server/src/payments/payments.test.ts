@@ -1748,7 +1748,7 @@ it('has nobody pay a match in full for the size of their hoodie, and no studentâ
   expect(await proposed()).toBe(student!.stripeProductId);
 });
 
-it('sells at an event what the next season has, also when it was copied with the ticket that an earlier one had kept', async () => {
+it('sells at an event the ticket of its own time, also when it was copied with the one that an earlier event had kept', async () => {
   const { ask, clubSeasonId, save, world } = await setUp();
   empty(world);
   const { events } = calendarOf(world, 'saltmarsh');
@@ -1778,8 +1778,9 @@ it('sells at an event what the next season has, also when it was copied with the
   const next = await end(clubSeasonId, 10);
   expect(seasonOf(now!)).toBe(clubSeasonId);
   plan(later!, 382);
-  const last = await end(next, 375);
-  expect([seasonOf(now!), seasonOf(later!)]).toEqual([clubSeasonId, last]);
+  await end(next, 375);
+  // What the last season has is sold a year after it.
+  expect([seasonOf(now!), seasonOf(later!)]).toEqual([clubSeasonId, next]);
 });
 
 it('goes on selling the ticket of an event early in the next season where that oneâ€™s comes too late', async () => {
