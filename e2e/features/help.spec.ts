@@ -20,10 +20,16 @@ test('a visitor hears that the help couldn’t be loaded, not that something isn
   announced,
 }) => {
   announced.push(/Failed to load resource/);
-  await page.route('**/pages.json*', (route) => route.abort(), { times: 1 });
+  // In a wide window the list beside it asks as well, on a busy machine once more.
+  const pages = '**/pages.json*';
+  await page.route(pages, (route) => route.abort());
   await page.goto('/features/teams');
-  await page.getByRole('button', { name: 'Try again' }).click();
-  await expect(page.getByText('Put members into teams, and give each team its managers.')).toBeVisible();
+  const again = page.getByRole('button', { name: 'Try again' }).last();
+  await expect(again).toBeVisible();
+  await page.unroute(pages);
+  await again.click();
+  const explained = page.getByText('Put members into teams, and give each team its managers.');
+  await expect(explained.last()).toBeVisible();
 });
 
 test.describe('for an administrator', () => {
