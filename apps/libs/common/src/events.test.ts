@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAhead, isOfClosedGroups, isOver } from './events';
+import { isAhead, isOfGroupsOnly, isOver } from './events';
 import type { ContactLabel } from './wire/contacts';
 
 const [today, hour] = [86_400_000 * 100, 3_600_000];
@@ -35,19 +35,14 @@ test('an event counts from its time, and may be at any time of its day while non
 });
 
 test.each<[string, Partial<ContactLabel>[], boolean]>([
-  ['a committee', [{ displayManagement: true, openGroup: true }], true],
-  ['a group that nobody joins unasked', [{}], true],
+  ['a committee', [{ displayManagement: true }], true],
+  ['a group that members join with a code', [{ openGroup: true }], true],
+  ['two groups, one of which is on the website', [{}, { sitesData: { public: true } }], true],
   ['a team and a committee', [{ displayTeam: true }, { displayManagement: true }], false],
-  ['a group that members may join', [{ openGroup: true }], false],
-  ['a group that newcomers may choose', [{ displayRegistration: true }], false],
-  ['a committee with social events on the website', [publicly({ social: true })], false],
-  ['a committee with other events on the website', [publicly({ training: true })], true],
+  ['a group with a calendar on the website', [{}, { sitesData: { public: true, hasCalendar: true } }], false],
+  ['the whole club', [{ displayAddressBook: true }], false],
 ])('keeps from visitors a party of %s: %#', (_, groups, isHidden) => {
   const labels = groups.map((group, contactLabelId) => ({ ...group, contactLabelId }) as ContactLabel);
-  const event = { eventType: 'Social' as const, contactLabelIds: labels.map((one) => one.contactLabelId) };
-  expect(isOfClosedGroups(event, labels)).toBe(isHidden);
+  const event = { contactLabelIds: labels.map((one) => one.contactLabelId) };
+  expect(isOfGroupsOnly(event, labels)).toBe(isHidden);
 });
-
-function publicly(teamCalendar: object): Partial<ContactLabel> {
-  return { displayManagement: true, sitesData: { public: true, hasCalendar: true, teamCalendar } };
-}

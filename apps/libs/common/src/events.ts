@@ -66,31 +66,19 @@ export const isPublicEvent = (
   now = Date.now(),
 ): boolean => isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
 
-/**
- * What committees plan for themselves, and groups that nobody can join unasked, is nothing for visitors, unless such a group
- * lists it in a calendar of its own on the website.
- */
-export function isOfClosedGroups(
-  { contactLabelIds, eventType }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>,
+/** What only groups plan is nothing for visitors, unless one of them has a calendar on the website. */
+export function isOfGroupsOnly(
+  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   labels: readonly ContactLabel[],
 ): boolean {
   const own = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-  return own.length > 0 && own.every((label) => isClosedGroup(label) && !listsPublicly(label, eventType));
+  const isForAll = (label: ContactLabel) =>
+    label.displayTeam || label.displayAddressBook || label.displaySubSection || hasSiteCalendar(label);
+  return own.length > 0 && !own.some(isForAll);
 }
 
-function isClosedGroup(label: ContactLabel): boolean {
-  if (label.displayTeam || label.displayAddressBook || label.displaySubSection) return false;
-  return label.displayManagement || !(label.openGroup || label.displayRegistration);
-}
-
-function listsPublicly(
-  { sitesData, deletedDate }: ContactLabel,
-  eventType: EventFixture['eventType'],
-): boolean {
-  if (!sitesData?.public || !sitesData.hasCalendar || deletedDate > 0) return false;
-  const { fixtures, results, training, social } = sitesData.teamCalendar ?? {};
-  return !!{ Fixture: fixtures || results, Training: training, Social: social }[eventType];
-}
+const hasSiteCalendar = ({ sitesData, deletedDate }: ContactLabel): boolean =>
+  !!sitesData?.public && !!sitesData.hasCalendar && !(deletedDate > 0);
 
 /** When it starts, as far as that is known. */
 export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {

@@ -3,7 +3,7 @@ import {
   freePlacesLeft,
   isDrafted,
   isLiveEvent,
-  isOfClosedGroups,
+  isOfGroupsOnly,
   isSelected,
   managesEvent,
   sellsPlaces,
@@ -140,7 +140,7 @@ export class EventView {
   /** Drafts are for those who make them. Who is invited finds out when the time comes. */
   sees(event: KeptEvent): boolean {
     const { eventFixtureId, publishOptions } = event;
-    if (this.isInPage && isOfClosedGroups(event, [...this.labels.values()])) return false;
+    if (this.isInPage && isOfGroupsOnly(event, [...this.labels.values()])) return false;
     if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
     return this.manages(event) || (this.isAsked(event) && this.calendar.isAnnounced(event));
   }

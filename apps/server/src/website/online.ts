@@ -1,4 +1,4 @@
-import { isOfClosedGroups, isPublicEvent } from '@common/events';
+import { isOfGroupsOnly, isPublicEvent } from '@common/events';
 import { isLive } from '@common/members';
 import { stateOf } from '@common/site-features';
 import type { TeamSiteData } from '@common/wire/contacts';
@@ -21,7 +21,7 @@ export function showsEvent(world: World, club: string, url: string): boolean | u
   if (!event || !isPublicEvent(event)) return false;
   if (sharedOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
-  return !!publishedEvents && !isOfClosedGroups(event, labelsOf(world, club));
+  return !!publishedEvents && !isOfGroupsOnly(event, labelsOf(world, club));
 }
 
 /** The first page leads there, maybe as it was drawn last. */
