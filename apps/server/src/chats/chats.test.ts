@@ -686,16 +686,15 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
     ...list,
     copyViaEmail: false,
     linkedTeamIds: [other],
-    chosenIds: [],
-    playersOnly: true,
+    chosenIds: [ids[0]],
   });
   const { record, members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
   expect([record?.title, members.length]).toEqual(['Helpers', 1]);
   expect([...(record?.sentTo ?? [])].sort()).toEqual([...ids].sort());
   // Teams of this club only, and those of all that went there.
   expect(record?.linkedTeams?.map(({ contactLabelId }) => contactLabelId)).toEqual([team, other]);
-  // Whoever joins the team later, as its coach say, isn't one of these players.
-  expect(record?.chosen).toEqual({ teamIds: [], memberIds: record?.sentTo });
+  // The next message also goes to who joins the team until then.
+  expect(record?.chosen).toEqual({ teamIds: [other], memberIds: [ids[0]] });
   const again = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, userAccountIds: ids });
   expect(chatsOf(world).all.get(again.conversationId)?.members).toHaveLength(1);
   const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));

@@ -90,7 +90,6 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         copyViaEmail,
         linkedTeamIds,
         chosenIds,
-        playersOnly,
         eventFixtureId,
         ...message
       },
@@ -107,7 +106,6 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         copyViaEmail,
         linkedTeamIds,
         chosenIds,
-        playersOnly,
         eventFixtureId,
       });
     },
@@ -313,14 +311,7 @@ function postToEach(
   message: Outgoing,
   userAccountIds: readonly Named[],
   session: Session,
-  {
-    listName,
-    copyViaEmail,
-    linkedTeamIds,
-    chosenIds,
-    playersOnly,
-    eventFixtureId,
-  }: Fields<BroadcastList> = {},
+  { listName, copyViaEmail, linkedTeamIds, chosenIds, eventFixtureId }: Fields<BroadcastList> = {},
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
@@ -364,10 +355,9 @@ function postToEach(
     const isLinked = anyOf(linkedTeamIds);
     if (listName && !isTest) {
       // What an older app sends doesn't tell them apart.
-      const isChosen = chosenIds && !playersOnly ? anyOf(chosenIds) : () => true;
-      const teamIds = playersOnly ? [] : own.filter(isLinked);
+      const isChosen = chosenIds ? anyOf(chosenIds) : () => true;
       access.chat.record.sentTo = people;
-      access.chat.record.chosen = { teamIds, memberIds: people.filter(isChosen) };
+      access.chat.record.chosen = { teamIds: own.filter(isLinked), memberIds: people.filter(isChosen) };
     }
     access.chat.record.linkedTeams = own
       .filter((id) => known.includes(id) || isLinked(id))

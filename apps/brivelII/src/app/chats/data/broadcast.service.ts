@@ -25,8 +25,6 @@ export interface Reached {
   linkedTeamIds: number[];
   /** Those beside them. */
   chosenIds: number[];
-  /** Of the teams only who plays there. */
-  playersOnly?: boolean;
   /** Who gets it, those in the chats too. */
   total: number;
 }
@@ -61,7 +59,7 @@ export class BroadcastService {
     ]);
     const linkedTeamIds = recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId);
     const chosenIds = found.userAccountsFromPeople.map(({ userAccountId }) => userAccountId);
-    return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, playersOnly, total: all.size };
+    return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, total: all.size };
   }
 
   /** Members of whom no more is known than their ids. */
@@ -84,8 +82,8 @@ export class BroadcastService {
   /** One to one to the people, and into each chat. Answers with where the sender finds it, and how many got it. */
   async sendBroadcast(
     message: ConversationMessage,
-    { userAccountIds, chats, linkedTeamIds, chosenIds, playersOnly }: Reached,
-    list: Omit<BroadcastList, 'linkedTeamIds' | 'chosenIds' | 'playersOnly'>,
+    { userAccountIds, chats, linkedTeamIds, chosenIds }: Reached,
+    list: Omit<BroadcastList, 'linkedTeamIds' | 'chosenIds'>,
   ): Promise<Partial<Pick<SentMessage, 'conversationId' | 'sentTo' | 'missed'>>> {
     let sent: SentMessage | undefined;
     if (userAccountIds.length) {
@@ -93,7 +91,6 @@ export class BroadcastService {
         ...list,
         linkedTeamIds,
         chosenIds,
-        playersOnly,
       });
     }
     const { preUploadedAttachments = [], attachments } = message;
