@@ -33,7 +33,7 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   expect(rows.slice(before).map(({ name, number }) => [name, number])).toEqual([['Tom Bo', '2']]);
   checkInAt(world, { ...data, number: '3' }, 0);
   expect(rows.length - before).toBe(2);
-  expect(() => checkInAt(world, { ...data, userAccountId: sami }, 0)).toThrow();
+  expect(checkInAt(world, { ...data, userAccountId: sami }, 0).userAccountId).toBe(0);
   expect(checkInAt(world, { ...data, name: 'Sami', userAccountId: sami }, noor).userAccountId).toBe(sami);
   expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
 });

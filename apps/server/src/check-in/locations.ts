@@ -158,18 +158,11 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
     .sort((one, other) => startOf(one) - startOf(other));
 }
 
-/**
- * Of the person or their child. Whose guardian they are only by the word of another club comes as any visitor does, with no
- * more than a name.
- */
+/** One's own, or that of whom one answers for in this club. Whoever else comes along is a visitor with a name. */
 function accountFor({ world, club }: Calendar, userId: number, named: Named | number): number {
   if (isIt(named, userId)) return userId;
-  const places = [...world.clubs.keys()]
-    .flatMap((one) => world.members(one))
-    .filter((one) => isIt(named, one.userAccountId) && !one.entered && one.guardianIds.includes(userId));
-  const [child] = places;
-  insist(child, 'You can only check in your family');
-  const isTheirs =
-    places.some((one) => one.club === club) || world.parentsOf(child.userAccountId).includes(userId);
-  return isTheirs ? child.userAccountId : 0;
+  const child = world
+    .members(club)
+    .find((one) => isIt(named, one.userAccountId) && one.guardianIds.includes(userId));
+  return child?.userAccountId ?? 0;
 }
