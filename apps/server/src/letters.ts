@@ -225,16 +225,20 @@ export function writeTo<Values extends object>(
   return [...new Set(reached.flatMap((reader) => reader.people))];
 }
 
-/** Writes to an address or number that somebody typed, and that may be anybody's. False when it had enough of it. */
+/**
+ * Writes to an address or number that somebody typed. It may be anybody's, unless it `isKnown`. False when it had enough of
+ * it.
+ */
 export function writeToAddress<Values extends object>(
   sender: Sender,
   address: string,
   language: Language,
   letter: Letter<Values>,
   values: Values,
+  isKnown = false,
 ): boolean {
   const { world, club } = sender;
-  if (!address || !postOf(world).takes(sender, address, true)) return false;
+  if (!address || !postOf(world).takes(sender, address, !isKnown)) return false;
   const written = letter[language](values);
   const record = world.clubs.get(club);
   if (!address.includes('@')) world.outbox.send(address, written);
@@ -245,45 +249,24 @@ export function writeToAddress<Values extends object>(
   return true;
 }
 
-const minutes = 60_000;
-const day = 24 * 60 * minutes;
+const DAY = 86_400_000;
 
-/** How many letters one sender may write in a time, and how many an address gets in a day. */
-const limits = {
-  /** Within a club, where people know who writes too much. */
-  member: { most: 50_000, within: day, toOne: 200 },
-  /** To people who never opened the club. */
-  stranger: { most: 2000, within: day, toOne: 5 },
-  /** By forms that anybody fills in. */
-  nobody: { most: 30, within: 10 * minutes, toOne: 20 },
-  /** By the forms of a club's website, to addresses that the club chose. `most` is for one visitor, who leaves room for others. */
-  visitor: { most: 40, within: day, toOne: 200 },
-};
+/** How many letters an address gets in a day. */
+const limits = { ofOneSender: 200, ofClubsNeverOpened: 5 };
 
 class Post {
   private readonly counts = new Map<string, { since: number; letters: number }>();
 
   takes({ club, userId, visitor }: Sender, address: string, isStranger: boolean): boolean {
-    const kind = visitor !== undefined ? 'visitor' : !userId ? 'nobody' : isStranger ? 'stranger' : 'member';
-    const { most, within, toOne } = limits[kind];
-    const from = this.count(
-      `${kind} ${visitor === undefined ? userId || club : `${visitor} to ${address}`}`,
-      within,
-    );
-    const own = { member: `${userId} `, visitor: 'visitor ', stranger: '', nobody: '' }[kind];
-    const to = this.count(`${own}to ${address}`, day);
-    if (from.letters >= most || to.letters >= toOne) return false;
-    from.letters++;
-    to.letters++;
-    return true;
-  }
-
-  private count(key: string, within: number) {
+    const sender = isStranger ? '' : (visitor ?? (userId || club));
+    const most = isStranger ? limits.ofClubsNeverOpened : limits.ofOneSender;
+    const key = `${sender} to ${address}`;
     const known = this.counts.get(key);
-    if (known && known.since > Date.now() - within) return known;
-    const begun = { since: Date.now(), letters: 0 };
-    this.counts.set(key, begun);
-    return begun;
+    const count = known && known.since > Date.now() - DAY ? known : { since: Date.now(), letters: 0 };
+    this.counts.set(key, count);
+    if (count.letters >= most) return false;
+    count.letters++;
+    return true;
   }
 }
 

@@ -117,7 +117,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     });
     if (!isTold) {
       const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
-      writeToAddress(sender, email, languageOf(club), reportLetter, report);
+      writeToAddress(sender, email, languageOf(club), reportLetter, report, true);
     }
     return { conversationReported: true };
   }),

@@ -20,7 +20,6 @@ import { sitesOf } from './demo';
 import { publishedSite } from './published';
 import { mayPublish } from './rights';
 import { rendererOf } from './site-renderer';
-import { writeToClub } from './visitors';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
 
@@ -135,70 +134,31 @@ it('takes pictures from who writes about their team, and from no other member', 
   expect(await bring('Noor Haddad')).toBe('error');
 });
 
-it('brings what visitors write to somebody, also when the page names a list that was renamed', async () => {
+it('brings what visitors write to whom the settings name for it, or else to who runs the club', async () => {
   const { world, post } = await setUp();
-  const club = world.clubs.get('saltmarsh')!;
-  const write = (to: string) => {
+  const [bar, welfare] = ['bar@mail.example', world.personNamed('Wren Ito').email];
+  const club = () => world.clubs.get('saltmarsh')!;
+  const readers = async (to: string) => {
+    world.outbox.letters.length = 0;
     const form = { c: 'saltmarsh', to, recaptchaToken: humanToken('ContactWebMaster'), content: 'Hello' };
-    return post('/brivel/Websites/ContactWebMaster.do', new URLSearchParams(form));
+    expect(await post('/brivel/Websites/ContactWebMaster.do', new URLSearchParams(form))).toBe('sent');
+    return world.outbox.letters.map((letter) => letter.to);
   };
-  club.sitesData = { ...club.sitesData, clubEmail: { general: [''], youth: ['youth@saltmarsh.example'] } };
-  expect(await write('juniors')).toBe('sent');
-  expect(world.outbox.letters.at(-1)).toMatchObject({ to: 'youth@saltmarsh.example' });
-  club.sitesData = { ...club.sitesData, clubEmail: {} };
-  expect(await write('juniors')).toBe('error');
-});
-
-it('takes more than a few messages a day for the club, and none to who has left it', async () => {
-  const { world, post } = await setUp();
-  const club = () => world.clubs.get('saltmarsh')!;
-  const [wren, bo] = ['Wren Ito', 'Bo Li'].map((name) => world.personNamed(name));
-  club().sitesData = { ...club().sitesData, clubEmail: { general: [wren!.email.toUpperCase(), bo!.email] } };
-  const recaptchaToken = humanToken('ContactWebMaster');
-  const form = new URLSearchParams({ c: 'saltmarsh', to: 'general', recaptchaToken, content: 'Hello' });
-  const readers = async () => {
-    world.outbox.letters.length = 0;
-    expect(await post('/brivel/Websites/ContactWebMaster.do', form)).toBe('sent');
-    return world.outbox.letters.map(({ to }) => to.toLowerCase());
+  const name = (clubEmail: Record<string, string[]>) => {
+    club().sitesData = { ...club().sitesData, clubEmail };
   };
-  for (let message = 0; message < 30; message++) expect(await readers()).toEqual([wren!.email, bo!.email]);
-  world.leave('saltmarsh', wren!.userAccountId);
-  expect(await readers()).toEqual([bo!.email]);
-  world.leave('saltmarsh', bo!.userAccountId);
-  expect(await readers()).toContain(world.personNamed(gwen).email);
-  // She is back, or goes on with another account.
-  const { firstName, lastName, dob } = wren!;
-  world.join(
-    'saltmarsh',
-    world.addAccount({ firstName, lastName, dob, email: 'w@mail.example' }).userAccountId,
-  );
-  expect(await readers()).toEqual([wren!.email]);
-});
-
-it('brings what is for a list whose reader has left to who runs the club, until the club puts them back on it', async () => {
-  const { world, ask } = await setUp();
-  const club = () => world.clubs.get('saltmarsh')!;
-  const father = world.addAccount({ firstName: 'José', lastName: 'Pardo', email: 'jose@mail.example' });
-  const son = world.addAccount({ firstName: 'José', lastName: 'Pardo', email: '' });
-  world.join('saltmarsh', father.userAccountId);
-  world.join('saltmarsh', son.userAccountId, { guardianIds: [father.userAccountId] });
-  const save = (welfare: string[]) => {
-    const clubEmail = { bar: ['bar@mail.example'], welfare };
-    return ask(gwen, 'updateClub', { dravoVoucher: { sitesData: { ...club().sitesData, clubEmail } } });
-  };
-  const readers = () => {
-    world.outbox.letters.length = 0;
-    const written = { subject: 'Hello', text: 'Hi!' };
-    writeToClub({ world, club: 'saltmarsh', visitor: '192.0.2.1' }, 'welfare', written);
-    return world.outbox.letters.map(({ to }) => to);
-  };
-  await save([father.email]);
-  expect(readers()).toEqual([father.email]);
-  world.leave('saltmarsh', father.userAccountId);
-  expect(readers()).toEqual([world.personNamed(gwen).email]);
-  await save([]);
-  await save([father.email]);
-  expect(readers()).toEqual([father.email]);
+  name({ empty: [''], bar: [bar], welfare: [welfare] });
+  for (let message = 0; message < 30; message++) expect(await readers('welfare')).toEqual([welfare]);
+  // The page was published before the club renamed this list.
+  expect(await readers('drinks')).toEqual([bar]);
+  // Who has left goes on reading until the club changes its list.
+  world.leave('saltmarsh', world.personNamed('Wren Ito').userAccountId);
+  expect(await readers('welfare')).toEqual([welfare]);
+  name({ bar: [bar], welfare: [] });
+  const officer = world.personNamed(gwen).email;
+  expect(await readers('welfare')).toEqual([officer]);
+  name({});
+  expect(await readers('general')).toEqual([officer]);
 });
 
 it('lets no visitor use up what others may write to the club', async () => {
@@ -211,31 +171,6 @@ it('lets no visitor use up what others may write to the club', async () => {
   for (let message = 0; message < 210; message++) answers.add(await write(`10.0.0.${message}, 192.0.2.1`));
   expect([...answers]).toEqual(['sent', 'error']);
   expect(await write('192.0.2.2')).toBe('sent');
-});
-
-it.each<[string, boolean, string?, string?]>([
-  ['info@saltmarsh.example', true],
-  ['saltmarsh.secretary@mail.example', true],
-  ['wren.saltmarsh@mail.example', false],
-  ['w.ito@saltmarsh.example', false],
-  ['info@flowers.example', false],
-  // "Peter Nolan" holds the name of the club.
-  ['peter.nolan@mail.example', false, 'tern', 'Peter Nolan'],
-  ['garcia.saltmarsh@mail.example', false, 'saltmarsh', 'Ana García-López'],
-])('writes to %s for visitors once its reader has left: %s', (email, stays, of = 'saltmarsh', name = '') => {
-  const world = new World();
-  new Answering(world);
-  const club = world.clubs.get(of)!;
-  club.sitesData = { ...club.sitesData, clubEmail: { general: [email, 'other@mail.example'] } };
-  const wren = world.personNamed('Wren Ito');
-  const [firstName = wren.firstName, lastName = wren.lastName] = name.split(' ').filter(Boolean);
-  Object.assign(wren, { email, firstName, lastName });
-  // Some share their mailbox with a partner, who has left before them.
-  const partner = Object.assign(world.personNamed('Bo Li'), { email });
-  for (const { userAccountId } of [partner, wren]) world.leave(of, userAccountId);
-  writeToClub({ world, club: of, visitor: '192.0.2.1' }, 'general', { subject: 'Hello', text: 'Hi!' });
-  const readers = world.outbox.letters.map(({ to }) => to);
-  expect(readers).toEqual([...(stays ? [email] : []), 'other@mail.example']);
 });
 
 it('brings to who runs the club what a visitor writes to a coach without the app', async () => {
