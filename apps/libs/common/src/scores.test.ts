@@ -29,20 +29,12 @@ it('knows who won by another rule, and what each side made, when a match is put 
 it.each([
   // What was seen, what a colleague has made of it, what one person changes, and both.
   ['a goal of the other side', ['1', '0'], ['1', '1'], ['2', '0'], ['2', '1']],
-  ['the first goal of the other side', ['', ''], ['0', '1'], ['1', '0'], ['1', '1']],
   [
     'the second innings',
     [{ runs: 150 }, { runs: 40 }],
     [{ runs: 150 }, { runs: 98 }],
     [{ runs: 151 }, { runs: 40 }],
     [{ runs: 151 }, { runs: 98 }],
-  ],
-  [
-    'wickets of the same innings, and who won',
-    [{ runs: 150, wickets: 5 }, ''],
-    [{ runs: 150, wickets: 6, override: { result: 'draw', sentence: '' } }, ''],
-    [{ runs: 151, wickets: 5 }, ''],
-    [{ runs: 151, wickets: 6, override: { result: 'draw', sentence: '' } }, ''],
   ],
 ] as const)('keeps %s that a colleague has written since', (_, before, now, mine, joined) => {
   const match = (scores: readonly (string | object)[], side: 'Home' | 'Away' = 'Home') => {
@@ -58,15 +50,25 @@ it.each([
   expect(joinResult(match(now), match(before), match(mine, 'Away'))).toEqual(match(joined, 'Away'));
 });
 
-it('takes a match without goals at its word, whatever a colleague had noted before', () => {
-  const [none, theirs, mine] = [
-    ['', ''],
-    ['1', '0'],
-    ['0', '0'],
-  ].map(([homeScore = '', awayScore = '']) => ({ homeScore, awayScore, homeFixture: 'Home' as const }));
+it.each([
+  ['1', '0', '0', '0'],
+  ['0', '3', '3', '0'],
+])('takes who writes down both sides at their word: %s:%s, then %s:%s', (...scores) => {
+  const [none, theirs, mine] = [['', ''], scores.slice(0, 2), scores.slice(2)].map(
+    ([homeScore = '', awayScore = '']) => ({ homeScore, awayScore, homeFixture: 'Home' as const }),
+  );
   expect(joinResult(theirs!, none!, mine!)).toEqual(mine);
   // It was said first, and comes late.
   expect(joinResult(mine!, none!, theirs!)).toEqual(theirs);
+});
+
+it('keeps the result of an away match that was rained off before both sides had batted', () => {
+  const override = { result: 'draw' as const, sentence: 'Abandoned' };
+  const homeScore = JSON.stringify({ override });
+  const match = { homeScore, awayScore: JSON.stringify({ runs: 61 }), homeFixture: 'Away' as const };
+  const corrected = { ...match, awayScore: JSON.stringify({ runs: 62 }) };
+  expect(joinResult(match, match, corrected)).toEqual(corrected);
+  expect(outcomeOf({ ...match, ...playedAt(match, 'Home') })).toBe('drawn');
 });
 
 it.each([

@@ -81,44 +81,27 @@ export function playedAt(match: Match, homeFixture: Match['homeFixture']): Parti
   if (!turns || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
   const { override, ...first } = cricketScore(homeScore) ?? {};
   if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
-  // Who won is said with the score of the first side, whichever that is.
-  const turned = inningsRecord({ ...cricketScore(awayScore), override });
-  return { homeFixture, homeScore: turned, awayScore: inningsRecord(first) };
+  // Who won is said with the score of the first side, whichever that is. A side may not have batted before the rain.
+  const turned = JSON.stringify({ ...cricketScore(awayScore), override });
+  return { homeFixture, homeScore: turned, awayScore: JSON.stringify(first) };
 }
 
 /**
- * How a match ended, as one person changed it: `before` is what they saw, `now` what others have made of that meanwhile. Only
- * what the person changed counts, of each side by itself, and in cricket of its runs, wickets and overs. Whoever puts right
- * where the club played changes nothing of what each side scored, and the other way round.
+ * How a match ended, as one person changed it: `before` is what they saw, `now` what others have made of that meanwhile. They
+ * are right about each side that they changed. Whoever puts right where the club played changes nothing of what each side
+ * scored, and the other way round.
  */
 export function joinResult(now: Match, before: Match, mine: Match): Match {
   const [latest, seen, own] = [atHome(now), atHome(before), atHome(mine)];
   const { homeFixture } = mine.homeFixture === before.homeFixture ? now : mine;
-  // Whoever writes down the first goal says nothing of the other side. Without any goal they mean both.
-  const isGoalless = [own.homeScore, own.awayScore].every((score) => String(score) === '0');
   const join = (side: 'homeScore' | 'awayScore') =>
-    !isGoalless && String(own[side]) === '0' && !isScore(seen[side]) && isScore(latest[side])
-      ? latest[side]
-      : joinScore(latest[side], seen[side], own[side]);
+    isSame(comparable(own[side]), comparable(seen[side])) ? latest[side] : own[side];
   const match: Match = { homeScore: join('homeScore'), awayScore: join('awayScore'), homeFixture: 'Home' };
   return { ...match, ...playedAt(match, homeFixture) };
 }
 
 const atHome = (match: Match): Match => ({ ...match, ...playedAt(match, 'Home') });
-
-function joinScore(now: FixtureScore, before: FixtureScore, mine: FixtureScore): FixtureScore {
-  const [latest, seen, own] = [now, before, mine].map(comparable);
-  if (isSame(own, seen) || isSame(own, latest)) return now;
-  if (isSame(latest, seen) || !isInnings(latest) || !isInnings(own)) return mine;
-  const known = isInnings(seen) ? seen : {};
-  const names = Object.keys({ ...latest, ...own }) as (keyof CricketScore)[];
-  const joined = names.map((name) => [name, (isSame(own[name], known[name]) ? latest : own)[name]]);
-  return inningsRecord(Object.fromEntries(joined) as CricketScore);
-}
-
 const comparable = (score: FixtureScore) => cricketScore(score) ?? (isScore(score) ? String(score) : '');
-const isInnings = (score: CricketScore | string | undefined): score is CricketScore =>
-  typeof score === 'object';
 
 /** As it travels. A side whose figures were all taken out has no score. */
 export function inningsRecord(score: CricketScore): string {
