@@ -113,8 +113,6 @@ export interface Choice {
   texts?: boolean;
   /** Leaves out who doesn't want this kind of mail, or not about a child. */
   unless?: keyof MailStops;
-  /** These hear of it all the same: what they read before doesn't hold any more. */
-  anyway?: ReadonlySet<number>;
 }
 
 /** Somebody who reads what a club writes to them, and to the children for whom they answer. */
@@ -183,14 +181,12 @@ export const hasOpened = (world: World, { club, userAccountId, entered }: Member
 export function readersOf(
   sender: Sender,
   people: Iterable<number>,
-  { invites, texts, unless, anyway }: Choice = {},
+  { invites, texts, unless }: Choice = {},
 ): Reader[] {
   const { world, club } = sender;
   const { addresses } = directoryOf(world);
-  const isUnwanted = (id: number, about: Iterable<number> = [id]) =>
-    !!unless &&
-    ![...about].some((one) => anyway?.has(one)) &&
-    (addresses.get(world.membership(club, id)?.addressId ?? 0)?.[unless] ?? -1) > 0;
+  const isUnwanted = (id: number) =>
+    !!unless && (addresses.get(world.membership(club, id)?.addressId ?? 0)?.[unless] ?? -1) > 0;
   const concerned = new Map<number, Set<number>>();
   for (const id of people) {
     if (isUnwanted(id)) continue;
@@ -207,7 +203,7 @@ export function readersOf(
   return [...concerned].flatMap(([id, about]) => {
     const member = world.membership(club, id);
     const account = world.personIn(club, id);
-    if (!member || !account || isUnwanted(id, about)) return [];
+    if (!member || !account || isUnwanted(id)) return [];
     const isInvited = !hasOpened(world, member);
     return isInvited && !invites ? [] : new Reader(sender, account, [...about], isInvited, texts);
   });

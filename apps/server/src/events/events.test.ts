@@ -285,26 +285,20 @@ it('keeps what people have answered while an event was with the wrong team for a
   for (const name of [player, 'Wren Ito']) await ask(name, 'respondToEvent', answer(match, id(name)));
   const pick = { eventFixtureId, targetUserAccountId: id('Wren Ito'), notifyUser: false, position: '' };
   await ask(manager, 'selectForEvent', pick);
-  const before = [player, 'Wren Ito'].map(place);
+  const [before, picked] = [player, 'Wren Ito'].map(place);
   const give = (teams: number[], sendPrompts = false) =>
     ask(administrator, 'saveEvent', { eventFixtureId, localId: 1, contactLabelIds: teams, sendPrompts });
   await give([team('Men’s 1sts')]);
   expect([place(player), place('Wren Ito')?.roleInTeam]).toEqual([undefined, 'Guest']);
   await give(contactLabelIds, true);
-  expect([player, 'Wren Ito'].map(place)).toEqual(before);
-  // Her answer stands, so nobody asks her again.
-  const { email } = world.personNamed(player);
-  expect(world.outbox.letters.filter(({ to }) => to === email).at(-1)?.text).toContain('has changed');
+  expect([player, 'Wren Ito'].map(place)).toEqual([{ ...before, lastViewedDate: -1 }, picked]);
 });
 
 it('asks a family once more after telling them that a match is for others', async () => {
   const { ask, id, next, world, team } = setUp();
-  const { eventFixtureId, contactLabelIds, startDate } = next('Under 12 Otters');
+  const { eventFixtureId, contactLabelIds } = next('Under 12 Otters');
   await ask(coach, 'dropFromEvent', { eventFixtureId, targetUserAccountId: id(son), notifyUser: false });
   await ask(player, 'respondToEvent', answer({ eventFixtureId }, id(son)));
-  // She wants no prompts otherwise.
-  const { addressId } = world.membership('saltmarsh', id(player))!;
-  directoryOf(world).addresses.set(addressId, { stopEventPrompts: Date.now() });
   const save = (fields: Partial<Request<'saveEvent'>>) =>
     ask('Gwenllian Prys-Abercrombie', 'saveEvent', {
       eventFixtureId,
@@ -318,12 +312,6 @@ it('asks a family once more after telling them that a match is for others', asyn
   const [gone, back] = lettersOf().slice(-2);
   expect(gone).toContain('You aren’t asked to come any more');
   expect(back).toMatch(/^Can Sami play [^]*whether your answer still holds/);
-  // Once she has answered she knows that it is on, and hears what changes.
-  await save({ contactLabelIds: [team('Men’s 1sts')] });
-  await save({ contactLabelIds, sendPrompts: false });
-  await ask(player, 'respondToEvent', answer({ eventFixtureId }, id(son)));
-  await save({ updateFields: { matchTime: startDate + 15 * 3_600_000 } });
-  expect(lettersOf().at(-1)).toContain('has changed');
 });
 
 it('asks somebody alone for another team’s match without the part that they had while it was their own team’s', async () => {
@@ -389,22 +377,11 @@ it('gives a place that somebody took meanwhile to nobody who comes back, and els
     await goAndComeBack(() => undefined);
     expect(said()).toBe('Yes');
   }
-  const [other, third] = [...places().values()].filter(
+  const other = [...places().values()].find(
     ({ player, userAccountId }) => player && userAccountId !== id(son),
   );
-  // The coach has let in one more: nobody has taken a place from them.
-  await ask(coach, 'respondToEvent', answer(training, third!.userAccountId));
-  for (const goAndComeBack of outAndIn) {
-    await goAndComeBack(() => undefined);
-    expect(said()).toBe('Yes');
-  }
   await outAndIn[0]!(() => ask(coach, 'respondToEvent', answer(training, other!.userAccountId)));
   expect(said()).toBeNull();
-  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
-  const texts = unviewedNotifications.flatMap(({ eventFixtures = [] }) =>
-    eventFixtures.map(({ notificationText }) => notificationText),
-  );
-  expect(texts).toContainEqual(expect.stringContaining('somebody else has taken the last place'));
 });
 
 it('keeps the answers, but not the pick, of who is put back into a team', async () => {

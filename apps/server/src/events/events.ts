@@ -20,7 +20,7 @@ import { overLatest, writable } from '../writing';
 import { plainEvent } from './demo';
 import { takeBackQuestions } from './reminders';
 import { follows, membersOn, runs, sameWith, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
-import { tell, wasWithdrawn, withoutCompanions } from './tell';
+import { tell, withoutCompanions } from './tell';
 import { EventView } from './view';
 
 /** With another of these people have to plan anew. */
@@ -111,8 +111,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const guests = [...places.values()]
         .filter((place) => !isAsked.has(place.userAccountId) && staysAsGuest(view, known, place))
         .map((place) => ({ ...place, roleInTeam: 'Guest' }));
-      const asked = view.calendar.placesFor(event, invited, guests);
-      view.calendar.invite(event.eventFixtureId, [...guests, ...asked]);
+      view.calendar.inviteMembers(event, invited, guests);
     }
     if (!isNew) askAnew(view, event, known);
     view.calendar.events.set(event.eventFixtureId, event);
@@ -127,12 +126,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const userIds = withoutCompanions(view, session, event, asked);
       const reason = updateFields.notificationText;
       const hasNews = isMoved || isCancelled(event);
-      // Who has answered isn't asked again because of a note. Who comes in with another team never heard what it was before.
-      // Unless that was a slip, and they have their answer back. Who has read that they aren't asked any more is asked again.
-      const hearsNews = (id: number) =>
-        wasTold &&
-        !wasWithdrawn(session, event, id) &&
-        (places.has(id) ? hasNews || !silent.has(id) : !!nowInvited.get(id)?.responseType);
+      // Who has answered isn't asked again because of a note. Who comes in is asked, also who was there before.
+      const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
       const knew = userIds.filter(hearsNews);
       const others = userIds.filter((id) => !hearsNews(id));
       const isOneOfMany = isNew || publishICal === false;

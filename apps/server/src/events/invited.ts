@@ -12,7 +12,7 @@ import { textOf } from '../values';
 import { concerned, hideFrom, now, readQuestions } from './events';
 import { takeBackQuestions, tellOfAnswer } from './reminders';
 import { type Calendar, type KeptEvent, leaveChat, membersOn, runs, sameWith, told } from './state';
-import { noticeInvitation, tell, tellOfPick } from './tell';
+import { tell, tellOfPick } from './tell';
 import { EventView } from './view';
 
 const MOST_AHEAD = 100;
@@ -61,7 +61,6 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     if (isLate) return { eventUser: view.shownPlace(event, place) };
     view.insistMayAnswer(event, place, responseType);
     view.calendar.note(session, wordOn('answer', place));
-    if (session.speaksFor(userAccountId)) noticeInvitation(session, place);
     const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
     const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
     // The event says of which answers its managers hear.
@@ -125,9 +124,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const guest = member(session, targetUserAccountId, 'see');
     insist(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
-    // Their answer may hold still. What they were picked for, or did there, was for the team that was asked then.
-    const anew = { player: true, draftSelection: -1, userType: null, position: '' };
-    const said = put(view, event, known ?? { ...view.calendar.add(event, guest), ...anew });
+    const said = put(view, event, known ?? { ...view.calendar.add(event, guest), player: true });
     if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
     return said;
   },
@@ -199,8 +196,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
           (paid?.get(place.userAccountId) || (!isAhead(event) && isSelected(place))),
       );
       const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
-      const places = view.calendar.placesFor(event, members, kept);
-      const invited = view.calendar.invite(event.eventFixtureId, [...kept, ...places]);
+      const invited = view.calendar.inviteMembers(event, members, kept);
       const left = [...before.keys()].filter((id) => !invited.has(id));
       // A guest was told to be in the team.
       const dropped = knew ? left.filter((id) => isSelected(before.get(id))) : [];

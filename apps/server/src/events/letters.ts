@@ -104,12 +104,6 @@ export const reinstatedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
 };
 
-/** For who had said that they come, and was taken out for a while. */
-export const placeTakenWords: Record<Language, (title: string) => string> = {
-  en: (title) => `${eventNames.en(title)}: somebody else has taken the last place meanwhile.`,
-  es: (title) => `${eventNames.es(title)}: otra persona ha ocupado la última plaza mientras tanto.`,
-};
-
 /** For the managers of a match. */
 export const goneWords: Record<Language, (name: string, title: string) => string> = {
   en: (name, title) => `${eventNames.en(title)}: ${name} has left and doesn’t play any more.`,

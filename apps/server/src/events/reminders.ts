@@ -15,7 +15,7 @@ import { asName, hasOpened, readersOf, Wording } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { spacesTaken } from '../payments/invoices/places';
 import type { Member, World } from '../world';
-import { goneWords, placeTakenWords } from './letters';
+import { goneWords } from './letters';
 import { type Calendar, type KeptEvent, knownCalendars } from './state';
 import { isSwitchedOff, tell } from './tell';
 import { EventView } from './view';
@@ -108,18 +108,6 @@ export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readon
     const match = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
     tellManagers(calendar, event, 'edited', goneWords[wording.language](name, match));
   }
-}
-
-/** Who comes back after others took all places believes that theirs still holds. */
-export function tellOfTakenPlace(calendar: Calendar, event: KeptEvent, userIds: readonly number[]): void {
-  const { world, club } = calendar;
-  const record = world.clubs.get(club);
-  if (!record || !userIds.length || !isAhead(event) || !calendar.isAnnounced(event)) return;
-  const wording = Wording.of(record);
-  const about = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
-  const text = placeTakenWords[wording.language](about);
-  for (const reader of readersOf({ world, club, userId: 0 }, userIds))
-    reader.notify('edited', aboutEvent(event, text));
 }
 
 function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?: string): void {

@@ -22,7 +22,7 @@ import type { Member, World } from '../world';
 import { areaState } from '../world';
 import { demoCalendar } from './demo';
 import { demoPlaces } from './demo-answers';
-import { takeBackQuestions, tellOfLoss, tellOfTakenPlace } from './reminders';
+import { takeBackQuestions, tellOfLoss } from './reminders';
 
 /** An event as the club keeps it, with the notes of its drafts. */
 export type KeptEvent = Unseen<EventFixture>;
@@ -40,6 +40,8 @@ export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
   editedDate,
 });
 
+type Answer = Pick<EventUser, 'responseType' | 'responseMessage' | 'respondedDate'>;
+
 /** What a club plans, and who is invited to it. */
 export class Calendar {
   /** Without the place of who asks, which `EventView` adds. */
@@ -47,10 +49,8 @@ export class Calendar {
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
   private readonly invited = new Map<number, Map<number, EventUser>>();
-  /** By event and person: the places of who was invited, and isn't any more. */
-  private readonly uninvited = new Map<number, Map<number, EventUser>>();
-  /** By event: how many have been coming, at most, when somebody was taken out. */
-  private readonly most = new Map<number, number>();
+  /** By event and person: what they said who were invited, and aren't any more. */
+  private readonly uninvited = new Map<number, Map<number, Answer>>();
   /**
    * Who said last how the match ended (by event), or an answer, a mark, a part or a position in the event (by what it is,
    * event and person), and when.
@@ -74,63 +74,44 @@ export class Calendar {
     return this.invite(event.eventFixtureId, places);
   }
 
-  invite(eventFixtureId: number, places: EventUser[]): Map<number, EventUser> {
+  /** Whom a list names, and nobody else. */
+  invite(eventFixtureId: number, places: readonly EventUser[]): Map<number, EventUser> {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
     const before = [...(this.invited.get(eventFixtureId)?.values() ?? [])];
-    this.noteMost(eventFixtureId, before);
     this.invited.set(eventFixtureId, list);
-    this.keepLeft(before.filter(({ userAccountId }) => !list.has(userAccountId)));
+    this.keepAnswers(before.filter(({ userAccountId }) => !list.has(userAccountId)));
     return list;
   }
 
-  /** What they have answered is kept, but neither what they were picked for nor their part in it: managers know that they are out. */
+  /** Who is on its teams, beside its `guests`. Who was there before stays as they are. */
+  inviteMembers(
+    event: KeptEvent,
+    members: readonly Member[],
+    guests: readonly EventUser[],
+  ): Map<number, EventUser> {
+    const known = this.invited.get(event.eventFixtureId);
+    const staying = members.flatMap((member) => {
+      const place = known?.get(member.userAccountId);
+      const { roleInTeam, player } = placeOf(event, member);
+      return place?.roleInTeam === 'Guest' ? { ...place, roleInTeam, player } : (place ?? []);
+    });
+    const places = this.invite(event.eventFixtureId, [...guests, ...staying]);
+    for (const member of members) if (!places.has(member.userAccountId)) this.add(event, member);
+    return places;
+  }
+
   uninvite({ eventFixtureId }: KeptEvent, userIds: readonly number[]): void {
     const places = this.invited.get(eventFixtureId);
-    const left = userIds.flatMap((id) => places?.get(id) ?? []);
-    this.noteMost(eventFixtureId, [...(places?.values() ?? [])]);
+    this.keepAnswers(userIds.flatMap((id) => places?.get(id) ?? []));
     for (const id of userIds) places?.delete(id);
-    this.keepLeft(left.map((place) => ({ ...place, draftSelection: -1, userType: null, position: '' })));
   }
 
-  /**
-   * Of people whose team is asked, beside `others`. Who was invited before, and fell out by a slip, has still said what they
-   * said; but a place that somebody else has taken since is gone.
-   */
-  placesFor(event: KeptEvent, members: readonly Member[], others: readonly EventUser[] = []): EventUser[] {
-    const invited = this.invited.get(event.eventFixtureId);
-    const places = members.map((member) => this.placeFor(event, member));
-    const isBack = ({ responseType, userAccountId }: EventUser) =>
-      responseType === 'Yes' && !invited?.has(userAccountId);
-    const staying = [...others, ...places.filter((place) => !isBack(place))];
-    // A manager may have let in more than there are places for.
-    const room = (this.most.get(event.eventFixtureId) ?? 0) - comingAmong(staying);
-    const free = Math.max(room, freePlacesLeft(event, staying) ?? Infinity);
-    const late = places
-      .filter(isBack)
-      .sort((one, other) => (one.respondedDate ?? 0) - (other.respondedDate ?? 0))
-      .slice(free);
-    tellOfTakenPlace(
-      this,
-      event,
-      late.map(({ userAccountId }) => userAccountId),
-    );
-    const unanswered = { responseType: null, responseMessage: '', respondedDate: -1 };
-    return places.map((place) => (late.includes(place) ? { ...place, ...unanswered } : place));
-  }
-
-  private placeFor(event: KeptEvent, member: Member): EventUser {
-    const { eventFixtureId } = event;
-    const known = this.invited.get(eventFixtureId)?.get(member.userAccountId);
-    if (known && known.roleInTeam !== 'Guest') return known;
-    const before = known ?? this.uninvited.get(eventFixtureId)?.get(member.userAccountId);
-    const { roleInTeam, player, ...place } = placeOf(event, member);
-    return { ...place, ...before, roleInTeam, player };
-  }
-
-  /** Invites one more. */
+  /** Invites one more. Who comes back still has their answer, unless it is full by now, and nothing else that they had there. */
   add(event: KeptEvent, member: Member): EventUser {
     const places = this.placesOf(event);
-    const [place] = this.placesFor(event, [member], [...places.values()]) as [EventUser];
+    const answer = this.uninvited.get(event.eventFixtureId)?.get(member.userAccountId);
+    const isLate = answer?.responseType === 'Yes' && freePlacesLeft(event, [...places.values()]) === 0;
+    const place = { ...placeOf(event, member), ...(!isLate && answer) };
     places.set(member.userAccountId, place);
     return place;
   }
@@ -140,15 +121,11 @@ export class Calendar {
     return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
   }
 
-  private noteMost(eventFixtureId: number, places: readonly EventUser[]): void {
-    this.most.set(eventFixtureId, Math.max(this.most.get(eventFixtureId) ?? 0, comingAmong(places)));
-  }
-
-  private keepLeft(places: readonly EventUser[]): void {
-    for (const place of places) {
-      const { eventFixtureId, userAccountId } = place;
-      const left = this.uninvited.get(eventFixtureId) ?? new Map<number, EventUser>();
-      left.set(userAccountId, { ...place, selected: -1, acknowledgedSelection: -1 });
+  private keepAnswers(places: readonly EventUser[]): void {
+    for (const { eventFixtureId, userAccountId, ...place } of places) {
+      const { responseType, responseMessage, respondedDate } = place;
+      const left = this.uninvited.get(eventFixtureId) ?? new Map<number, Answer>();
+      left.set(userAccountId, { responseType, responseMessage, respondedDate });
       this.uninvited.set(eventFixtureId, left);
     }
   }
@@ -351,8 +328,6 @@ export class Calendar {
 }
 
 const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
-const comingAmong = (places: readonly EventUser[]) =>
-  places.filter(({ responseType }) => responseType === 'Yes').length;
 
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();

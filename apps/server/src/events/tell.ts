@@ -66,17 +66,6 @@ function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, u
   return true;
 }
 
-/** By event and person: who was told that they aren't asked to come any more. */
-const withdrawnOf = areaState(() => new Set<string>());
-
-export const wasWithdrawn = ({ world }: Session, { eventFixtureId }: KeptEvent, userId: number): boolean =>
-  withdrawnOf(world).has(`${eventFixtureId} ${userId}`);
-
-/** Who answers for themselves or their family has seen that they are asked again. */
-export function noticeInvitation({ world }: Session, { eventFixtureId, userAccountId }: EventUser): void {
-  withdrawnOf(world).delete(`${eventFixtureId} ${userAccountId}`);
-}
-
 interface Choice {
   /** Everybody who is invited, without this. */
   userIds?: Iterable<number>;
@@ -117,13 +106,6 @@ export function tell(
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
-  const withdrawn = withdrawnOf(world);
-  const back = new Set(asked.filter((id) => wasWithdrawn(session, event, id)));
-  for (const id of asked) {
-    const key = `${event.eventFixtureId} ${id}`;
-    if (news === 'withdrawn') withdrawn.add(key);
-    else withdrawn.delete(key);
-  }
   const wording = Wording.of(session.clubRecord);
   const isOff = news === 'changed' && isCancelled(event);
   const mark = isOff ? `${calledOff[wording.language]} ` : '';
@@ -136,7 +118,7 @@ export function tell(
   const concerned = withoutCompanions(view, session, event, asked);
   const isPrompt = news === 'invited' || news === 'lastCall';
   const isTooLate = isPrompt && deadlinePassed(event);
-  const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const, anyway: back }) };
+  const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
   for (const reader of readersOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
     if (except?.has(reader.id)) continue;
