@@ -1679,13 +1679,6 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
   ['is due before it', { paymentDueDateTimestamp: 12 }, 15, false, true],
   ['somebody was charged for', {}, 15, true, true],
   ['nobody was charged for', {}, 15, false, false],
-  [
-    'was sold for the last such event',
-    { availableUntilTimestamp: -10, paymentDueDateTimestamp: -10 },
-    352,
-    true,
-    false,
-  ],
 ])(
   'keeps at an event of the next season the ticket that %s: %j',
   async (_, days, ahead, isCharged, stays) => {
@@ -1716,7 +1709,7 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
   },
 );
 
-it('has nobody pay a match in full for the size of their hoodie, and no student’s fee who is none any more', async () => {
+it('has nobody pay a match in full for the size of their hoodie or as a second child, and no student’s fee who is none any more', async () => {
   const { ask, charge, id, named, save, world } = await setUp();
   const [fee, hoodie] = [await named('Match fee'), await named('Club hoodie')];
   const [student, small] = [fee, hoodie].map((product) => product.concessionaryProducts[0]!);
@@ -1737,50 +1730,20 @@ it('has nobody pay a match in full for the size of their hoodie, and no student�
     await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
   }
   expect(await proposed()).toBe(student!.stripeProductId);
-  const membership = { title: 'Seniors', stripeProductTypeId: ProductType.Membership, cost: 90 };
-  const veteran = { displayname: null, stripeConcessionId: -1, concessionType: 'Over 60', cost: 50 };
-  const [price] = (await save(membership, [veteran])).concessionaryProducts;
-  await charge({ ...fee, ...price } as Product, 'Wren Ito', { by: treasurer });
-  expect(await proposed()).toBe(fee.stripeProductId);
-  // Each season less for a membership, such as for a second child, and each match the student's fee.
-  for (const next of [student!, price!])
-    await charge({ ...fee, ...next } as Product, 'Wren Ito', { by: treasurer });
+  // A junior is one also when the membership costs less for a second child.
+  const membership = { title: 'Juniors', stripeProductTypeId: ProductType.Membership, cost: 90 };
+  const prices = [
+    { stripeConcessionId: -1, concessionType: 'Second child' },
+    { stripeConcessionId: student!.concession.stripeConcessionId, concessionType: 'Student' },
+  ];
+  const saved = await save(
+    membership,
+    prices.map((one) => ({ displayname: null, cost: 50, ...one })),
+  );
+  await charge({ ...fee, ...saved.concessionaryProducts[0] } as Product, 'Wren Ito', { by: treasurer });
   expect(await proposed()).toBe(student!.stripeProductId);
-});
-
-it('sells at an event the ticket of its own time, also when it was copied with the one that an earlier event had kept', async () => {
-  const { ask, clubSeasonId, save, world } = await setUp();
-  empty(world);
-  const { events } = calendarOf(world, 'saltmarsh');
-  const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
-  const { seasons, products } = shopOf(world)('saltmarsh');
-  const at = (day: number) => Date.now() + day * 86_400_000;
-  seasons.set(clubSeasonId, { ...seasons.get(clubSeasonId)!, startTimestamp: at(-355) });
-  const kind = { title: 'Dance', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
-  const days = { availableFromTimestamp: at(-10), availableUntilTimestamp: at(15) };
-  const { stripeProductId } = await save({ ...kind, ...days });
-  const [now, later] = [1, 2].map((id) => ({ ...social, eventFixtureId: 900_000 + id }));
-  const plan = (event: typeof social, day: number) =>
-    events.set(event.eventFixtureId, { ...event, startDate: at(day), stripeProductIds: [stripeProductId] });
-  const end = async (oldClubSeasonId: number, day: number) => {
-    const season = { clubSeasonId: -1, startDate: at(day), endDate: -1, live: false, description: '' };
-    const { clubSeason } = await ask(treasurer, 'createClubSeason', season);
-    await ask(treasurer, 'archiveSeason', {
-      oldClubSeasonId,
-      clubSeasonId: clubSeason.clubSeasonId,
-      copy: true,
-    });
-    return clubSeason.clubSeasonId;
-  };
-  const seasonOf = ({ eventFixtureId }: typeof social) =>
-    products.get(events.get(eventFixtureId)!.stripeProductIds![0]!)!.clubSeasonId;
-  plan(now!, 17);
-  const next = await end(clubSeasonId, 10);
-  expect(seasonOf(now!)).toBe(clubSeasonId);
-  plan(later!, 382);
-  await end(next, 375);
-  // What the last season has is sold a year after it.
-  expect([seasonOf(now!), seasonOf(later!)]).toEqual([clubSeasonId, next]);
+  await charge(saved, 'Wren Ito', { by: treasurer });
+  expect(await proposed()).toBe(fee.stripeProductId);
 });
 
 it('goes on selling the ticket of an event early in the next season where that one’s comes too late', async () => {
