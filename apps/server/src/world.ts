@@ -79,8 +79,6 @@ export interface Member {
   roles: TeamRole[];
   /** Who answers and pays for this member in this club, whether its form or its officers say so. */
   guardianIds: number[];
-  /** Whom the club took away from these. Who answers for the member again stands among both. */
-  partedIds?: number[];
   joined: number;
   /** Their first day in the club, where they left it and came back. */
   firstJoined?: number;
@@ -471,13 +469,6 @@ export class World {
   /** Who answers for somebody in a club: whom it has deleted does so no more. */
   guardiansIn({ club, guardianIds }: Member): number[] {
     return guardianIds.filter((id) => this.membership(club, id));
-  }
-
-  /** Whether a club has taken somebody away who had answered for a member there. */
-  hasParted(member: Member, guardianId: number): boolean {
-    const { guardianIds, partedIds = [] } = member;
-    const answered = [...guardianIds, ...partedIds].includes(guardianId);
-    return answered && !this.guardiansIn(member).includes(guardianId);
   }
 
   /**

@@ -126,9 +126,9 @@ export class Chats {
   }
 
   /**
-   * Who answers for a child in this club. Anybody can make a club and enter it there, so until one of its parents is there,
-   * too, they read along from the clubs that knew it before. Where no family has named any, whom the first of these named
-   * does so, wherever people choose with whom they write: a group may be an adult and the child alone.
+   * Who answers for a child in this club. Anybody can make one and enter the child there: until one of its parents is in it
+   * without running it, those from the clubs that knew it before read along. Where no family has named any, whom the first
+   * of these named does so, wherever people choose with whom they write: a group may be an adult and the child alone.
    */
   private guardiansOf(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
@@ -146,17 +146,13 @@ export class Chats {
     const parents = first
       ? world.guardiansIn(first).filter((id) => !world.membership(first.club, id)?.administrator)
       : world.parentsOf(userAccountId, before);
-    const isHere = (id: number) => guardians.includes(id) && !world.membership(club, id)?.entered;
-    if (parents.some(isHere)) return guardians;
-    // The family may have named a parent in this club only, which has taken away the one whom the earlier ones know. Who runs
-    // it could say so to have the child to themselves, and so could a parent whom an earlier one took away.
-    const { parentIds = [] } = account;
-    const reads = (id: number) =>
-      isHere(id) && !world.membership(club, id)?.administrator && isClaimed(world, world.accounts.get(id)!);
-    const isParted = (id: number) => before.some((member) => world.hasParted(member, id));
-    const isNamedHere = parentIds.some(reads) && !parentIds.some(isParted);
-    const isGone = (id: number) => isNamedHere && !!here && world.hasParted(here, id);
-    return [...guardians, ...parents.filter((id) => !isGone(id))];
+    const isHere = (id: number) => {
+      const member = guardians.includes(id) ? world.membership(club, id) : undefined;
+      return (
+        !!member && !member.entered && !member.administrator && isClaimed(world, world.accounts.get(id)!)
+      );
+    };
+    return (account.parentIds ?? parents).some(isHere) ? guardians : [...guardians, ...parents];
   }
 
   private answersFor(chat: Chat, userAccountId: number): boolean {

@@ -1,5 +1,6 @@
 import { countries, countryOf } from '@common/countries';
 import {
+  guardiansOf,
   isCurrent,
   isLive,
   isWaiting,
@@ -48,16 +49,7 @@ import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { bringIn, keepPerson } from './profiles';
 import { Contacts, labelsOf, tellOf, View } from './records';
-import {
-  bringGuardiansToAll,
-  endCare,
-  guardiansAgain,
-  mayGive,
-  putOn,
-  releaseFromAll,
-  rolesOf,
-  thereFor,
-} from './roles';
+import { bringGuardiansToAll, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
 
@@ -86,15 +78,13 @@ const administering = [
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     insist(session.world.membership(session.club, session.userId), 'There is no active address link');
-    const { entered } = session.member;
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
-    const { world, userId } = session;
+    const { world, userId, member: own } = session;
     const arrived = session.pass ? [] : world.opened(session.club, userId);
     const brought = world
       .members(session.club)
       .filter((child) => !session.pass && child.entered && isNamedByTwo(world, child, userId));
     for (const child of brought) bringIn(session, child);
-    if (!session.pass && entered) endCare(session, session.member, entered);
     for (const member of [...arrived, ...brought]) tellAdministrators(session, member);
     const view = new View(session);
     const changed = view.contacts
@@ -103,7 +93,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       .map((contact) => view.show(contact));
     const { clubRecord } = session;
     // Who was let in since then knew less of it.
-    const latest = Math.max(clubRecord.lastEditedTimestamp, session.member.edited);
+    const latest = Math.max(clubRecord.lastEditedTimestamp, own.edited);
     const news = syncTimestamp > -1 && latest > syncTimestamp;
     return { contacts: changed, ...(news && { updatedClub: clubFor(session, clubRecord) }) };
   }),
@@ -201,7 +191,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
     const member = world.join(club, account.userAccountId, {
       ...(known && { entered: account }),
-      guardianIds: left ? guardiansAgain(left, known ?? account) : [],
+      // Who has grown up meanwhile comes back by themselves.
+      guardianIds: left && isGuarded(known ?? account) ? guardiansOf(left, left.addressBookId) : [],
     });
     sinceFirst(world, member);
     if (role && onto) putOn(world, member, onto.teamId, role);
@@ -251,7 +242,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const deletedContact = view.show(removeMember(session, before));
     if (isTurnedAway) endRequests(gone.userAccountId, session);
     // Parents leave a team and its chats with the last child whom they have there.
-    for (const id of thereFor(session.world, gone)) {
+    for (const id of gone.guardianIds) {
       releaseFromAll(session, id, gone);
       const parent = session.world.membership(session.club, id);
       if (parent) tellOf(session, 'activateUser', parent, [id]);
@@ -620,7 +611,6 @@ function handOver(
     }
   }
   handOnFamily(session, member.userAccountId, other);
-  endCare(session, joined, world.accounts.get(member.userAccountId)!);
   const teamIds = joined.roles.map(({ teamId }) => teamId);
   inviteToPlanned(world, joined, teamIds);
   chatsOf(world).followTeams(joined, teamIds);
@@ -643,19 +633,9 @@ function handOnFamily({ world, userId }: Session, before: number, account: Accou
   if (parentIds && (isOwn || isGuarded(account))) account.parentIds ??= parentIds;
   if (!isOwn) return;
   // The first may still be theirs in other clubs.
-  const stays = world.clubsOf(before).length > 0;
-  const handOn = (ids?: number[]) =>
-    ids?.flatMap((id) => {
-      if (id !== before) return id;
-      return stays ? [id, account.userAccountId] : account.userAccountId;
-    });
+  const accounts = [...(world.clubsOf(before).length ? [before] : []), account.userAccountId];
   for (const child of world.accounts.values()) {
-    if (!child.parentIds?.includes(before)) continue;
-    child.parentIds = handOn(child.parentIds);
-    for (const { club } of world.clubsOf(child.userAccountId)) {
-      const member = world.membership(club, child.userAccountId);
-      if (member?.partedIds) member.partedIds = handOn(member.partedIds);
-    }
+    child.parentIds = child.parentIds?.flatMap((id) => (id === before ? accounts : id));
   }
 }
 

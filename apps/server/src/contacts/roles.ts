@@ -1,23 +1,15 @@
 import { isDeletedMessage } from '@common/conversations';
-import { ageOf, guardiansOf, isAdult, labelsById } from '@common/members';
-import type { Unseen } from '@common/sight';
-import type {
-  AddressLabel,
-  ClubRole,
-  Contact,
-  ContactsMethods,
-  MembersAddressLabel,
-} from '@common/wire/contacts';
+import { labelsById } from '@common/members';
+import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
 import { isIt, isNone } from '../doors';
 import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { allow, type Handlers, insist, type Named, type Session } from '../handlers';
 import { readersOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
-import { endPayer } from '../payments/accounts/monthly-payment';
 import { askAnewAfter } from '../registration/questions';
 import { isGuarded } from '../sign-up/accounts';
-import type { Account, Member, TeamRole, World } from '../world';
+import type { Member, TeamRole, World } from '../world';
 import { member, place, team } from './doors';
 import { Contacts, labelsOf, tellOf } from './records';
 import { directoryOf } from './state';
@@ -98,23 +90,15 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
 /** With somebody who leaves a team goes who was there for them. */
 export function takeOff(world: World, holder: Member, role: TeamRole): void {
-  const { club, userAccountId } = holder;
+  const { club, userAccountId, guardianIds } = holder;
   const { teamId, name, isPlayer } = role;
-  const familyIds = thereFor(world, holder);
   note(world, holder, teamId, name, false);
   holder.roles = holder.roles.filter((other) => other !== role);
   holder.edited = Date.now();
   withdrawFromPlanned(world, club, [holder], teamId);
-  if (isPlayer) releaseGuardians({ world, club }, familyIds, teamId);
+  if (isPlayer) releaseGuardians({ world, club }, guardianIds, teamId);
   if (name !== 'Guardian') keepForChild(world, holder, teamId);
-  leaveChats({ world, club }, [userAccountId, ...familyIds], [teamId]);
-}
-
-/** Who is on a team because of somebody: of an adult also who has answered for them once. */
-export function thereFor(world: World, { club, userAccountId, guardianIds, addressId }: Member): number[] {
-  const record = world.recordOf(club, userAccountId);
-  const relatives = record && !isGuarded(record) ? directoryOf(world).relatives.get(addressId) : undefined;
-  return [...guardianIds, ...(relatives ?? [])];
+  leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
 }
 
 /** By the name of a role somebody keeps the books of a section. */
@@ -198,61 +182,9 @@ export function bringGuardiansToAll(world: World, child: Member): void {
 /** For who doesn't answer for a child any more. */
 export function releaseFromAll(session: Session, guardianId: number, child: Member): void {
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
-  for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId, child);
+  for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId);
   leaveChats(session, [guardianId], teamIds);
   chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
-}
-
-/** Whether somebody was of age on their first day in a club. Who grew up there keeps their parents. */
-function cameOfAge(dob: Account['dob'], firstDay: number): boolean {
-  const age = ageOf(dob, firstDay);
-  return age !== 'Unknown' && isAdult(age);
-}
-
-/**
- * Who registers an adult without a way in answers for them until they come by themselves, and is a relative from then on.
- * Whom an officer named as their carer stays one, and so do the parents of a child that grew up here.
- */
-export function endCare(
-  session: Session,
-  member: Member,
-  { registered, dob, parentIds = [] }: Account,
-): void {
-  const { world } = session;
-  const { userAccountId, addressId, guardianIds, partedIds, joined, firstJoined } = member;
-  if (registered === -1 || !cameOfAge(dob, firstJoined ?? joined)) return;
-  // Who still answers for them, or does so again, has it from an officer.
-  const account = world.accounts.get(userAccountId)!;
-  account.parentIds = account.parentIds?.filter((id) => !guardianIds.includes(id));
-  const stoodIn = guardianIds.filter((id) => parentIds.includes(id) && !partedIds?.includes(id));
-  if (!stoodIn.length) return;
-  member.guardianIds = guardianIds.filter((id) => !stoodIn.includes(id));
-  member.edited = Date.now();
-  const { relatives } = directoryOf(world);
-  relatives.set(addressId, new Set([...(relatives.get(addressId) ?? []), ...stoodIn]));
-  for (const id of stoodIn) {
-    endPayer(world, member, id);
-    // They go on following the team: many are in the club for nothing else.
-    chatsOf(world).leaveChild(session.club, userAccountId, id);
-    const relative = world.membership(session.club, id);
-    if (!relative) continue;
-    relative.edited = Date.now();
-    tellOf(session, 'activateUser', relative, [id, userAccountId]);
-  }
-}
-
-/**
- * Who answers for somebody who comes back: for who has grown up meanwhile nobody, and for who came as an adult whom an
- * officer had named as their carer.
- */
-export function guardiansAgain(
-  { dob, address, guardians, addressBookId }: Unseen<Contact>,
-  account: Account,
-): number[] {
-  const before = guardiansOf({ guardians }, addressBookId);
-  if (isGuarded(account)) return before;
-  const isNamed = (id: number) => !account.parentIds?.includes(id);
-  return cameOfAge(dob, address.createdTimestamp) ? before.filter(isNamed) : [];
 }
 
 /** Who was there for a child leaves after it. */
@@ -263,25 +195,20 @@ function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: rea
   }
 }
 
-/**
- * They leave with the last of their children; who only waits to be let in isn't there yet. Of an adult on the team who
- * speaks for themselves a relative goes, too, once an officer has taken them from that one (`parted`).
- */
-function releaseGuardians(
-  { world, club }: Place,
-  guardianIds: readonly number[],
-  teamId: number,
-  parted?: Member,
-): void {
+/** They leave with the last of their children; who only waits to be let in isn't there yet. */
+function releaseGuardians({ world, club }: Place, guardianIds: readonly number[], teamId: number): void {
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
     const place = guardian?.roles.find((one) => one.teamId === teamId && one.name === 'Guardian');
     if (!guardian || !place) continue;
-    const stays = world.members(club).some((member) => {
-      const there = member.waiting ? undefined : member.roles.find((one) => one.teamId === teamId);
-      if (!there || member.guardianIds.includes(id)) return !!there;
-      return there.isPlayer && member !== parted && thereFor(world, member).includes(id);
-    });
+    const stays = world
+      .members(club)
+      .some(
+        (member) =>
+          !member.waiting &&
+          member.guardianIds.includes(id) &&
+          member.roles.some((one) => one.teamId === teamId),
+      );
     if (stays) continue;
     note(world, guardian, teamId, place.name, false);
     guardian.roles = guardian.roles.filter((one) => one !== place);

@@ -73,9 +73,6 @@ function unlink(session: Session, guardianUserId: number, child: ReturnType<type
   const others = child.guardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = others.length < child.guardianIds.length;
   child.guardianIds = others;
-  if (wasGuardian) {
-    endPayer(session.world, child, guardianUserId);
-    child.partedIds = [...new Set([...(child.partedIds ?? []), guardianUserId])];
-  }
+  if (wasGuardian) endPayer(session.world, child, guardianUserId);
   return relativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
 }

@@ -94,7 +94,6 @@ describe('somebody whom only an officer named', () => {
     // He comes as any visitor does.
     const [his, hers] = [id(founder), noor].map((who) => checkInAt(world, data as never, who).userAccountId);
     expect([his, hers]).toEqual([0, sami]);
-    expect(() => checkInAt(world, data as never, id('Bo Li'))).toThrow('your family');
 
     const kofi = child([noor]);
     const { userAccountId } = kofi;
@@ -142,42 +141,26 @@ describe('somebody whom only an officer named', () => {
   });
 });
 
-it('shows a father whom the club took away no chats of his son, unless nobody else may have the boy to themselves', async () => {
-  const { ask, id, world } = setUp();
+it('has a child’s parents from earlier clubs read along until one of its own is in the club without running it', async () => {
+  const { id, world } = setUp();
   const [father, mother] = [id('Noor Haddad'), id('Bo Li')];
   const son = { firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015' };
   const { userAccountId } = world.addAccount({ ...son, parentIds: [father, mother] });
-  const first = world.join('saltmarsh', userAccountId, { guardianIds: [father], joined: 1 });
-  for (const parent of [father, mother]) world.join('tern', parent);
-  world.join('tern', userAccountId, { guardianIds: [father, mother] });
+  world.join('saltmarsh', userAccountId, { guardianIds: [father], joined: 1 });
+  const here = world.join('tern', mother);
+  world.join('tern', userAccountId, { guardianIds: [mother] });
   const readers = () => chatsOf(world).withGuardians('tern', [userAccountId]).slice(1);
-  const ids = { guardianUserId: father, dependantUserId: userAccountId };
-  await ask('Wren Ito', 'deleteUserRelation', ids, { club: 'tern' });
   expect(readers()).toEqual([mother]);
-
-  // She may never have come, the first club may have taken her away, too, and she may run this one.
+  here.administrator = true;
+  expect(readers()).toEqual([mother, father]);
+  here.administrator = false;
+  // The club typed her in, and she never came; or a form named her, and nobody has shown to read there.
+  here.entered = world.accounts.get(mother);
+  expect(readers()).toEqual([mother, father]);
+  delete here.entered;
   world.accounts.get(mother)!.mobiles = [];
   world.unproven.add(mother);
   expect(readers()).toEqual([mother, father]);
-  world.unproven.delete(mother);
-  first.partedIds = [mother];
-  expect(readers()).toEqual([mother, father]);
-  first.partedIds = [];
-  world.membership('tern', mother)!.administrator = true;
-  expect(readers()).toEqual([mother, father]);
-
-  // Nor does a parent read less who never was in this club.
-  world.membership('tern', mother)!.administrator = false;
-  const here = world.membership('tern', userAccountId)!;
-  Object.assign(here, { guardianIds: [mother], partedIds: undefined });
-  expect(readers()).toEqual([mother, father]);
-
-  // Beside such a one the father stays away all the same.
-  const aunt = id('Wren Ito');
-  world.accounts.get(userAccountId)!.parentIds!.push(aunt);
-  first.guardianIds.push(aunt);
-  here.partedIds = [father];
-  expect(readers()).toEqual([mother, aunt]);
 });
 
 it('lets a guardian go with the last child, whatever team they were on in a season that is over', async () => {
