@@ -287,7 +287,7 @@ test('a boy adds to what his mother told of his allergy, and can’t take it bac
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
 
-  // The club asks for a yes or no since: the boy takes back what he said himself, and what his mother told stays.
+  // The club asks for a yes or no since: what was told stays, and the boy isn't kept from answering.
   medical.type = 'BOOLEAN';
   await page.reload();
   await part(page, 'Medical').click();
@@ -298,7 +298,7 @@ test('a boy adds to what his mother told of his allergy, and can’t take it bac
   await detail(page).getByRole('radio', { name: 'No', exact: true }).click();
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('This stays, to keep you safe.')).toBeVisible();
-  await expect(detail(page).getByText('Yes: Nut allergy.', { exact: true })).toBeVisible();
+  await expect(detail(page).getByText('Yes: Nut allergy, and bees')).toBeVisible();
   await part(page, 'Profile').click();
   await expect(detail(page).getByRole('button', { name: 'Edit Profile', exact: true })).toBeVisible();
   await expect(detail(page).getByRole('button', { name: 'Add family' })).toBeHidden();

@@ -153,34 +153,16 @@ it('keeps the words for an allergy with each yes, until somebody says no', async
   expect((await answer('Noor Haddad', yes)).value).not.toHaveProperty('textValue');
 });
 
-it('lets a child put right what it has told itself, and nothing that others have', async () => {
-  const { answer, question, sami } = setUp();
+it('lets a child take back nothing of its health, nor what it told itself, which a parent puts right', async () => {
+  const { answer } = setUp();
   const says = async (who: string, said: Said) => {
     const { value, kept } = await answer(who, said);
-    return [value?.textValue ?? value?.booleanValue, kept?.textValue];
+    return [value?.textValue, kept?.textValue];
   };
   await says('Sami Haddad', words('Astma'));
-  expect(await says('Sami Haddad', words('Asthma'))).toEqual(['Asthma', undefined]);
-  await says('Noor Haddad', words('Nut allergy'));
-  await says('Sami Haddad', words('Nut allergy, bees'));
-  expect(await says('Sami Haddad', words('Wasps'))).toEqual(['Nut allergy, Wasps', 'Nut allergy']);
-  expect(await says('Sami Haddad', words('None'))).toEqual(['Nut allergy', 'Nut allergy']);
-  await says('Noor Haddad', words('None'));
-  Object.assign(question, { type: 'BOOLEAN' });
-  await says('Sami Haddad', yes);
-  expect(await says('Sami Haddad', no)).toEqual([false, undefined]);
-
-  // His mother was in his account, until the address in it went to her own.
-  sami.email = 'noor@people.example';
-  await says('Sami Haddad', yes);
-  sami.email = 'sami@people.example';
-  expect(await says('Sami Haddad', no)).toEqual([true, undefined]);
-
-  // She still is, and he comes by his own phone.
-  await says('Noor Haddad', no);
-  await says('Sami Haddad', yes);
-  sami.mobiles = [...sami.mobiles, { number: '+447700900777', mobileVerified: true }];
-  expect(await says('Sami Haddad', no)).toEqual([true, undefined]);
+  expect(await says('Sami Haddad', words('None'))).toEqual(['Astma', 'Astma']);
+  expect(await says('Sami Haddad', words('Bees'))).toEqual(['Astma, Bees', 'Astma, Bees']);
+  expect(await says('Noor Haddad', words('Asthma'))).toEqual(['Asthma', undefined]);
 });
 
 it('lets a child put into words what a parent only said yes to', async () => {

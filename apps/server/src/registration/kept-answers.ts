@@ -11,13 +11,9 @@ import {
 } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { Session } from '../handlers';
-import { waysInto } from '../sign-up/accounts';
-import type { Member, World } from '../world';
+import type { Member } from '../world';
 
-/**
- * Whether a child speaks for itself whom somebody in the club answers for: what protects it, it may say, but not take
- * back.
- */
+/** Whether a child speaks for itself whom somebody in the club answers for: it takes back nothing that protects it. */
 export function isChildsWord(
   { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
   { userAccountId, waiting, guardianIds }: Member,
@@ -30,52 +26,6 @@ export function isChildsWord(
     // Who isn't let in yet answers for nobody but those who came along.
     return !!guardian && (!guardian.waiting || !!waiting);
   });
-}
-
-interface OwnWord {
-  /** What was told before by others. */
-  others: RegistrationAnswer | undefined;
-  /** With what the child signed in. */
-  ways: readonly string[];
-}
-
-/** What children told of their health themselves. */
-const ownWords = new WeakMap<RegistrationAnswer, OwnWord>();
-
-export function noteOwnWord(
-  { world, userId, pass }: Pick<Session, 'world' | 'userId' | 'pass'>,
-  { medicalData }: RegistrationOption,
-  answer: RegistrationAnswer,
-  others: RegistrationAnswer | undefined,
-): void {
-  const account = world.accounts.get(userId);
-  // An administrator may see the app as the child.
-  const isOwn = !pass || pass.readerId === userId;
-  if (medicalData && isOwn && account) ownWords.set(answer, { others, ways: waysInto(account) });
-}
-
-/** What others have told of a child, and so holds whatever it says itself. */
-export function toldByOthers(
-  { accounts }: World,
-  known: RegistrationAnswer | undefined,
-): RegistrationAnswer | undefined {
-  const own = known && ownWords.get(known);
-  const account = known && accounts.get(known.userAccountId);
-  // Clubs often know a child by the address of a parent, who was in its account then and may still be.
-  const isTheirs = !!own && !!account && String(own.ways) === String(waysInto(account));
-  return isTheirs ? own.others : known;
-}
-
-/** What a child can't take back of its answer, in the way in which the club asks for it now. */
-export function heldOf(
-  world: World,
-  question: RegistrationOption,
-  answer: RegistrationAnswer,
-): RegistrationAnswer | undefined {
-  const others = toldByOthers(world, answer);
-  if (!others || !protects(question, others)) return undefined;
-  const isInOldKind = others !== answer && isOutdated({ ...question, value: others });
-  return isInOldKind ? inNewKind(question, others, { userAccountId: others.userAccountId }) : others;
 }
 
 /** What holds of a child’s answer beside the known one. Its parents may also have said no to photos in its profile. */
