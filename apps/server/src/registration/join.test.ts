@@ -86,18 +86,27 @@ it('notes that who registers has told the club about themselves, since nobody is
   ]);
 });
 
-it('takes what a family changed after a lost answer in the place of what it sent first', () => {
+it('registers nobody twice whose form is sent again with a change, and keeps what was saved first', () => {
   const { world, save } = setUp();
+  const first = save('one', [person('Leo', ''), person('Kofi', '')], [person('Ana', 'ana@peple.example')]);
   const ana = person('Ana', 'ana@people.example');
-  save('one', [person('Leo', ''), person('Not ours', '')], [ana]);
   const { players, userAccountId } = save('one', [person('Léo', ''), person('Mia', '')], [ana]);
-
   const family = world.members('saltmarsh').flatMap((member) => {
-    const { lastName, firstName } = world.accounts.get(member.userAccountId)!;
-    return lastName === 'Ruiz' ? [[member.userAccountId, firstName]] : [];
+    const { lastName, firstName, email } = world.accounts.get(member.userAccountId)!;
+    return lastName === 'Ruiz' ? [[member.userAccountId, firstName, email]] : [];
   });
-  const ids = [userAccountId, ...players.map((player) => player.userAccountId)];
-  expect(family).toEqual(['Ana', 'Léo', 'Mia'].map((name, place) => [ids[place], name]));
+  const [leo, kofi] = first.players.map((player) => player.userAccountId);
+  const mia = players[1]?.userAccountId;
+  expect([userAccountId, players[0]?.userAccountId]).toEqual([first.userAccountId, leo]);
+  expect(family).toEqual([
+    [userAccountId, 'Ana', 'ana@people.example'],
+    [leo, 'Léo', ''],
+    [kofi, 'Kofi', ''],
+    [mia, 'Mia', ''],
+  ]);
+  // Who reads there has the account for themselves since, and no older form leads into it.
+  provenAccount(world, ana.email);
+  expect(() => save('one', [person('Leo', '')], [ana])).toThrow('already has an account');
 });
 
 it('knows a child again whom a parent registers once more, and shows them the waiting room', () => {
@@ -279,9 +288,9 @@ describe('a child', () => {
     expect(bring('brannocs', bo)).not.toBe(child.userAccountId);
   });
 
-  it('has the birthday that a guardian gives where the club knows none, as they put it right after a lost answer', () => {
+  it('has the birthday that a guardian gives where the club knows none', () => {
     const { world, child, wren, bring } = known({ dob: '', email: 'leo@people.example' });
-    for (const given of ['01/02/2014', dateOfBirth]) bring('saltmarsh', wren, { dateOfBirth: given });
+    bring('saltmarsh', wren);
     expect(world.personIn('saltmarsh', child.userAccountId)?.dob).toBe(dateOfBirth);
   });
 
@@ -324,14 +333,6 @@ describe('a child', () => {
       [false, true, false].map((isNeeded) => ({ needsCode: isNeeded })),
     );
   });
-
-  it('is as before when what was sent first is taken back', () => {
-    const { child, wren, bring } = known();
-    bring('tern', wren, { mobileNumber: '+447700900444' });
-    expect(bring('tern', wren, { firstName: 'Léo' })).toBe(child.userAccountId);
-    bring('tern', wren, { firstName: 'Mia', userAccountId: 0 });
-    expect(child).toMatchObject({ mobiles: [], parentIds: undefined });
-  });
 });
 
 it('has who registers somebody in their care answer for them and read their mail, whatever their age', () => {
@@ -347,99 +348,23 @@ it('has who registers somebody in their care answer for them and read their mail
   expect(readers.map(({ id }) => id)).toContain(userAccountId);
 });
 
-it.each<[string, { from: number; isNamed?: boolean; isGuardian: boolean }]>([
-  ['who registered them', { from: 30, isGuardian: false }],
-  ['the mother of a child that grew up in the club', { from: 8, isGuardian: true }],
-  ['whom an administrator named as their carer', { from: 30, isNamed: true, isGuardian: true }],
-])('has an adult speak for themselves once they sign in, beside %s', async (_, { from, ...who }) => {
+it('leaves an adult who answers and pays for them also once they sign in, until an officer ends it', async () => {
   const { world, save } = setUp();
-  const year = new Date().getFullYear() - 40;
-  const kwame = person('Kwame', '', { dateOfBirth: `1/2/${year}` });
+  const ask = asking(world);
+  const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
   const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
   const account = world.accounts.get(players[0]!.userAccountId)!;
   const member = world.membership('saltmarsh', account.userAccountId)!;
-  member.joined = new Date(year + from, 6).getTime();
-  const relation = { guardianUserId: userAccountId, dependantUserId: account.userAccountId };
-  for (const guardian of who.isNamed ? [false, true] : []) {
-    const named = { ...relation, guardian, relationshipType: 'Sister' };
-    await asking(world)('Gwenllian Prys-Abercrombie', 'addUserRelation', named);
-  }
+  const { addresses } = directoryOf(world);
+  addresses.set(member.addressId, { ...addresses.get(member.addressId), autoPayerId: userAccountId });
+  const carers = () => [member.guardianIds, addresses.get(member.addressId)?.autoPayerId];
   account.email = 'kwame@people.example';
   provenAccount(world, account.email);
-  expect(member.guardianIds).toEqual([userAccountId]);
-  await asking(world)('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
-  expect(member.guardianIds).toEqual(who.isGuardian ? [userAccountId] : []);
-  const { guardians } = new Contacts(world, 'saltmarsh').contact(member);
-  expect(guardians[101]?.[userAccountId]?.guardian).toBe(who.isGuardian);
-});
-
-it('has who registered an adult follow their team as long as they are on it', async () => {
-  const { world, save } = setUp();
-  const ask = asking(world);
-  const administrator = 'Gwenllian Prys-Abercrombie';
-  const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
-  const kofi = person('Kofi', '', { dateOfBirth: '01/02/1987' });
-  const { players, userAccountId } = save('one', [kwame, kofi], [person('Ana', 'ana@people.example')]);
-  const [account, brother] = players.map((one) => world.accounts.get(one.userAccountId)!) as [
-    Account,
-    Account,
-  ];
-  const member = world.membership('saltmarsh', account.userAccountId)!;
-  const ana = world.membership('saltmarsh', userAccountId)!;
-  for (const one of [member, ana, world.membership('saltmarsh', brother.userAccountId)!]) delete one.waiting;
-  const { teamId: contactLabelId } = world.teamsOf('saltmarsh').find(({ kind }) => kind === 'team')!;
-  const place = { targetUserId: account.userAccountId, contactLabelId };
-  const player = { ...place, clubRoleId: 1, sendNotifications: false };
-  const { addressLabel } = await ask(administrator, 'labelUser', player);
-  const his = await ask(administrator, 'labelUser', { ...player, targetUserId: brother.userAccountId });
-  for (const one of [account, brother]) {
-    one.email = `${one.firstName.toLowerCase()}@people.example`;
-    provenAccount(world, one.email);
-    await ask(`${one.firstName} Ruiz`, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
-  }
-  expect(member.guardianIds).toEqual([]);
-  expect(ana.roles).toMatchObject([{ name: 'Guardian', teamId: contactLabelId }]);
-  await ask('Kwame Ruiz', 'unLabelUser', { ...place, addressLabelId: addressLabel.addressLabelId });
-  expect(ana.roles).toHaveLength(1);
-  const { roles } = ana;
-  const { addressLabelId } = his.addressLabel;
-  await ask('Kofi Ruiz', 'unLabelUser', { ...place, targetUserId: brother.userAccountId, addressLabelId });
-  expect(ana.roles).toEqual([]);
-
-  // Nor does she stay whom an officer has taken from him.
-  await ask(administrator, 'labelUser', { ...player, targetUserId: brother.userAccountId });
-  ana.roles = roles;
-  const relation = { guardianUserId: userAccountId, dependantUserId: brother.userAccountId };
-  for (const guardian of [true, false])
-    await ask(administrator, 'addUserRelation', { ...relation, guardian, relationshipType: 'Sister' });
-  expect(ana.roles).toEqual([]);
-});
-
-it('leaves an adult the carer whom an administrator names since, with a new address and when they come back', async () => {
-  const { world, save } = setUp();
-  const ask = asking(world);
-  const administrator = 'Gwenllian Prys-Abercrombie';
-  const kwame = person('Kwame', '', { dateOfBirth: '01/02/1985' });
-  const { players, userAccountId } = save('one', [kwame], [person('Ana', 'ana@people.example')]);
-  const account = world.accounts.get(players[0]!.userAccountId)!;
-  const guardians = () => world.membership('saltmarsh', account.userAccountId)!.guardianIds;
-  const signIn = async (email: string) => {
-    account.email = email;
-    world.unproven.add(account.userAccountId);
-    provenAccount(world, email);
-    await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
-  };
-  await signIn('kwame@people.example');
-  expect(guardians()).toEqual([]);
+  await ask('Kwame Ruiz', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+  expect(carers()).toEqual([[userAccountId], userAccountId]);
   const relation = { guardianUserId: userAccountId, dependantUserId: account.userAccountId };
-  await ask(administrator, 'addUserRelation', { ...relation, guardian: true, relationshipType: 'Carer' });
-  await signIn('kwame.ruiz@people.example');
-  expect(guardians()).toEqual([userAccountId]);
-  await ask(administrator, 'deleteContact', { targetUserAccountId: account.userAccountId });
-  const { firstName, lastName, email, dob = '' } = account;
-  const typed = { firstName, lastName, email, dob, contactLabelId: 0, clubRoleId: 0, delayInvite: true };
-  await ask(administrator, 'inviteUser', typed);
-  expect(guardians()).toEqual([userAccountId]);
+  await ask('Gwenllian Prys-Abercrombie', 'deleteUserRelation', relation);
+  expect(carers()).toEqual([[], 0]);
 });
 
 it('lets in a child whom a member adds, unless the club wants to see it first', () => {
@@ -596,29 +521,6 @@ it('puts who is in the club already on a further team, or asks those who run it'
   // A mother joins the family's team, on which she was for her child only.
   save('four', [proven('Noor Haddad', 'Under 14 Herons')]);
   expect(placesOf('Noor Haddad').get('Under 14 Herons')).toBe('Player');
-});
-
-it('takes a known child off the team that was chosen first when the answer got lost', () => {
-  const { world, save } = setUp();
-  const proven = (name: string) => {
-    const { userAccountId, firstName, email } = world.personNamed(name);
-    return person(firstName, email, { userAccountId, userHash: world.userHash(userAccountId) });
-  };
-  const labels = labelsOf(world, 'saltmarsh');
-  const herons = labels.find(({ name }) => name === 'Under 14 Herons')!;
-  const sprats = labels.find(({ name }) => name === 'Under 10 Sprats')!;
-  const names = (who: string) =>
-    world
-      .membership('saltmarsh', world.personNamed(who).userAccountId)!
-      .roles.map(({ teamId }) => world.teams.get(teamId)?.name);
-  const before = [names('Sami Haddad'), names('Noor Haddad')];
-  for (const label of [herons, sprats]) {
-    label.displayRegistration = true;
-    const sami = { ...proven('Sami Haddad'), registrationLabelIds: [label.contactLabelId] };
-    save('one', [sami], [proven('Noor Haddad')]);
-  }
-  const expected = before.map((teams) => [...teams, 'Under 10 Sprats']);
-  expect([names('Sami Haddad'), names('Noor Haddad')]).toEqual(expected);
 });
 
 it('offers who still waits no group that newcomers don’t get', () => {

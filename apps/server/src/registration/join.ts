@@ -17,10 +17,9 @@ import type {
 } from '@common/wire/registration';
 import { chatsOf } from '../chats/state';
 import { registeredLetter, welcomeLetter } from '../contacts/letters';
-import { removeMember } from '../contacts/members';
 import { bringIn } from '../contacts/profiles';
 import { Contacts, labelsOf } from '../contacts/records';
-import { bringGuardiansToAll, takeOff } from '../contacts/roles';
+import { bringGuardiansToAll } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
@@ -51,10 +50,15 @@ import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
 import { isSamePerson } from './same-person';
 
-/** What was saved, so that one that comes a second time isn't done twice. */
-const savedOf = areaState(
-  () => new Map<string, { text: string; registration: Registration; result: RegistrationSaveResult }>(),
-);
+interface Saved {
+  text: string;
+  result: RegistrationSaveResult;
+  /** Whom the form brought into the app. */
+  people: readonly Account[];
+}
+
+/** By its id, so that a form that is sent again registers nobody twice. */
+const savedOf = areaState(() => new Map<string, Saved>());
 
 /** How people come into a club: they look at it, say who they are, and wait to be let in. */
 export const joinPaths = (world: World): Paths => ({
@@ -136,7 +140,7 @@ export const joinPaths = (world: World): Paths => ({
       players: [],
       guardians: [],
     };
-    return { needsCode: !child || !new Registration(world, empty, userId).brings(child) };
+    return { needsCode: !child || !new Registration(world, empty, userId, []).brings(child) };
   },
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
@@ -147,16 +151,16 @@ export const joinPaths = (world: World): Paths => ({
     // It writes to addresses that anybody may type.
     const isPerson = fields['recaptchaToken'] === humanToken('SaveRegistration');
     insist(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
-    // The answer got lost, and the person has changed something since.
-    before?.registration.undo();
-    savedOf(world).delete(asked.uuid);
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
     if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
-    const registration = new Registration(world, asked, userId);
+    // The answer got lost, and the family may have changed something since. Whoever has proven who they are says so again.
+    const sent = before?.people.filter((one) => !isClaimed(world, one)) ?? [];
+    const registration = new Registration(world, asked, userId, sent);
     const result = registration.save();
-    if (asked.uuid) savedOf(world).set(asked.uuid, { text, registration, result });
+    const people = [...new Set([...sent, ...registration.people])];
+    if (asked.uuid) savedOf(world).set(asked.uuid, { text, result, people });
     return result;
   },
 });
@@ -231,15 +235,14 @@ class Registration {
   private readonly expected = new Set<number>();
   /** Those of whom the form may say whose children they are. */
   private readonly families = new Set<Account>();
-  private readonly newAccounts: Account[] = [];
-  private readonly newMembers: { member: Member; waited: boolean }[] = [];
-  /** Each gives back what was there before. */
-  private readonly before: (() => void)[] = [];
+  readonly people: Account[] = [];
 
   constructor(
     private readonly world: World,
     private readonly asked: RegistrationSaveRequest,
     private readonly userId: number,
+    /** Whom the same form brought into the app before, and who hasn't proven anything since. */
+    private readonly sent: readonly Account[],
   ) {
     if (userId) this.enterAs(userId);
   }
@@ -322,19 +325,12 @@ class Registration {
       else if (isCared) this.relate(member, guardianIds);
       if (known) {
         const mayEnter = wasEntered(world, known) || !waits || (isBroughtIn && isChild);
-        const before = known.roles.filter(({ name }) => name !== 'Guardian').map(({ teamId }) => teamId);
         hopedFor.set(
           userAccountId,
           addPlaces(world, known, chosen, (id) =>
             known.waiting ? offered.has(id) || isTeam(id) : mayEnter && offered.has(id),
           ),
         );
-        const given = known.roles.filter(({ teamId, isPlayer }) => isPlayer && !before.includes(teamId));
-        this.before.push(() => {
-          // Whoever runs the team may have made more of it since.
-          for (const role of given)
-            if (role.isPlayer && known.roles.includes(role)) takeOff(world, known, role);
-        });
       } else {
         inviteToPlanned(world, member, groups);
         chatsOf(world).followTeams(member, groups);
@@ -435,23 +431,36 @@ class Registration {
       return this.account(withoutWaysOf(claimed, person));
     }
     const email = person.email.trim().toLowerCase();
+    const again = this.sentBefore(person);
     const owner = () =>
-      (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
+      [person.mobileNumber ? ownerOf(world, person.mobileNumber) : undefined, accountOf(world, email)].find(
+        (one) => one && one !== again,
+      );
     const first = owner();
     const read = first ? this.lend(first, person) : [];
     const known = owner();
-    const child = this.childNamed(person);
+    const child = again ? undefined : this.childNamed(person);
     insist(!known || known === child, 'Somebody with this number or email address already has an account');
     const found = child && this.asChild(child, person);
     if (found) return found;
-    const account = complete(world, register(world, email), person);
+    const account = complete(world, again ? withoutProfile(again, email) : register(world, email), person);
     for (const way of read) proved(world, account, way, account.userAccountId);
     if (first && read.length && isKnown(world.membership(this.asked.club, first.userAccountId)))
       this.expected.add(account.userAccountId);
-    this.newAccounts.push(account);
+    this.people.push(account);
     this.families.add(account);
     this.enterAs(account.userAccountId);
     return account;
+  }
+
+  /** Whoever changed something after a lost answer is still the same by their name, address or number. */
+  private sentBefore(person: RegistrationPerson): Account | undefined {
+    const ways = [person.email.trim().toLowerCase(), plain(person.mobileNumber)];
+    return this.sent.find(
+      (one) =>
+        !this.present.has(one.userAccountId) &&
+        (isSamePerson(one, person) || waysInto(one).some((way) => ways.includes(way))),
+    );
   }
 
   /**
@@ -485,23 +494,6 @@ class Registration {
       .find((child) => this.isChild(child) || this.isNamedHere(child));
   }
 
-  /** As if nobody had registered. Who has proven meanwhile who they are, or was let in, stays. */
-  undo(): void {
-    const { world, asked, newAccounts, newMembers } = this;
-    for (const giveBack of this.before) giveBack();
-    const gone = newAccounts.filter((account) => !isClaimed(world, account));
-    const contacts = new Contacts(world, asked.club);
-    for (const { member, waited } of newMembers) {
-      const isNobody = gone.some(({ userAccountId }) => userAccountId === member.userAccountId);
-      const isIn = waited && !member.waiting;
-      if (isNobody && !isIn) removeMember({ world, club: asked.club }, contacts.contact(member));
-    }
-    // Whoever reads there gets a new account.
-    for (const account of gone) {
-      if (!world.clubsOf(account.userAccountId).length) Object.assign(account, { email: '', mobiles: [] });
-    }
-  }
-
   /** Whether the club has a member with the same name and birthday. */
   private isHere({ userAccountId, firstName, lastName, dob }: Account): boolean {
     const { world, asked } = this;
@@ -529,8 +521,6 @@ class Registration {
   /** The account, if it is that of a child of somebody who is here. */
   private asChild(account: Account, person: RegistrationPerson): Account | undefined {
     if (!this.brings(account)) return undefined;
-    const { parentIds, mobiles, dob, gender, occupation } = structuredClone(account);
-    this.before.push(() => Object.assign(account, { parentIds, mobiles, dob, gender, occupation }));
     if (!this.isChild(account)) return this.describe(account, person);
     this.proven.add(account.userAccountId);
     this.families.add(account);
@@ -541,8 +531,6 @@ class Registration {
   private describe(account: Account, person: RegistrationPerson): Account {
     const { world, asked, present } = this;
     const member = world.membership(asked.club, account.userAccountId)!;
-    const { entered, readAt, corrected } = member;
-    this.before.push(() => Object.assign(member, { entered, readAt, corrected }));
     const userId = member.guardianIds.find((id) => present.has(id)) ?? 0;
     const { dateOfBirth: dob, gender, address } = person;
     bringIn({ world, userId }, member, { dob, gender, occupation: address.occupation });
@@ -615,7 +603,6 @@ class Registration {
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
     sinceFirst(world, member);
-    this.newMembers.push({ member, waited: waits });
     for (const teamId of teamIds) world.assign(member, teamId, role);
     const isInactive = world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive;
     directoryOf(world).addresses.set(member.addressId, {
@@ -691,6 +678,18 @@ function withoutWaysOf(child: Account, person: RegistrationPerson): Registration
     ...(ways.includes(plain(person.mobileNumber)) && { mobileNumber: '', mobileObj: {} }),
   };
 }
+
+/** What they typed first may have been a slip. */
+const withoutProfile = (account: Account, email: string): Account =>
+  Object.assign(account, {
+    firstName: '',
+    lastName: '',
+    dob: '',
+    gender: '',
+    occupation: '',
+    email,
+    mobiles: [],
+  });
 
 /** What the person typed now fills what was empty. */
 function complete(world: World, account: Account, person: RegistrationPerson): Account {
