@@ -20,10 +20,10 @@ const known: [question: string, answer: string, more?: object][] = [
 ];
 
 const intentsOf = areaState(
-  () =>
+  (world) =>
     new Map(
-      known.map(([displayName, text, more], at) => {
-        const intentId = `faq-${at + 1}`;
+      known.map(([displayName, text, more]) => {
+        const intentId = `faq-${world.nextId('intent')}`;
         return [intentId, intentOf(intentId, displayName, [displayName], text, more && JSON.stringify(more))];
       }),
     ),
