@@ -2,7 +2,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { expect, test } from 'vitest';
-import { beginning, everySection, type HomePageData, venueLabel } from './home-page';
+import { beginning, chosenVenues, everySection, type HomePageData, venueLabel } from './home-page';
 
 const label = (contactLabelId: number, more: Partial<ContactLabel>) =>
   ({ contactLabelId, deletedDate: -1, archiveSeasonId: -1, ...more }) as ContactLabel;
@@ -18,11 +18,14 @@ const venues = [
   { addressId: 2, homeFixture: 'Home', venueName: 'The Park', address1: '', city: 'Oxley', postCode: 'OX1' },
 ] as EventVenue[];
 
-test('a first page that nobody arranged begins with the ground that the club has, and no list of teams that would grow old', () => {
-  const begun = beginning(saved({ infoText: 'Hello' }), venues, false);
+test('a first page that nobody arranged shows also what the club gets later: a ground, teams, and who reads its mail', () => {
+  const begun = beginning(saved({ infoText: 'Hello' }));
   expect(begun.fixturesResults).toEqual({ show: true, calendarUrl: '' });
   expect(everySection(labels)).toEqual([{ sectionContactLabelId: 10, teamContactLabelIds: [11] }]);
-  expect(begun).toMatchObject({ locations: [2], infoText: 'Hello', showNews: true, showContactUs: false });
+  expect(begun).toMatchObject({ infoText: 'Hello', showNews: true, showContactUs: true });
+  expect([chosenVenues(begun, []), chosenVenues(begun, venues)]).toEqual([[], [2]]);
+  // Who took the ground out wants none.
+  expect(chosenVenues({ ...begun, locations: [] }, venues)).toEqual([]);
 });
 
 test('teams that stand in no section yet are there by themselves', () => {
@@ -35,16 +38,16 @@ test('teams that stand in no section yet are there by themselves', () => {
 
 test('what was arranged stays, and news are shown unless they were switched off', () => {
   const fixturesResults = { show: false, sections: [] };
-  expect(beginning(saved({ fixturesResults }), venues, true)).toEqual({
+  expect(beginning(saved({ fixturesResults }))).toEqual({
     fixturesResults,
     showNews: true,
   });
-  expect(beginning(saved({ fixturesResults, showNews: false }), venues, true).showNews).toBe(false);
+  expect(beginning(saved({ fixturesResults, showNews: false })).showNews).toBe(false);
 });
 
 test('what a page was given before it was ever saved is nobody’s decision', () => {
   const data = { fixturesResults: { show: false, sections: [] } };
-  const { fixturesResults } = beginning({ ...saved(data), sitesPageId: -1 }, venues, true);
+  const { fixturesResults } = beginning({ ...saved(data), sitesPageId: -1 });
   expect(fixturesResults).toEqual({ show: true, calendarUrl: '' });
 });
 

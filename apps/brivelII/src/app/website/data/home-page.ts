@@ -80,23 +80,20 @@ export const everySection = (labels: readonly ContactLabel[]): HomeSections =>
 /** Whether the website shows a page of the team to everybody. */
 export const isPublicTeam = ({ sitesData }: ContactLabel) => !!sitesData?.public;
 
-/** Where the club plays: for a page that nobody has arranged. */
-export const homeVenue = (venues: readonly EventVenue[]) =>
-  venues.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1);
+/** The places that a page names. Until somebody chooses, it is where the club plays at home, also a ground that it gets later. */
+export function chosenVenues({ locations }: SitePageData, venues: readonly EventVenue[]): number[] {
+  const home = venues.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1);
+  return locations ?? (home ? [home.addressId] : []);
+}
 
 export const venueLabel = ({ venueName, address1, city, postCode }: EventVenue) =>
   [venueName, address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
 
 /** The settings that the editor begins with; those of a page that was arranged before stay as they are. */
-export function beginning(
-  page: SitePage,
-  venues: readonly EventVenue[],
-  hasContacts: boolean,
-): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
+export function beginning(page: SitePage): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
   const data = arranged(page);
   const { fixturesResults, showNews = true } = data;
   if (fixturesResults) return { ...data, fixturesResults, showNews };
-  const home = homeVenue(venues);
   return {
     showSponsors: true,
     showInfoText: true,
@@ -107,9 +104,7 @@ export function beginning(
     twitterHandle: '',
     instagramHandle: '',
     feedChoice: '' as const,
-    // A form that nobody reads helps no visitor.
-    showContactUs: hasContacts,
-    locations: home ? [home.addressId] : [],
+    showContactUs: true,
     ...data,
     showNews,
     fixturesResults: { show: true, calendarUrl: '' },

@@ -43,6 +43,7 @@ import { siteContacts } from '../data/email-lists';
 import {
   arranged,
   beginning,
+  chosenVenues,
   everySection,
   type HomePageData,
   liveSections,
@@ -206,10 +207,10 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected readonly venues = signal<Known<EventVenue[]>>(undefined);
   private readonly locations = computed(() => this.venues() || []);
+  protected readonly chosen = computed(() => chosenVenues(this.data(), this.locations()));
   /** The venues that are chosen, and a place for one more. */
   protected readonly slots = computed(() => {
-    const ids = this.data().locations ?? [];
-    const labels = ids.map((id) => {
+    const labels = this.chosen().map((id) => {
       const venue = this.locations().find(({ addressId }) => addressId === id);
       return venue ? venueLabel(venue) : '';
     });
@@ -217,7 +218,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   });
   protected readonly venueNames = computed(() => {
     if (!this.venues()) return '';
-    const chosen = this.locations().filter(({ addressId }) => this.data().locations?.includes(addressId));
+    const chosen = this.locations().filter(({ addressId }) => this.chosen().includes(addressId));
     return chosen.map(({ venueName }) => venueName).join(', ') || this.language.text('website.home.noVenue');
   });
   /** The slot whose list is open, and what was typed there. */
@@ -253,16 +254,13 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       this.events.getEventFixtureAddresses(),
       firstKnown(this.labelService.currentContactLabels),
     ]);
-    const isNew = !arranged(page).fixturesResults;
-    // What the page would begin with isn't known now.
-    if (isNew && !venues) return this.close(false);
     this.venues.set(venues);
-    const data = beginning(page, venues || [], this.hasContacts());
+    const data = beginning(page);
     this.before = page;
     this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
     this.newsData.set(targetOf(data.newsUrl));
     this.record.set({ ...page, data });
-    if (isNew) this.pageSaver.later();
+    if (!arranged(page).fixturesResults) this.pageSaver.later();
   }
 
   protected async askForVenues(): Promise<void> {
@@ -368,14 +366,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected selectAddress({ addressId }: EventVenue, slot: number): void {
-    const locations = [...(this.data().locations ?? [])];
+    const locations = [...this.chosen()];
     locations[slot] = addressId;
     this.markChanges({ locations });
     this.search.set(undefined);
   }
 
   protected removeSelectedAddress(slot: number): void {
-    this.markChanges({ locations: this.data().locations?.filter((_, at) => at !== slot) });
+    this.markChanges({ locations: this.chosen().filter((_, at) => at !== slot) });
     this.search.set(undefined);
   }
 

@@ -4,7 +4,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { arranged, homeVenue } from '../data/home-page';
+import { arranged, chosenVenues } from '../data/home-page';
 import { unread } from './loaded';
 
 /** A place where the club plays, with the address of its map. */
@@ -17,16 +17,13 @@ export class SiteVenuesService {
 
   /** Those that a page shows, in its order. */
   async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
-    // Until somebody chooses, the first page and the one for who wants to reach the club say where it plays at home.
     const data = arranged(page);
-    const isNew =
-      (page.template === 'Contact' || (page.template === 'home' && !data.fixturesResults)) && !data.locations;
+    // Other pages name a place only when somebody chose one.
+    const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');
-    const home = isNew ? homeVenue(known) : undefined;
-    const ids = isNew ? (home ? [home.addressId] : []) : (data.locations ?? []);
-    return ids.flatMap((id) => {
+    return chosenVenues(data, known).flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);
       return venue ? [{ ...venue, mapUrl: this.utils.setUpTheMap(venue, true, club) }] : [];
     });

@@ -132,8 +132,7 @@ export class HomePageComponent extends SitePageComponent {
     const data = arranged(this.page());
     if (data.fixturesResults) return data;
     // Until the webmaster arranges it, the page shows what the club has.
-    const showContactUs = siteContacts(this.club()).length > 0;
-    return { showSponsors: false, showFindUs: true, showContactUs, ...data };
+    return { showSponsors: false, showFindUs: true, showContactUs: true, ...data };
   });
   protected readonly showsMatches = computed(() => arranged(this.page()).fixturesResults?.show ?? true);
   protected readonly setup = computed(() => this.club().sitesData?.setup);
@@ -150,8 +149,11 @@ export class HomePageComponent extends SitePageComponent {
     const handle = network === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter;
     return showTwitter && handle ? { network, handle } : undefined;
   });
-  /** Where live games stand first, nobody writes to the club from here. */
-  protected readonly hasForm = computed(() => !!this.data().showContactUs && !this.setup()?.liveGamesLayout);
+  /** A form that nobody reads helps no visitor. Where live games stand first, nobody writes to the club from here. */
+  protected readonly hasForm = computed(
+    () =>
+      !!this.data().showContactUs && siteContacts(this.club()).length > 0 && !this.setup()?.liveGamesLayout,
+  );
   protected readonly columns = computed(
     () =>
       Number(this.hasForm()) +
