@@ -11,8 +11,11 @@ export class LinkDialogService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
 
-  /** To what is selected in a text that is being written. An empty address takes the link away. */
-  async linkSelection(): Promise<void> {
+  /**
+   * To what is selected in a text that is being written. An empty address takes the link away. `headings` are the names
+   * of those on the same page.
+   */
+  async linkSelection(headings: readonly string[] = []): Promise<void> {
     const selection = getSelection();
     const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
     const place = range?.startContainer;
@@ -20,7 +23,7 @@ export class LinkDialogService {
     const editor = within?.closest<HTMLElement>('[contenteditable]');
     if (!selection || !range || !editor) return;
     const link = within?.closest('a');
-    const address = await this.ask(link?.getAttribute('href') ?? '');
+    const address = await this.ask(link?.getAttribute('href') ?? '', headings);
     // Who turned back goes on at the same words, too.
     editor.focus();
     selection.removeAllRanges();
@@ -38,7 +41,7 @@ export class LinkDialogService {
   }
 
   /** Nothing when the person turned back. What is no address stays to be corrected. */
-  private async ask(known: string): Promise<string | undefined> {
+  private async ask(known: string, headings: readonly string[]): Promise<string | undefined> {
     let answer: string | undefined;
     const alert = await this.alerts.create({
       header: 'richText.link',
@@ -48,7 +51,9 @@ export class LinkDialogService {
         {
           text: 'Ok',
           handler: ({ address }: { address: string }) => {
-            answer = address.trim() && address !== known ? linkAddressOf(address) : address.trim();
+            const typed = address.trim();
+            if (headings.includes(typed)) answer = `#${typed}`;
+            else answer = typed && address !== known ? linkAddressOf(address) : typed;
             if (answer === undefined) alert.message = escapeMarkup(this.language.text('richText.noLink'));
             return answer !== undefined;
           },

@@ -5,11 +5,12 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mediaAddress, outsideAddress, shownPicture } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import { siteMediaFile } from '@app/shared/data/texts';
+import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isDeletedMember } from '@common/members';
+import { unescaped } from '@common/read-address';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { linkPages } from '../data/page-links';
@@ -22,6 +23,7 @@ import { headColour, leastWidth } from '../data/table-block';
   imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './site-blocks.component.html',
   styleUrl: './site-blocks.component.css',
+  host: { '(click)': 'toHeading($event)' },
 })
 export class SiteBlocksComponent {
   private readonly book = inject(AddressBookService);
@@ -38,6 +40,7 @@ export class SiteBlocksComponent {
   readonly openPage = input<(page: string) => unknown>();
 
   protected readonly address = shownPicture;
+  protected readonly anchor = toAnchorText;
   protected readonly colour = headColour;
   protected readonly leastWidth = leastWidth;
 
@@ -49,6 +52,20 @@ export class SiteBlocksComponent {
       link.href = address;
       link.target = '_blank';
     });
+  }
+
+  /** A link may name a heading of the same page, which the app would take for an address of its own. */
+  protected toHeading(tap: Event): void {
+    const link = (tap.target as Element).closest('a');
+    const [sign, ...name] = unescaped(link?.getAttribute('href') ?? '');
+    if (sign !== '#') return;
+    tap.preventDefault();
+    const blocks = tap.currentTarget as Element;
+    const heads = (blocks.closest('app-diy-content-reader') ?? blocks).querySelectorAll<HTMLElement>(
+      '[data-name]',
+    );
+    const head = [...heads].find(({ dataset }) => dataset['name'] === name.join(''));
+    head?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   }
 
   protected isVideo({ tags }: BlockImage): boolean {

@@ -4,6 +4,7 @@ import { LinkDialogService } from '@app/shared/data/link-dialog.service';
 import { formatSelection } from '@app/shared/format-selection';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
+import { PageDraft } from '../data/page-draft';
 
 interface Tool {
   command: string;
@@ -120,6 +121,7 @@ const tools: Tool[] = [
   },
 })
 export class TextToolsComponent {
+  private readonly draft = inject(PageDraft, { optional: true });
   private readonly links = inject(LinkDialogService);
 
   readonly inTable = input(false);
@@ -144,7 +146,7 @@ export class TextToolsComponent {
   }
 
   protected async format(command: string): Promise<void> {
-    if (command === 'link') await this.links.linkSelection();
+    if (command === 'link') await this.links.linkSelection(this.draft?.headings());
     else if (command === 'alphaList') letterList();
     else formatSelection(command);
     this.readFormats();

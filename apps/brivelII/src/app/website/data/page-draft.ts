@@ -4,6 +4,7 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { toAnchorText } from '@app/shared/data/texts';
 import { mergeChanges } from '@common/merge-changes';
 import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
 import { filter } from 'rxjs';
@@ -49,6 +50,12 @@ export class PageDraft {
     () => this.subPages().find(({ id }) => id === this.selectedId()) ?? this.subPages()[0],
   );
   readonly blocks = computed(() => this.selected()?.blocks ?? []);
+  /** By which links within the page lead to them. */
+  readonly headings = computed(() =>
+    this.subPages().flatMap(({ blocks }) =>
+      blocks.flatMap((block) => (block.type === 'HEADER' ? toAnchorText(block.blockData) : [])),
+    ),
+  );
   /** With which pictures for this page are found again. */
   readonly imageTags = computed(() => {
     const name = this.page()?.pageName ?? '';
