@@ -274,7 +274,12 @@ export class PublishService {
   async publishUnqiuePartial(path: string): Promise<boolean> {
     const [, name = ''] = /\/(.*)\.ejs/.exec(decodeURIComponent(path)) ?? [];
     const taskTitle = name.charAt(0).toUpperCase() + name.slice(1);
-    return this.publisher([{ taskTitle, pages: [`partial=${path}`], path }]);
+    let isDone = false;
+    await this.orTold(async () => {
+      const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
+      isDone = await this.publisher([...first, { taskTitle, pages: [`partial=${path}`], path }]);
+    });
+    return isDone;
   }
 
   /** One after the other, while the person sees how far it is. True when all went well. */

@@ -38,7 +38,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
           />
         }
         @case (1) {
-          <button type="button" (click)="continue.run()">{{ 'website.launch.relaxMore' | translate }}</button>
+          <p>{{ 'website.launch.relaxMore' | translate }}</p>
         }
         @default {
           <p>{{ 'website.launch.success' | translate }}</p>
@@ -73,13 +73,13 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
       <ion-toolbar>
         @if (step() < 2) {
           <div class="pair">
-            @if (!step()) {
-              <ion-button fill="outline" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
-            }
+            <ion-button fill="outline" (click)="close()">{{
+              (step() ? 'Close' : 'Cancel') | translate
+            }}</ion-button>
             <ion-button
               [disabled]="(step() === 0 && !plain()) || continue.running()"
               (click)="continue.run()"
-              >{{ 'Continue' | translate }}</ion-button
+              >{{ (step() ? 'website.launch.ready' : 'Continue') | translate }}</ion-button
             >
           </div>
         } @else {
@@ -91,10 +91,6 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
   styles: `
     h2 {
       font: var(--kit-title);
-    }
-    button {
-      inline-size: 100%;
-      text-align: start;
     }
     .pair {
       display: flex;
@@ -140,9 +136,16 @@ export class LaunchProgressComponent extends ModalScreen<void> {
   protected readonly domain = linkedSignal(computed(() => this.club().sitesData?.setup?.domain ?? ''));
 
   protected readonly continue = new Task(async () => {
-    if (this.step() > 0 || (await this.settings.saveDomain(this.plain()))) {
-      this.step.update((step) => step + 1);
+    if (!this.step()) {
+      const { club, title } = this.club();
+      if (!(await this.settings.saveDomain(this.plain()))) return;
+      // Nobody prepares a site of which nobody was told.
+      await this.feedback.send(
+        `Website of ${title}`,
+        `${club}: please get the site ready for ${this.plain()}`,
+      );
     }
+    this.step.update((step) => step + 1);
   });
 
   /** "myclub.org" also of "https://www.myclub.org/home"; empty while it is none. */

@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -27,7 +28,15 @@ type Tab = 'active' | 'default' | 'requests';
 /** What the first page of the website features: what members asked for, and what stands there otherwise. */
 @Component({
   selector: 'app-reels',
-  imports: [ionic, KnownComponent, NgTemplateOutlet, ReelRowComponent, SiteHeadComponent, TranslatePipe],
+  imports: [
+    ionic,
+    KnownComponent,
+    NgTemplateOutlet,
+    ReelRowComponent,
+    RouterLink,
+    SiteHeadComponent,
+    TranslatePipe,
+  ],
   templateUrl: './reels.page.html',
   styles: `
     ion-segment-button span {
@@ -54,6 +63,7 @@ export class ReelsPage {
   protected readonly room = REEL;
   protected readonly tabs: Tab[] = ['active', 'default', 'requests'];
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly canAsk = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
   protected readonly features = resource({
     params: stable(() => this.club().club || undefined),
     loader: async () => {
