@@ -1,8 +1,11 @@
 import { inject, Injectable } from '@angular/core';
-import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
+import { liveAddress } from '@app/website/data/site-links';
 import { createPage, pageEditor, pageFinder } from '@app/website/website.screens';
+import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 
@@ -12,7 +15,8 @@ export class ArticlesService {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly reader = inject(ContentReaderService);
-  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
 
   /**
    * Names a new article, and opens it to be written. Nobody sees it until it is published. False when the person turned
@@ -26,16 +30,18 @@ export class ArticlesService {
     return !!webPage;
   }
 
-  /** Articles open to be read; other pages where webmasters see them as visitors do. */
+  /** Articles open to be read; other pages where webmasters see them as visitors will, and for who is none as they are online. */
   async openPageFinder(currentClub: ClubRecord, currentUser: CurrentUser): Promise<void> {
     const look = { id: 'page-finder', cssClass: 'page-finder' };
     const page = await this.modals.open(pageFinder, { fromManager: true, currentUser }, look);
     if (!page) return;
     if (page.template === 'News article') {
       await this.reader.openReader([{ content: page, contentType: 'News article' }], 0, currentClub);
-    } else if (!this.resolution.isMobileResolution && currentUser.address?.isWebmaster) {
+    } else if (currentUser.address?.isWebmaster) {
       const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
       await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
-    }
+    } else if (page.lastPublishedTimestamp && isPublicPage(page)) {
+      this.utils.openTab(liveAddress(currentClub, page.url));
+    } else await this.toasts.presentToast('website.article.notOnline');
   }
 }
