@@ -45,6 +45,16 @@ it('shows a team as it will be, in the order in which it was decided', () => {
   expect(withPending([invited], gone, 1)).toEqual([]);
 });
 
+it('invites nobody whose place was taken back before it was saved', () => {
+  const picked = addPending([], contact, { selectedFor: [change('selected', 1)] });
+  const left = addPending(picked, contact, { unselected: [change('unselected', 2)] });
+  expect(withPending([], left, 1)).toEqual([]);
+  expect(left.flatMap(({ updates }) => updates.map(({ action }) => action))).toEqual(['unselected']);
+  const asked = addPending([], contact, { addedTo: [change('added', 1)] });
+  const gone = addPending(asked, contact, { removals: [change('removeFrom', 2)] });
+  expect(gone.flatMap(({ updates }) => updates.map(({ action }) => action))).toEqual(['removeFrom']);
+});
+
 it('lets the last of several positions hold', () => {
   const first = addPending([], contact, {
     positionChange: [change('positionChange', 1, { newPosition: 'A' })],

@@ -13,6 +13,12 @@ export interface PendingContactUpdates {
   updates: SelectionUpdate[];
 }
 
+/** What somebody needs no more whose place in an event is taken back before it was ever saved. */
+const undone: Partial<Record<SelectionUpdate['action'], SelectionUpdate['action'][]>> = {
+  unselected: ['selected', 'positionChange'],
+  removeFrom: ['selected', 'positionChange', 'unselected', 'added', 'makeAvailable'],
+};
+
 /** Adds what was confirmed for a person to what waits already. Of two positions in one event the later holds. */
 export function addPending(
   pending: readonly PendingContactUpdates[],
@@ -26,7 +32,9 @@ export function addPending(
   const before = pending.find(isSame)?.updates ?? [];
   const isReplaced = (update: SelectionUpdate) =>
     added.some(
-      ({ action, eventFixtureId }) => action === update.action && eventFixtureId === update.eventFixtureId,
+      ({ action, eventFixtureId }) =>
+        eventFixtureId === update.eventFixtureId &&
+        [action, ...(undone[action] ?? [])].includes(update.action),
     );
   const updates = [...before.filter((update) => !isReplaced(update)), ...added].sort(
     (a, b) => a.timeStamp - b.timeStamp,
@@ -50,6 +58,8 @@ export function withPending(
       const { userAccountId, action } = update;
       if (action === 'removeFrom') return before.filter((user) => user.userAccountId !== userAccountId);
       const known = before.find((user) => user.userAccountId === userAccountId);
+      // Nobody is invited by being left out.
+      if (!known && action === 'unselected') return before;
       return putUser(before, { ...(known ?? newcomer(eventFixtureId, userAccountId)), ...changed(update) });
     },
     [...users],

@@ -42,7 +42,7 @@ export class MultiSelectComponent {
   readonly selectedInviteUsers = input.required<SelectedInvitee[]>();
 
   protected readonly people = linkedSignal(() => this.selectedInviteUsers());
-  protected readonly isEditing = signal(false);
+  protected readonly isEditing = this.paneMessages.editsSelection.asReadonly();
   protected readonly theEvent = signal<EventFixture | undefined>(undefined);
   protected readonly type = signal<Move | undefined>(undefined);
   /** Whether they stay in the other teams of that day. */
@@ -60,7 +60,6 @@ export class MultiSelectComponent {
         case 'listUpdated':
           return this.people.set(message.selectedInviteUsers);
         case 'selectionEnd':
-          this.isEditing.set(false);
           this.savingSelectionChanges.set(false);
           return this.theEvent.set(undefined);
         case 'selectForEvent':
@@ -73,7 +72,6 @@ export class MultiSelectComponent {
   }
 
   protected start(): void {
-    this.isEditing.set(true);
     this.paneMessages.rightBarMessages.next({ action: 'startEditSelection' });
   }
 

@@ -111,7 +111,7 @@ export class SelectionManagerPage {
         .join(', ') || this.language.text(`selectionManager.${this.isNarrow() ? 'all' : 'wholeClub'}`),
   );
   /** People who are marked are being moved. */
-  protected readonly editSelection = signal(false);
+  protected readonly editSelection = this.paneMessages.editsSelection;
   protected readonly closed = signal<ReadonlySet<number | string>>(new Set());
   protected readonly failed = signal(false);
   protected readonly pendingCount = computed(() =>
@@ -150,6 +150,7 @@ export class SelectionManagerPage {
     guardScreen(() => this.pendingCount() > 0);
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.timer);
+      this.editSelection.set(false);
       this.paneMessages.selectionManagerHasNotPending = true;
     });
   }
@@ -199,8 +200,8 @@ export class SelectionManagerPage {
     await this.toasts.presentToast(this.language.text(key, { date }));
   });
 
-  protected selectDay(index: number): void {
-    if (this.refuses('day')) return;
+  protected async selectDay(index: number): Promise<void> {
+    if (this.refuses('day') || !(await this.mayDropMoves())) return;
     const day = this.board.viewClubEventDayBuckets()?.[index];
     if (day) this.board.selectDay(day.theDayTimeStamp);
     this.checkSelectedInviteUsers();
@@ -214,13 +215,20 @@ export class SelectionManagerPage {
   }
 
   /** Marks a person in all columns, or takes the mark away. */
-  protected inviteItemClicked(row: SelectionRow, column: SelectionColumn): void {
+  protected async inviteItemClicked(row: SelectionRow, column: SelectionColumn): Promise<void> {
+    if (!(await this.mayDropMoves())) return;
     this.board.toggle({ row, column });
     this.checkSelectedInviteUsers();
   }
 
+  /** The pane turns to somebody else, and forgets what nobody has confirmed. */
+  private async mayDropMoves(): Promise<boolean> {
+    return !this.paneMessages.hasNotedMoves() || this.alerts.confirmLoss();
+  }
+
   /** Shows who is marked in the pane. */
   private checkSelectedInviteUsers(): void {
+    if (!this.board.selectedInviteUsers().length) this.editSelection.set(false);
     this.following = this.following.then(() => this.follow()).catch(console.error);
   }
 

@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, DestroyRef, effect, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
@@ -49,7 +49,7 @@ export class MemberSelectionComponent {
   readonly selection = input.required<MemberSelections>();
   readonly contactLabels = input.required<ContactLabel[]>();
 
-  protected readonly editingSelection = signal(false);
+  protected readonly editingSelection = this.paneMessages.editsSelection.asReadonly();
   protected readonly savingSelectionChanges = signal(false);
   protected readonly changes = signal(nothing);
   protected readonly pending = computed(() =>
@@ -62,11 +62,12 @@ export class MemberSelectionComponent {
   protected readonly isDraft = (eventUser: EventUser) => isDrafted(eventUser) && !isSelected(eventUser);
 
   constructor() {
+    effect(() => this.paneMessages.hasNotedMoves.set(this.pending().length > 0));
+    inject(DestroyRef).onDestroy(() => this.paneMessages.hasNotedMoves.set(false));
     this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action === 'selectionEnd') {
         // All of it has been taken in; what stayed here would be done twice.
         this.changes.set(nothing);
-        this.editingSelection.set(false);
         this.savingSelectionChanges.set(false);
       } else if ('event' in message) {
         const { event, inviteUser, action } = message;
@@ -81,7 +82,6 @@ export class MemberSelectionComponent {
   }
 
   protected start(): void {
-    this.editingSelection.set(true);
     this.paneMessages.rightBarMessages.next({ action: 'startEditSelection' });
   }
 
