@@ -25,12 +25,22 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await guardian!.getByRole('textbox', { name: 'Email' }).fill('ana@people.example');
   await guardian!.getByRole('textbox', { name: 'Mobile' }).fill('07911123456');
   await birthday(guardian!, 40);
-  await guardian!.getByLabel('Relationship to Leo').fill('Mother');
+  await guardian!.getByRole('textbox', { name: 'Relationship to Leo' }).fill('Mother');
   await guardian!.getByRole('button', { name: 'Continue' }).click();
   const second = family!.filter({ hasText: 'Ana Ruiz' });
   await expect(second.getByText('Ana Ruiz', { exact: true })).toBeVisible();
-  // She plays, too, and has told already how she is reached.
+  // Entered twice by mistake, the child is taken out again.
   await second.getByRole('button', { name: 'Add another player' }).click();
+  await name(player!.last(), 'Leo');
+  await birthday(player!.last(), 11);
+  await player!.last().getByRole('button', { name: 'Continue' }).click();
+  const twice = family!.last();
+  await expect(twice.getByText('Leo Ruiz', { exact: true })).toHaveCount(2);
+  await twice.getByRole('button', { name: 'Remove Leo' }).last().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
+  await expect(twice.getByText('Leo Ruiz', { exact: true })).toHaveCount(1);
+  // She plays, too, and has told already how she is reached.
+  await twice.getByRole('button', { name: 'Add another player' }).click();
   const herself = player!.last();
   await name(herself, 'Ana');
   await birthday(herself, 40);

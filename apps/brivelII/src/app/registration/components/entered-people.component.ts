@@ -1,9 +1,11 @@
-import { Component, input, output } from '@angular/core';
+import { Component, inject, input, output } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ionic } from '@app/shared/ionic';
 import type { RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Who of a family is entered so far, each to be changed. */
+/** Who of a family is entered so far, each to be changed or taken out. */
 @Component({
   selector: 'app-entered-people',
   imports: [ionic, TranslatePipe],
@@ -17,6 +19,13 @@ import { TranslatePipe } from '@ngx-translate/core';
             [attr.aria-label]="'createProfilePage.edit' | translate: { name: person.firstName }"
             (click)="edit.emit($index)"
             >{{ 'clubRegPage5.edit' | translate }}</ion-button
+          >
+          <ion-button
+            fill="clear"
+            color="danger"
+            [attr.aria-label]="'createProfilePage.remove' | translate: { name: person.firstName }"
+            (click)="askToRemove(person, $index)"
+            >{{ 'createProfilePage.removeYes' | translate }}</ion-button
           >
         </div>
       }
@@ -34,7 +43,21 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class EnteredPeopleComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+
   readonly people = input.required<readonly RegistrationPerson[]>();
   /** The place of who is to be changed. */
   readonly edit = output<number>();
+  readonly remove = output<number>();
+
+  protected async askToRemove({ firstName: name }: RegistrationPerson, place: number): Promise<void> {
+    const header = this.language.text('createProfilePage.removeAsk', { name });
+    const isSure = await this.alerts.confirm(
+      header,
+      'createProfilePage.removeText',
+      'createProfilePage.removeYes',
+    );
+    if (isSure) this.remove.emit(place);
+  }
 }

@@ -1,4 +1,13 @@
-import { booleanAttribute, Component, computed, ElementRef, inject, input, signal } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+} from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule, Validators } from '@angular/forms';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
@@ -62,8 +71,10 @@ export class PersonFieldsComponent {
     return [own, ...['us', 'au', 'gb'].filter((code) => code !== own)];
   });
 
-  /** Typed by hand, instead of being looked up. */
-  protected readonly manual = signal(!this.lookup.isOn);
+  /** Typed by hand, instead of being looked up: only British postcodes lead to an address. */
+  protected readonly manual = linkedSignal(
+    computed(() => !this.lookup.isOn || (this.club().countryCode || 'gb').toLowerCase() !== 'gb'),
+  );
   /** Looked up again when the person asks for it. */
   private readonly postcode = signal('', { equal: () => false });
   protected readonly addresses = toSignal(

@@ -48,6 +48,17 @@ export class ClubRegisterService {
     if (this.regObj) Object.assign(this.regObj, fields);
   }
 
+  /** With a player goes what each guardian is to them: that stands at the same place. */
+  removePerson(kind: 'players' | 'guardians', place: number): void {
+    const without = <One>(list: readonly One[] = []) => list.filter((_, at) => at !== place);
+    const { players = [], guardians = [] } = this.regObj ?? {};
+    if (kind === 'guardians') return this.extendRegObject({ guardians: without(guardians) });
+    this.extendRegObject({
+      players: without(players),
+      guardians: guardians.map((one) => ({ ...one, relationships: without(one.relationships) })),
+    });
+  }
+
   /** It is saved: who goes back to its pages begins another. */
   endRegObj(): void {
     this.regObj = undefined;

@@ -32,6 +32,14 @@ export abstract class StepPage implements ViewWillEnter {
 
   protected abstract entered(club: OpenClub, regObj: RegistrationObject): void | Promise<void>;
 
+  /** Takes out who was entered by mistake. */
+  protected remove(kind: 'players' | 'guardians', place: number): void {
+    this.clubRegService.removePerson(kind, place);
+    // Whoever is entered next begins with nothing.
+    this.kept.typed = {};
+    this.regObj.update((regObj) => regObj && { ...regObj, ...this.clubRegService.getRegObj() });
+  }
+
   protected async toPage(page: string): Promise<void> {
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page]);
   }

@@ -19,7 +19,11 @@ type Kind = 'players' | 'guardians';
           <section>
             <h2 class="head">{{ 'clubRegPage2.' + kind | translate }}</h2>
             @if (players().length && people(kind).length) {
-              <app-entered-people [people]="people(kind)" (edit)="edit(kind, $event)" />
+              <app-entered-people
+                [people]="people(kind)"
+                (edit)="edit(kind, $event)"
+                (remove)="remove(kind, $event)"
+              />
             }
             <ion-button
               [fill]="kind === 'players' && !players().length ? 'solid' : 'outline'"

@@ -3,12 +3,13 @@ import { ionic } from '@app/shared/ionic';
 import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
+import { WhyButtonComponent } from '../components/why-button.component';
 import { PersonStepPage } from '../data/person-step-page';
 
 /** Somebody who answers for the players, and what they are to each of them. */
 @Component({
   selector: 'app-page4',
-  imports: [ionic, PersonStepComponent, TranslatePipe],
+  imports: [ionic, PersonStepComponent, TranslatePipe, WhyButtonComponent],
   template: `
     @if (voucher(); as club) {
       <app-person-step
@@ -22,16 +23,28 @@ import { PersonStepPage } from '../data/person-step-page';
         (done)="continue.run()"
       >
         @for (player of regObj()?.players; track $index) {
-          <ion-input
-            labelPlacement="stacked"
-            autocapitalize="words"
-            [label]="'clubRegPage4.myRel' | translate: { name: player.firstName }"
-            [placeholder]="'clubRegPage4.relExample' | translate"
-            [value]="relationshipControls()[$index]"
-            (ionInput)="relate($index, $event.detail.value ?? '')"
-          />
+          @let label = 'clubRegPage4.myRel' | translate: { name: player.firstName };
+          <div>
+            <ion-input
+              labelPlacement="stacked"
+              autocapitalize="words"
+              [label]="label"
+              [placeholder]="'clubRegPage4.relExample' | translate"
+              [value]="relationshipControls()[$index]"
+              (ionInput)="relate($index, $event.detail.value ?? '')"
+            />
+            <app-why-button of="relationship" [label]="label" />
+          </div>
         }
       </app-person-step>
+    }
+  `,
+  styles: `
+    /* As the fields above. */
+    div {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr) 44px;
+      gap: var(--space-3);
     }
   `,
 })

@@ -37,7 +37,11 @@ import { StepPage } from '../data/step-page';
         @if (regObj()?.registered === 'myself' && guardians.length) {
           <section>
             <h2 class="head">{{ 'clubRegPage5.familyMembers' | translate }}</h2>
-            <app-entered-people [people]="guardians" (edit)="editGuardian($event)" />
+            <app-entered-people
+              [people]="guardians"
+              (edit)="editGuardian($event)"
+              (remove)="remove('guardians', $event)"
+            />
           </section>
         }
         @if (detailsReady.running()) {
