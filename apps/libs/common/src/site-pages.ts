@@ -66,3 +66,13 @@ export function siteLook({
   const { bgColor, textColor, highlight, logo } = branding;
   return JSON.stringify([title, groupIcon, bannerImage, bgColor, textColor, highlight, logo]);
 }
+
+/** Of a club's website, as people write it: the one made here once that has its own domain, else the one that the club named. */
+export function websiteName({
+  sitesData,
+  websiteDomain,
+}: Partial<Pick<ClubRecord, 'sitesData' | 'websiteDomain'>>): string {
+  const { status, setup } = sitesData ?? {};
+  if (status === 'AWSREADY' && setup?.domain) return `www.${setup.domain}`;
+  return websiteDomain && websiteDomain !== 'null' ? websiteDomain : '';
+}

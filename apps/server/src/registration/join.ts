@@ -3,6 +3,7 @@ import { humanToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
 import { ageOf, birthdayOf, isAdult, refusedPhotos } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
+import { websiteName } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ChildCheck,
@@ -209,9 +210,9 @@ function currentGroup(labels: readonly ContactLabel[], id: number): number | und
 /** Its accounts, addresses and settings are nobody's business who only looks at it. */
 function openClub(club: KeptClub): OpenClub {
   const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
-  const { registrationSettings, websiteDomain, editedRegistrationOptions } = club;
+  const { registrationSettings, editedRegistrationOptions } = club;
   const more = {
-    websiteDomain,
+    websiteDomain: websiteName(club),
     editedRegistrationOptions,
     addressBookId,
     bannerImage,

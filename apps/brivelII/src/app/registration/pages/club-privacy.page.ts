@@ -9,6 +9,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { websiteName } from '@common/site-pages';
 import type { OpenClub, RegistrationOption } from '@common/wire/registration';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -100,11 +101,10 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 }
 
 /** Fills in what the club left open in its text. */
-function checkPersonalisation(text: string, { title, websiteDomain = '' }: OpenClub): string {
-  const site = /^[a-z][a-z\d+.-]*:/i.test(websiteDomain) ? websiteDomain : `https://${websiteDomain}`;
-  const address = websiteDomain && /^https?:/i.test(site) ? outsideAddress(site) : undefined;
-  const link = address
-    ? `<a href="${escapeMarkup(address)}" target="_blank">${escapeMarkup(websiteDomain)}</a>`
-    : '';
-  return linkText(text.replaceAll('!{clubName}', escapeMarkup(title))).replaceAll('!{website}', link);
+function checkPersonalisation(text: string, club: OpenClub): string {
+  const name = websiteName(club);
+  const site = /^[a-z][a-z\d+.-]*:/i.test(name) ? name : `https://${name}`;
+  const address = name && /^https?:/i.test(site) ? outsideAddress(site) : undefined;
+  const link = address ? `<a href="${escapeMarkup(address)}" target="_blank">${escapeMarkup(name)}</a>` : '';
+  return linkText(text.replaceAll('!{clubName}', escapeMarkup(club.title))).replaceAll('!{website}', link);
 }

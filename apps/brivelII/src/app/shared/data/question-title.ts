@@ -1,16 +1,17 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 import { markupToText } from '@common/markup-text';
+import { websiteName } from '@common/site-pages';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 
-type Club = Pick<ClubRecord, 'title' | 'websiteDomain'>;
+type Club = Pick<ClubRecord, 'title' | 'websiteDomain' | 'sitesData'>;
 
 /** What a club asks may name the club and the member: "!{fullName} may be photographed". */
-export const personalise = (markup: string, { title, websiteDomain = '' }: Club, name: string): string =>
+export const personalise = (markup: string, club: Club, name: string): string =>
   markup
     .replaceAll('!{fullName}', escapeMarkup(name))
-    .replaceAll('!{clubName}', escapeMarkup(title))
-    .replaceAll('!{website}', escapeMarkup(websiteDomain));
+    .replaceAll('!{clubName}', escapeMarkup(club.title))
+    .replaceAll('!{website}', escapeMarkup(websiteName(club)));
 
 const links = /<\/?a\b[^>]*>/gi;
 

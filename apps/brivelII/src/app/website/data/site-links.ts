@@ -1,6 +1,7 @@
 import { outsideAddress } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import { readAddress } from '@common/read-address';
+import { websiteName } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 
@@ -37,11 +38,8 @@ export function sponsorAddress(
   return outsideAddress(externalDestination ? targetPage : liveAddress(club, targetPage));
 }
 
-/** Where members find their club's website: the one made here once it has its own domain, else the one that the club named. */
+/** Where members find their club's website. */
 export function clubWebsite(club: LiveClub & Pick<ClubRecord, 'websiteDomain'>): string | undefined {
-  const { sitesData, websiteDomain: named } = club;
-  if (sitesData?.status === 'AWSREADY' && sitesData.setup?.domain) return liveAddress(club, '/');
-  return named && named !== 'null'
-    ? outsideAddress(named.replace(/^(?!https?:\/\/)/, 'https://'))
-    : undefined;
+  const name = websiteName(club);
+  return name ? outsideAddress(name.replace(/^(?!https?:\/\/)/, 'https://')) : undefined;
 }
