@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
+import { makeClub } from '../new-club';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -102,4 +103,18 @@ test('a review right after the start leaves out nobody who told of something med
   await page.goto('/app/manage/regForms');
   await page.getByRole('button', { name: 'Run Review' }).click();
   await expect.poll(isMarked).toBe(true);
+});
+
+test('a new club sees the questions that are suggested to it as members would', async ({
+  pageOf,
+  server: { world },
+}) => {
+  const page = await pageOf('Marta López', await makeClub(world));
+  await page.goto('/app/manage/regForms');
+  await page.getByText('5 questions').waitFor();
+  await page.getByRole('button', { name: 'Preview' }).first().click();
+  await page.getByText('All questions').click();
+  await page.locator('app-option-menu').getByText('Everybody').click();
+  const form = page.frameLocator('app-reg-form-preview iframe');
+  await expect(form.getByText(/medical conditions or allergies/)).toBeVisible({ timeout: 12_000 });
 });

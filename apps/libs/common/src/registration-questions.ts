@@ -1,10 +1,29 @@
 import { ageOf, isLive, labelsById } from './members';
 import { choicesOf, namedIn } from './registration-options';
 import type { Contact, ContactLabel } from './wire/contacts';
-import type { RegistrationAgeGroup, RegistrationAnswer, RegistrationOption } from './wire/registration';
+import type {
+  ClubRegistrationOption,
+  RegistrationAgeGroup,
+  RegistrationAnswer,
+  RegistrationOption,
+} from './wire/registration';
 import type { ClubRecord } from './wire/session';
 
 const NINETY_DAYS = 7_776_000_000;
+
+/** How a club asks a question about which it has decided nothing. */
+export const undecided: ClubRegistrationOption = {
+  clubRegistrationOptionId: 0,
+  dravoVoucherId: 0,
+  deleted: -1,
+  isLive: false,
+  ageGroup: 'ALL',
+  required: false,
+  requiresGuardian: false,
+  contactLabelIds: [],
+  orderIndex: 0,
+  edited: -1,
+};
 
 export interface QuestionFilter {
   ageGroup?: RegistrationAgeGroup;

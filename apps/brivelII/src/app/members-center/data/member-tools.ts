@@ -232,7 +232,10 @@ async function sendInvites(table: MembersTableService, isSeasonOptIn: boolean) {
   const season = table.currentClub().requireOptInSeasonId;
   table.tick(
     (table.viewMembers() ?? []).filter(({ address }) =>
-      isSeasonOptIn ? address.requireOptInSeasonId !== season : address.contactAccount,
+      // Who has said that they stay, or leave, has answered.
+      isSeasonOptIn
+        ? ![address.requireOptInSeasonId, address.optedOutSeasonId].includes(season)
+        : address.contactAccount,
     ),
   );
   const [currentClub, currentUser] = [table.currentClub(), table.currentUser()];

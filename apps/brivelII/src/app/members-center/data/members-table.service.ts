@@ -124,7 +124,7 @@ export class MembersTableService {
   /** Who has signed the club's registration form; undefined until somebody wanted to know. */
   readonly signed = signal<ReadonlySet<number> | undefined>(undefined);
 
-  private checking?: Promise<ReadonlySet<number> | undefined>;
+  private checking?: ReturnType<SignedFormsService['whoSigned']>;
   /** The server couldn't say it, and isn't asked again before the person does something about it. */
   private readonly isUntold = signal(false);
   private readonly asksForForms = computed(() => asksForForms([...this.searchList(), this.typed()]));
@@ -359,18 +359,18 @@ export class MembersTableService {
     if (ids.length) this.arrived.update((arrived) => new Set([...arrived, ...ids]));
   }
 
-  /** Finds out who has signed the registration form. False when nobody has, or can say it; the person was told. */
+  /** Finds out who has signed the registration form. False when there is nothing to sign, or nobody can say it; the person was told. */
   async checkRegDetails(): Promise<boolean> {
     this.checking ??= this.forms.whoSigned();
     const signed = await this.checking;
     this.checking = undefined;
-    this.isUntold.set(!signed);
+    this.isUntold.set(signed === undefined);
     // Else everybody would seem to lack it.
-    if (signed) this.signed.set(signed);
-    return !!signed?.size;
+    if (signed !== undefined) this.signed.set(signed || new Set());
+    return !!signed;
   }
 
-  /** Shows who has signed the form. False when nobody has, which the person was told. */
+  /** Shows who has signed the form. False when that isn't to be had, which the person was told. */
   async makeVisible(): Promise<boolean> {
     const columns = this.columns();
     const column = columns['reFormComplete'];

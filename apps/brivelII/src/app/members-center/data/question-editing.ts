@@ -25,6 +25,7 @@ import { markupToText } from '@common/markup-text';
 import { isLive } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import { choicesOf, isTemplateClub, sectionTags } from '@common/registration-options';
+import { undecided } from '@common/registration-questions';
 import type {
   ClubRegistrationOption,
   RegistrationOption,
@@ -44,21 +45,9 @@ const blank = (): RegistrationOption => ({
   description: '',
   type: 'TEXT',
   newRegistrations: false,
-  clubOption: unset,
+  clubOption: undecided,
   value: null,
 });
-const unset: ClubRegistrationOption = {
-  clubRegistrationOptionId: 0,
-  dravoVoucherId: 0,
-  deleted: -1,
-  isLive: false,
-  ageGroup: 'ALL',
-  required: false,
-  requiresGuardian: false,
-  contactLabelIds: [],
-  orderIndex: 0,
-  edited: -1,
-};
 
 /**
  * A question while it is changed. Closes with "changes" once something was saved, else with "cancel". The browser's
@@ -80,7 +69,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly currentClub = input.required<ClubRecord>();
 
   readonly questions = signal(blank());
-  readonly settings = computed(() => this.questions().clubOption ?? unset);
+  readonly settings = computed(() => this.questions().clubOption ?? undecided);
   readonly localOptions = signal<string[]>([]);
   readonly localType = signal<AnswerType>('TEXT');
   readonly localDescription = signal('');
@@ -135,7 +124,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   }
 
   private show(given: RegistrationOption): void {
-    const clubOption = { ...unset, ...given.clubOption };
+    const clubOption = { ...undecided, ...given.clubOption };
     this.questions.set({ ...structuredClone(given), clubOption, value: null });
     this.localOptions.set(choicesOf(given));
     this.localDescription.set(markupToText(given.description ?? ''));
@@ -257,7 +246,12 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
       ...question,
       registrationOptionId,
       dravoVoucherId: saved.dravoVoucherId,
-      clubOption: { ...(question.clubOption ?? unset), clubRegistrationOptionId, orderIndex, dravoVoucherId },
+      clubOption: {
+        ...(question.clubOption ?? undecided),
+        clubRegistrationOptionId,
+        orderIndex,
+        dravoVoucherId,
+      },
     });
     if (this.unsavedChanges()) {
       this.questions.update(withIds);

@@ -3,27 +3,34 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { ClubService } from '@app/session/data/club.service';
+import { filterQuestions } from '@common/registration-questions';
 import type { RegistrationAnswer } from '@common/wire/registration';
 
 /** Knows who has been through the club's registration form: it ends with declarations to sign. */
 @Injectable({ providedIn: 'root' })
 export class SignedFormsService {
   private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
 
-  /** Undefined when it can't be found out. The person is told that, and when nobody has signed anything. */
-  async whoSigned(): Promise<ReadonlySet<number> | undefined> {
+  /** Undefined when it can't be found out, and false when the form has nothing to sign. The person is told of both. */
+  async whoSigned(): Promise<ReadonlySet<number> | false | undefined> {
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answer) return undefined;
     const signed = signers(answer.registrationOptionValues);
     if (signed.size) return signed;
+    const questions = await this.registration.getClubRegistrationOptions(this.clubs.getCurrentClub());
+    if (!questions) return undefined;
+    // In a new club everybody has yet to sign.
+    if (filterQuestions(questions, { live: true }).some(({ type }) => type === 'DECLARATION')) return signed;
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
     void this.alerts.tell(
       'membersCenter.forms.none',
       markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
     );
-    return signed;
+    return false;
   }
 }
 

@@ -11,7 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ionic } from '@app/shared/ionic';
 import { isWaiting, relativeIds } from '@common/members';
-import { filterQuestions } from '@common/registration-questions';
+import { filterQuestions, undecided } from '@common/registration-questions';
 import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
@@ -183,7 +183,12 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const viewAs = this.viewAs() ?? 'ALL';
     const privacyOnly = viewAs === 'PRIVACY';
     const ageGroup = (privacyOnly ? 'ALL' : viewAs) as RegistrationAgeGroup;
-    const asked = filterQuestions(questions, {
+    // What is suggested to a new club is among the questions that it sees in its list.
+    const all = questions.map((question) => ({
+      ...question,
+      clubOption: question.clubOption ?? { ...undecided, deleted: question.deleted ?? -1 },
+    }));
+    const asked = filterQuestions(all, {
       ageGroup,
       privacyOnly,
       live: this.justLive() === 'true',

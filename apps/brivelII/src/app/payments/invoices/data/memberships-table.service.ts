@@ -244,7 +244,7 @@ export class MembershipsTableService {
     params: stable(
       () => (this.isAdministrator() && asksForForms(this.tags()) && this.club().club) || undefined,
     ),
-    loader: async () => (await this.forms.whoSigned()) ?? new Set<number>(),
+    loader: async () => (await this.forms.whoSigned()) || new Set<number>(),
   });
   readonly shown = computed(() =>
     searchRows(this.sorted(), this.tags(), (row) => this.textOf(row), this.words()),
