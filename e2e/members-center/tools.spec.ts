@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { questionsOf } from '../../apps/server/src/registration/questions';
 import { asking } from '../../apps/server/src/testing/asking';
 import { whole } from '../../apps/server/src/testing/whole';
 import { expect, test } from '../journey';
@@ -181,4 +182,40 @@ test.describe('in a club that collects monthly', () => {
     await wizard.getByRole('button', { name: 'Download as .csv' }).click();
     expect(readFileSync(await (await file).path(), 'utf8')).toMatch(/Noor\W+Haddad\W+180\.00/);
   });
+});
+
+test('chases everybody for their form in a club where nobody has signed yet', async ({
+  page,
+  server: { world },
+}) => {
+  questionsOf(world).answers.clear();
+  await open(page, 'Chase reg. forms');
+  const show = page.getByRole('button', { name: 'Make visible' });
+  await show.click();
+  await expect(show).toBeHidden();
+  await expect(page.getByRole('alertdialog').getByRole('button', { name: /\d/ })).toBeVisible({
+    timeout: 10_000,
+  });
+  await expect(page.getByText('No Declarations Found')).toHaveCount(0);
+});
+
+test('names the teams of parents in a download, as the table does', async ({ page }) => {
+  await page.goto('/app/manage/membersCenter');
+  await page.getByPlaceholder('Search members, teams, keywords').fill('guardian');
+  await expect(page.locator('tbody').getByText('Noor', { exact: true })).toBeVisible();
+  await expect(page.locator('tbody').getByText('Sami', { exact: true })).toBeHidden();
+  await page.getByRole('button', { name: 'Tools', exact: true }).click();
+  await page.locator('ion-modal').getByText('Download', { exact: true }).click();
+  await page.getByText('I will look after it').click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
+  const wizard = page.locator('app-download-wizard');
+  for (const name of ['First name', 'Last name', 'Teams and groups'])
+    await wizard.getByRole('checkbox', { name, exact: true }).click();
+  const file = page.waitForEvent('download');
+  await wizard.getByRole('button', { name: 'Download as .csv' }).click();
+  const rows = readFileSync(await (await file).path(), 'utf8')
+    .trim()
+    .split('\n');
+  expect(rows.length).toBeGreaterThan(1);
+  expect(rows.filter((row) => /,("")?\s*$/.test(row))).toEqual([]);
 });

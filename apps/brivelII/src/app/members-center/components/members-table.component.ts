@@ -438,6 +438,7 @@ export class MembersTableComponent implements OnInit {
           seasonId: this.table.seasonId(),
           day,
           signed: this.table.signed(),
+          say,
           yesOrNo: (is) => say(is ? 'Yes' : 'No'),
         });
     }

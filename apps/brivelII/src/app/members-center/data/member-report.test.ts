@@ -89,8 +89,9 @@ it('says what came of an invoice in all, and from whom', () => {
   const find = (id: number) => ({ firstName: people[id], lastName: 'Haddad' }) as Contact;
   const invoice = { userAccountId: 7, amount: 20, amountCash: 18, paymentType: 'CASH', partPaid: 12 };
   const value = (key: string, paidById?: number) =>
-    invoiceValue(key, { ...invoice, paidById } as Invoice, { find, day: String });
+    invoiceValue(key, { ...invoice, paidById } as Invoice, { find, day: String, say: String });
   expect(value('amount')).toBe('30.00');
+  expect(value('paymentMethod')).toBe('payments.types.CASH');
   expect([value('paidBy'), value('paidBy', 8)]).toEqual(['Sami Haddad', 'Noor Haddad']);
 });
 
@@ -146,7 +147,7 @@ it('lists as guardians only those who answer for a child', () => {
     guardians: { 7: { 1: { guardian: false }, 2: { guardian: true } } },
     guardiansList: [relative(1, 'Pablo'), relative(2, 'Ana')],
   } as unknown as CentreMember;
-  const tools = { yesOrNo: String, labels: new Map(), seasonId: 0, day };
+  const tools = { yesOrNo: String, say: String, labels: new Map(), seasonId: 0, day };
   const names = ['guardian1Name', 'guardian2Name', 'family'].map((key) => profileValue(key, child, tools));
   expect(names).toEqual(['Ana Vega', '', 'Pablo Vega, Ana Vega']);
 });

@@ -1,4 +1,5 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
+import { unescapeMarkup } from '@app/platform/data/markup';
 import {
   amountAsked,
   amountDue,
@@ -9,7 +10,7 @@ import {
   isWaived,
   titlesOf,
 } from '@common/invoices';
-import { fullName, givenBirthday, guardiansOf, isLive } from '@common/members';
+import { fullName, givenBirthday, guardiansOf, isLive, readGender } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, namedIn } from '@common/registration-options';
 import { isOutdated, yesOrWords } from '@common/registration-questions';
@@ -57,6 +58,7 @@ export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): n
 
 /** In the reader's words. */
 type YesOrNo = (is: boolean) => string;
+type Say = (key: string) => string;
 
 export interface AnswerTools {
   yesOrNo: YesOrNo;
@@ -89,7 +91,7 @@ export function printedAnswer(
   return question.type === 'MULTInMULTIANSWER' ? namedIn(text, choicesOf(question)).join(', ') : text;
 }
 
-export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam' | 'teams';
+export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam';
 
 const isTraining = (label: ContactLabel) =>
   !label.displayRegistration && !label.displayTeam && !label.displayAddressBook;
@@ -111,7 +113,6 @@ export function labelNames(
       trainingGroups: () => isTraining(label) && label,
       clubSection: () => labels.get(label.parentSectionContactLabelId),
       actualTeam: () => label.displayTeam && label,
-      teams: () => label,
     };
     return fitting[kind]() || [];
   });
@@ -120,6 +121,7 @@ export function labelNames(
 
 export interface ProfileTools {
   yesOrNo: YesOrNo;
+  say: Say;
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
   /** Those who have signed the club's forms; undefined when that couldn't be read. */
@@ -131,7 +133,8 @@ const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** What a report says of a member in a column of their profile. */
 export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
-  const { labels, seasonId, signed, day, yesOrNo } = tools;
+  const { labels, seasonId, signed, day, yesOrNo, say } = tools;
+  const gender = readGender(member.gender);
   const yes = (is: unknown) => yesOrNo(!!is);
   const { address, guardiansList, dependantsList, position } = member;
   const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
@@ -145,6 +148,9 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
   }
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
+    gender: () => (gender ? say(`contactDetail.genders.${gender}`) : member.gender),
+    // Parents and helpers, too, each with their role.
+    teams: () => unescapeMarkup(member.teams ?? ''),
     admin: () => yes(member.voucherAdministrator),
     reFormComplete: () => signed && yes(signed.has(member.userAccountId)),
     seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
@@ -172,7 +178,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
   };
   if (key in labelKinds) return labelNames(member, key as LabelKind, labels);
-  const plain = member[key as 'firstName' | 'lastName' | 'email' | 'gender' | 'occupation'];
+  const plain = member[key as 'firstName' | 'lastName' | 'email' | 'occupation'];
   return (Object.hasOwn(values, key) ? values[key]?.() : plain) ?? '';
 }
 
@@ -181,14 +187,13 @@ const labelKinds: Record<LabelKind, true> = {
   trainingGroups: true,
   clubSection: true,
   actualTeam: true,
-  teams: true,
 };
 
 /** What a report says of one invoice. */
 export function invoiceValue(
   key: string,
   invoice: Invoice | undefined,
-  { find, day }: Pick<AnswerTools, 'find' | 'day'>,
+  { find, day, say }: Pick<AnswerTools, 'find' | 'day'> & { say: Say },
 ): string {
   if (!invoice) return '';
   const { paidTimestamp, paymentType, partPaid = 0, invoiceProducts, userAccountId, paidById = 0 } = invoice;
@@ -199,7 +204,7 @@ export function invoiceValue(
     productTitle: () => titlesOf(invoice),
     productDescription: () =>
       [...new Set(invoiceProducts.flatMap(({ description }) => description || []))].join(', '),
-    paymentMethod: () => paymentType ?? '',
+    paymentMethod: () => (paymentType ? say(`payments.types.${paymentType}`) : ''),
     paidBy: () => (payer ? fullName(payer) : ''),
     reference: () => invoice.reference,
   };

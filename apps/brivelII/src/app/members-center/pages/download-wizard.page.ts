@@ -155,8 +155,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const members = new Map(this.allMembers().map((member) => [member.userAccountId, member]));
     const find = (id: number) => members.get(id);
     const day = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
-    const yesOrNo = (is: boolean) => this.language.text(is ? 'Yes' : 'No');
-    const tools = { addressBookId, find, day, yesOrNo, seasonId, signed, labels: this.labels() };
+    const say = (key: string) => this.language.text(key);
+    const yesOrNo = (is: boolean) => say(is ? 'Yes' : 'No');
+    const tools = { addressBookId, find, day, say, yesOrNo, seasonId, signed, labels: this.labels() };
     const questions = new Map(this.questions().map((one) => [one.registrationOptionId, one]));
 
     const cell = (field: OrderedField, contact: CentreMember, invoice?: Invoice) => {
