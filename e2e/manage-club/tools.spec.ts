@@ -113,3 +113,21 @@ test('a film about the app that was watched comes last the next time', async ({ 
   await page.reload();
   await expect(films.last()).toHaveText(first, { useInnerText: true });
 });
+
+test('an advert whose words are corrected runs as long as before', async ({ page, server: { world } }) => {
+  const expiry = Date.now() + 60 * 86_400_000;
+  const advert = { id: 1, cta: '', caption: 'Quiz nigt', targetUrl: '', live: true, expiry };
+  world.clubs.set('saltmarsh', {
+    ...world.clubs.get('saltmarsh')!,
+    partnerData: { clubAdverts: [advert] },
+  });
+  await page.goto('/app/manage/adverts');
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  await page.getByLabel('Caption').fill('Quiz night');
+  const next = page.getByRole('button', { name: 'Next', exact: true });
+  for (let step = 1; step < 4; step++) await next.click();
+  await page.getByRole('button', { name: 'Go live' }).click();
+  const kept = () => world.clubs.get('saltmarsh')!.partnerData!.clubAdverts![0]!;
+  await expect.poll(() => kept().caption).toBe('Quiz night');
+  expect(kept().expiry).toBe(expiry);
+});

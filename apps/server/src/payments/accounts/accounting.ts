@@ -29,10 +29,16 @@ const treasurers = ({ treasurer, world, club }: Session) => {
   return booksOf(world).get(club);
 };
 
+/** All who run the club see how its books are linked. */
+const readers = ({ administrator, treasurer, world, club }: Session) => {
+  insist(administrator || treasurer, 'Only treasurers may do this');
+  return booksOf(world).get(club);
+};
+
 /** The accounting system, as far as the app sees it. */
 export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroStatus: (_, session) => {
-    const books = treasurers(session);
+    const books = readers(session);
     const user = books && session.world.accounts.get(books.byId);
     return books && user
       ? {
@@ -42,9 +48,10 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
         }
       : {};
   },
-  xeroSyncToken: (_, session) => (treasurers(session) ? { tokenStatus: 'VALID' } : {}),
+  xeroSyncToken: (_, session) => (readers(session) ? { tokenStatus: 'VALID' } : {}),
   getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
-    const books = treasurers(session);
+    const books = readers(session);
+    if (!books && !session.treasurer) return { xeroConnectedAccounts: [] };
     if (!books) {
       const name = linksOf(session.world).make(session, {});
       return { xeroAuthUrl: `/outside/books/${name}` };

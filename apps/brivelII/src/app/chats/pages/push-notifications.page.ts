@@ -365,7 +365,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   /** Shows where the boxes to tick are. */
   protected promptWithHighlight(): void {
-    const boxes = document.querySelectorAll<HTMLElement>('ion-router-outlet ion-checkbox');
+    const boxes = document.querySelectorAll<HTMLElement>('app-centre-table [type=checkbox]');
     for (const box of boxes) {
       const shades = [{ boxShadow: '0 0 0 0 var(--first-text)' }, { boxShadow: '0 0 0 8px transparent' }];
       box.animate(shades, { duration: 700, iterations: 3 });

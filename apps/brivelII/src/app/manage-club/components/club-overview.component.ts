@@ -26,7 +26,7 @@ export class ClubOverviewComponent {
   private readonly dates = inject(DateTimeService);
   private readonly manage = inject(ManageService);
   private readonly pages = inject(GotoPageService);
-  private readonly rights = inject(RightsService).rights;
+  protected readonly rights = inject(RightsService).rights;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly overview = toSignal(

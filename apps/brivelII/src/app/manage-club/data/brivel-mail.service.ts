@@ -86,7 +86,14 @@ export class BrivelMailService {
     const { forwardedEmailId } = email;
     const answer = await this.quietly('getEmailEventStats', { forwardedEmailId });
     const items = answer?.emailEventStats?.map((row) => this.itemOf(row));
+    if (items && email.webhookSpamComplaints > 0) items.push(...(await this.complaintsOf(email)));
     return [{ forwardEmail: email, fromWs: 'getEmailEventStats', ...(items && { items }) }];
+  }
+
+  /** Only the log of deliveries names who complained. */
+  private async complaintsOf(email: ForwardedEmail): Promise<MailEventItem[]> {
+    const [entry] = (await this.statsScanner([email])) ?? [];
+    return entry?.items?.filter(({ event }) => event === 'complained') ?? [];
   }
 
   /**

@@ -92,7 +92,13 @@ export const clubTools: ClubTool[] = [
   tool('brivelPay', 'finances', 'card-outline', collects),
   tool('accounts', 'finances', 'business-outline', collects, both('accounts/manage')),
   tool('fundraising', 'finances', 'gift-outline', collects, { appPath: '/app/fundraising' }),
-  tool('xero', 'finances', 'calculator-outline', collects, both('xero')),
+  tool(
+    'xero',
+    'finances',
+    'calculator-outline',
+    ({ clubAdmin, keepsMoney }) => clubAdmin || keepsMoney,
+    both('xero'),
+  ),
 
   tool('emailReports', 'communications', 'mail-open-outline', leads, both('emailReports')),
   tool('vimbly', 'communications', 'videocam-outline', () => true, { appPath: '/app/vimbly' }),

@@ -45,7 +45,8 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     ...(this.expired() && { expiry: this.today() }),
     ...this.edits(),
   }));
-  protected readonly notChanged = computed(() => !Object.keys(this.edits()).length);
+  /** One that has ended can be shown again as it was. */
+  protected readonly notChanged = computed(() => !this.expired() && !Object.keys(this.edits()).length);
   protected readonly live = computed(() => isSeen(this.saved()));
   protected readonly expired = computed(() => {
     const { text = '', expiry = 0 } = this.saved() ?? {};

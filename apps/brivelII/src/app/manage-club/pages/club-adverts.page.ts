@@ -66,9 +66,14 @@ export class ClubAdvertsPage {
   protected readonly progress = signal(1);
   /** In percent; undefined while nothing is on its way. */
   protected readonly uploading = signal<number | undefined>(undefined);
+  /** 0 stands for no end, and `asBefore` for the one that it has. */
   protected readonly days = signal(14);
+  protected readonly asBefore = -1;
   protected readonly steps = [1, 2, 3, 4];
-  protected readonly spans = [7, 14, 30, 0];
+  protected readonly spans = computed(() => [
+    ...(this.currentAdvert().expiry > Date.now() ? [this.asBefore] : []),
+    ...[7, 14, 30, 0],
+  ]);
   private isChanged = false;
   private readonly field = viewChild<ElementRef<HTMLInputElement>>('file');
 
@@ -112,8 +117,9 @@ export class ClubAdvertsPage {
 
   protected edit(known?: ClubAdvert): void {
     this.currentAdvert.set(known ?? blank());
-    // One without an end goes on without.
-    this.days.set(known && known.expiry < 0 ? 0 : 14);
+    // Who corrects a word changes nothing about how long it runs. What has ended begins anew.
+    const [first = 14] = this.spans();
+    this.days.set(known && known.expiry < 0 ? 0 : first < 0 ? first : 14);
     this.progress.set(1);
     this.uploading.set(undefined);
     this.isChanged = false;
@@ -170,10 +176,10 @@ export class ClubAdvertsPage {
   }
 
   protected readonly publish = new Task(async (live: boolean) => {
-    const expiry = this.days()
-      ? this.dates.getLocal().plus({ days: this.days() }).endOf('day').toMillis()
-      : -1;
-    const advert = { ...this.currentAdvert(), targetUrl: this.link() ?? '', live, expiry };
+    const [days, before] = [this.days(), this.currentAdvert()];
+    const end = days ? this.dates.getLocal().plus({ days }).endOf('day').toMillis() : -1;
+    const expiry = days === this.asBefore ? before.expiry : end;
+    const advert = { ...before, targetUrl: this.link() ?? '', live, expiry };
     const saved = await this.save((adverts) => [
       ...adverts
         .filter(({ id }) => id !== advert.id)

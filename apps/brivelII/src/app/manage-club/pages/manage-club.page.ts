@@ -104,9 +104,10 @@ export class ManageClubPage {
       .map((name) => ({ name, tools: tools.filter(({ group }) => group === name) }))
       .filter((group) => group.tools.length);
   });
-  protected readonly showsOverview = computed(
-    () => this.isLarge() && !this.child() && !!this.rights()?.keepsMoney,
-  );
+  protected readonly showsOverview = computed(() => {
+    const { clubAdmin = false, keepsMoney = false } = this.rights() ?? {};
+    return this.isLarge() && !this.child() && (clubAdmin || keepsMoney);
+  });
   /** The tools that are there, whatever their group. */
   protected readonly tools = computed<ReadonlySet<ToolName>>(
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
