@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
@@ -284,5 +285,29 @@ test.describe('a parent on a new device', () => {
     // They are asked for again.
     await expect(others!).toHaveCount(0, synced);
     expect(await members!.count()).toBeGreaterThan(2);
+  });
+});
+
+test.describe('an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie' });
+
+  test('who is added one by one begins inactive, as the club wants it', async ({
+    page,
+    server: { world },
+  }) => {
+    const registrationSettings = { newMembersInactive: true };
+    world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, registrationSettings });
+    await page.goto('/app/contacts');
+    const form = page.locator('app-vimbly-create-player');
+    await page.getByRole('button', { name: 'Add a new member' }).click();
+    await page.getByText('Add one person').click();
+    await form.getByLabel('Player’s name').fill('Nora Gil');
+    await form.getByLabel('Email address').fill('gil@casa.example');
+    await form.getByRole('button', { name: 'Add to the club' }).click();
+    await expect(form).toBeHidden();
+    const { addressId } = world.membership('saltmarsh', world.personNamed('Nora Gil').userAccountId)!;
+    expect(directoryOf(world).addresses.get(addressId)?.inactive).toBeGreaterThan(0);
+    // Whoever has just added her still finds her.
+    await expect(row(page, 'Nora Gil')).toBeVisible();
   });
 });

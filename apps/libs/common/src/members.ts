@@ -42,14 +42,17 @@ export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waiting
 export const isDeclined = (contact: Parameters<typeof isWaiting>[0]): boolean =>
   isWaiting(contact) && !!contact.address?.waitingData?.declinedById;
 
-/** A contact that the club entered and never invited still counts as active for two weeks and a little. */
+/** A contact that the club entered still counts as active for two weeks and a little. */
 const NEW_FOR = 1_210_000_000;
+const MINUTE = 60_000;
 
 /** Whether a club that activates its new members itself lists this one. */
 export function countsAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
   if (!newMembersInactive || !address || address.inactive === -1) return true;
-  const uninvited = address.contactAccount && address.invitationDateTimestamp === -1;
-  return uninvited && Date.now() - address.inactive < NEW_FOR;
+  const { createdTimestamp, invitationDateTimestamp: invited, inactive } = address;
+  // Who is made inactive later, although they are invited, isn't new.
+  const beganSo = [createdTimestamp, invited].some((time) => Math.abs(inactive - time) < MINUTE);
+  return address.contactAccount && (invited === -1 || beganSo) && Date.now() - inactive < NEW_FOR;
 }
 
 type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {

@@ -57,7 +57,7 @@ export class AddressBookService extends AddressBook {
       this.toasts.presentToast(message, header),
   ): Promise<Contact | false> {
     const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
-    const invited = { ...person, address: person.address ?? { inactive } };
+    const invited = { ...person, address: { inactive, ...person.address } };
     const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
     const toasts = { presentToast: async (message: string) => void tell(message, '') };
     const answer = await told(toasts, request, ({ message }) =>

@@ -31,14 +31,24 @@ it('tells live members from deleted ones, and active ones from those who wait fo
   expect(isDeletedMember({ deleted: 5, address })).toBe(true);
   expect(isDeletedMember({ deleted: -1, address: { deleted: 0 } })).toBe(true);
 
-  const entered = (days: number) => ({
+  const day = 86_400_000;
+  const entered = (days: number, more = {}) => ({
     address: {
       ...address,
       contactAccount: true,
       invitationDateTimestamp: -1,
-      inactive: Date.now() - days * 86_400_000,
+      inactive: Date.now() - days * day,
+      ...more,
     },
   });
+  const since = (days: number) => ({
+    createdTimestamp: Date.now() - days * day,
+    invitationDateTimestamp: Date.now(),
+  });
+  expect([since(10), since(90)].map((more) => countsAsActive(entered(10, more), true))).toEqual([
+    true,
+    false,
+  ]);
   expect([entered(10), entered(20)].map((contact) => countsAsActive(contact, true))).toEqual([true, false]);
   expect(countsAsActive(entered(20), false)).toBe(true);
 });
