@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
 /** On a wide window the club's page stands beside the dashboard. */
@@ -25,6 +26,31 @@ test.describe('a club that has everything', () => {
     await expect(reader.getByRole('heading', { name: 'Two new coaches for the juniors' })).toBeInViewport();
     await reader.getByRole('button', { name: 'Close' }).click();
     await expect(reader).toHaveCount(0);
+  });
+
+  test('leads from a link in an article to the heading that it names', async ({
+    page,
+    server: { world },
+  }) => {
+    const { pages, files } = siteFor(world, 'saltmarsh')!;
+    const title = 'Two new coaches for the juniors';
+    const file = `${[...pages.values()].find((one) => one.title === title)!.data.srcUrl}.json`;
+    const layout = JSON.parse(files.get(file)!);
+    const lines = Array.from({ length: 30 }, (_, at) => ({
+      id: `line${at}`,
+      type: 'TEXT',
+      blockData: `<p>Line ${at}</p>`,
+    }));
+    layout.subPages[0].blocks = [
+      { id: 'link', type: 'TEXT', blockData: '<p><a href="#fees">What it costs</a></p>' },
+      ...lines,
+      { id: 'head', type: 'HEADER', blockData: 'Fees' },
+    ];
+    files.set(file, JSON.stringify(layout));
+    const clubPage = await openClub(page);
+    await clubPage.getByText(title).first().click();
+    await page.getByRole('link', { name: 'What it costs' }).click();
+    await expect(page.getByRole('heading', { name: 'Fees' })).toBeInViewport({ timeout: 8000 });
   });
 
   test('a parent sees how the family’s teams played, and who comes next', async ({ page }) => {

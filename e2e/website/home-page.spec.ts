@@ -1,3 +1,6 @@
+import type { ClubSitesData } from '../../apps/libs/common/src/wire/session';
+import { calendarOf } from '../../apps/server/src/events/state';
+import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -69,4 +72,30 @@ test('the order of the sections on the home page stays when other teams are chos
   await sections.getByRole('button', { name: 'Save changes' }).click();
   await expect(editor.getByText('Veterans')).toHaveCount(0);
   await expect(moved).toBeVisible();
+});
+
+test('shows the contact form and the ground on the website of a club that named them after its first page', async ({
+  page,
+  server: { world },
+}) => {
+  const { sitesData } = world.clubs.get('saltmarsh')!;
+  const change = (sitesData?: ClubSitesData) =>
+    world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, sitesData });
+  const { venues } = calendarOf(world, 'saltmarsh');
+  const kept = [...venues];
+  change({ ...sitesData, clubEmail: {} });
+  venues.clear();
+  const home = [...siteFor(world, 'saltmarsh')!.pages.values()].find(({ template }) => template === 'home')!;
+  home.data = {};
+  await page.goto('/app/website/pages/preview?page=%2F');
+  await page.getByRole('button', { name: 'Edit page' }).click();
+  const editor = page.locator('app-website-home-editor');
+  await editor.getByRole('button', { name: 'Done' }).click();
+  await expect(editor).toHaveCount(0);
+  change(sitesData);
+  for (const [id, venue] of kept) venues.set(id, venue);
+  await page.reload();
+  const site = page.frameLocator('app-site-preview iframe');
+  await expect(site.getByRole('heading', { name: /Contact us/i })).toBeVisible();
+  await expect(site.getByRole('heading', { name: /Find us/i })).toBeVisible();
 });

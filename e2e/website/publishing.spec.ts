@@ -328,3 +328,22 @@ test.describe('of a young club', () => {
     await expect.poll(lists, late).toEqual({ general: ['hola@hollowood.example'] });
   });
 });
+
+test('tells Brivel the domain of a club before that is asked to change its nameservers', async ({
+  page,
+  server: { world },
+}) => {
+  const { sitesData } = world.clubs.get('saltmarsh')!;
+  const [domain, status] = ['saltmarsh-athletic.example', ''];
+  world.clubs.set('saltmarsh', {
+    ...world.clubs.get('saltmarsh')!,
+    sitesData: { ...sitesData, status, setup: { domain: '' } },
+  });
+  await page.goto('/app/website/siteSettings');
+  await page.getByRole('button', { name: 'Make Site Live' }).click();
+  await page.getByLabel('Existing site domain').fill(domain);
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await expect(page.getByRole('heading', { name: 'Step 2' })).toBeVisible();
+  const told = () => world.outbox.letters.some(({ subject, text }) => `${subject} ${text}`.includes(domain));
+  await expect.poll(told, { timeout: 5000 }).toBe(true);
+});

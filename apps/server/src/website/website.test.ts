@@ -758,3 +758,17 @@ it('publishes for who isn’t a webmaster nothing that one has only saved', asyn
   expect(await publish(coach, report)).toEqual([`page=${report}`, 'page']);
   expect(await publish(gwen, 'events/diary')).toEqual(['page=events/diary', 'site']);
 });
+
+it('goes on answering all that the assistant knew when a question is added', async () => {
+  const ask = asking(new World());
+  const known = async () =>
+    (await ask(gwen, 'listBotIntents', {})).intents.map(({ displayName }) => displayName);
+  const before = await known();
+  const intent = {
+    displayName: 'Where do I park?',
+    trainingPhrasesParts: [],
+    messageTexts: ['Behind the hall'],
+  };
+  await ask(gwen, 'createBotIntent', whole('createBotIntent', { intent }));
+  expect(await known()).toEqual([...before, 'Where do I park?']);
+});
