@@ -277,7 +277,8 @@ export class PublishService {
     let isDone = false;
     await this.orTold(async () => {
       const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
-      isDone = await this.publisher([...first, { taskTitle, pages: [`partial=${path}`], path }]);
+      const part = { taskTitle, pages: [`partial=${path}`], path };
+      isDone = await this.publisher([...first, part, ...(first.length ? [routesFile()] : [])]);
     });
     return isDone;
   }

@@ -72,6 +72,15 @@ it('waits for the menu before the first article of a site goes online, and bring
   expect(online).toEqual(expect.arrayContaining(['/', 'history', 'news/mud']));
 });
 
+it('brings the first pages online for who begins with the featured stories', async () => {
+  const service = publishing([page('/', 'home')], of(site));
+  const publisher = asked(service);
+  await service.publishUnqiuePartial('partials%2FpromoFeed.ejs');
+  expect(publisher.mock.calls[0]?.[0].map(({ path }) => path)).toEqual(
+    expect.arrayContaining(['/', 'partials%2FpromoFeed.ejs']),
+  );
+});
+
 it('lists a page that could not be stored as not published', async () => {
   const refused = page('history', 'Information');
   const service = publishing([page('/', 'home'), refused], of(site), async (one) =>
