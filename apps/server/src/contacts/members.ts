@@ -37,7 +37,7 @@ import { invite } from '../members-center/invitation';
 import { linkFor } from '../passes';
 import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/handing-on';
-import { endRequests, renewRequests } from '../payments/invoices/not-joining';
+import { endRequests } from '../payments/invoices/not-joining';
 import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -811,7 +811,6 @@ function changeAddress(
   // Two administrators may look at the same list.
   insist(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
   if (isDeclined) allowed.waitingData = { ...allowed.waitingData, declined: Date.now() };
-  if (wasDeclined && (accepted || waitsAgain)) renewRequests(changed.userAccountId, session);
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
     delete changed.waiting;

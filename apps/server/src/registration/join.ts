@@ -27,7 +27,6 @@ import { inviteToPlanned } from '../events/state';
 import { insist, type Paths, Redirect, Session, StatusRefusal } from '../handlers';
 import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
 import { words } from '../members-center/letters';
-import { renewRequests } from '../payments/invoices/not-joining';
 import { checkedText } from '../shapes';
 import {
   accountOf,
@@ -623,8 +622,6 @@ class Registration {
     delete waitingData.declinedById;
     delete waitingData.declined;
     addresses.set(member.addressId, { ...kept, waitingData });
-    const { userAccountId: userId } = member;
-    renewRequests(userId, new Session(this.world, userId, this.asked.club));
     return Object.assign(member, { edited: registered, waiting: { ...member.waiting, since: registered } });
   }
 

@@ -156,19 +156,6 @@ export function withdraw(invoice: KeptInvoice, session: Session): void {
   ledger.delete(stripeInvoiceId, session);
 }
 
-/** Takes that back. Only what the club still has of it counts as paid. */
-export function askAgain(stripeInvoiceId: number, session: Pick<Session, 'world' | 'club' | 'userId'>): void {
-  const ledger = ledgerOf(session.world)(session.club);
-  const restored = ledger.restore(stripeInvoiceId);
-  // The month that was to take it may be over.
-  leaveMonths([restored], session);
-  const { takenOff, invoiceProducts } = ledger.relist(stripeInvoiceId);
-  if (!takenOff) return;
-  const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
-  const left = less(takenOff.price, inMinor(sumOf(parts.map(({ amount }) => amount))), invoiceProducts);
-  ledger.change(stripeInvoiceId, left, session);
-}
-
 /** Somebody else may have changed what it asks, or taken a part of it, since the person saw it. */
 function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
   const isSame = !before || isDeepStrictEqual(shownSum(before), shownSum(invoice));

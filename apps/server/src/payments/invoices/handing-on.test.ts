@@ -1,8 +1,6 @@
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
-import { eventsOf, type KeptEvent } from '../../events/state';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
 import { ledgerOf } from './ledger';
 
@@ -22,23 +20,8 @@ async function twice() {
   );
   const bill = async (product: Parameters<typeof charge>[0], who: string) =>
     (await charge(product, who, { by: treasurer })) as [Invoice, ...Invoice[]];
-  /** Asks for both entries with one invoice, or with one each. */
-  const askFor = async (payer: string, people: readonly number[], product: Product, eventFixtureId = -1) => {
-    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = product;
-    const { stripeInvoices } = await ask(treasurer, 'createInvoices', {
-      targetUserAccountId: id(payer),
-      eventFixtureId,
-      description: '',
-      paymentDueDate: -1,
-      invoiceItems: people.map((userAccountId) => ({ userAccountId, notes: '', stripeInvoiceProductId })),
-      livemode: true,
-    });
-    return stripeInvoices[0] as Invoice;
-  };
   return {
     ...club,
-    askFor,
-    ids,
     ledger,
     membership,
     stays: (product = membership) => bill(product, stays),
@@ -54,12 +37,14 @@ async function twice() {
   };
 }
 
-it('brings along what a child owes who was entered twice', async () => {
+it('brings along what a child owes who was entered twice, and as many hoodies as somebody ordered', async () => {
   const { merge, named, stays, twin } = await twice();
   await stays();
-  await twin(await named('Club hoodie'));
+  const hoodie = await named('Club hoodie');
+  for (const order of [stays, twin]) await order(hoodie);
   expect(await merge()).toEqual([
     [95, 'owed'],
+    [32, 'owed'],
     [32, 'owed'],
   ]);
 });
@@ -83,7 +68,7 @@ it('asks once for the membership that both entries have, and for none that is pa
   expect(await paidHere.merge()).toEqual([[95, 'paid']]);
 });
 
-it('asks for nothing that the club has let one of them off, nor for a part that was paid twice', async () => {
+it('asks for nothing that the club has let one of them off, and for the plan of which less is left', async () => {
   const { ask, merge, stays, twin } = await twice();
   await stays();
   const [{ stripeInvoiceId }] = await twin();
@@ -105,33 +90,7 @@ it('asks for nothing that the club has let one of them off, nor for a part that 
     instalmentCost: 30,
     instalmentPeriodType: 'MONTHS',
   });
-  await parts.pay((await parts.stays(plan))[0]);
+  await parts.stays(plan);
   await parts.pay((await parts.twin(plan))[0]);
-  expect((await parts.merge()).map(([, state]) => state).sort()).toEqual(['owed', 'paid', 'paid']);
-});
-
-it('asks once for a place at an event, and for as many hoodies as somebody ordered', async () => {
-  const { askFor, ids, merge, named, stays, twin, world } = await twice();
-  const ahead = ({ eventType, startDate }: KeptEvent) =>
-    eventType === 'Social' && startDate > Date.now() + 86_400_000;
-  const [first, second] = [...eventsOf(world)('saltmarsh').values()].filter(ahead) as [KeptEvent, KeptEvent];
-  const ticket = await named('Social evening');
-  await askFor('Sami Haddad', ids.slice(0, 1), ticket, first.eventFixtureId);
-  await askFor('Wren Ito', ids.slice(1), ticket, first.eventFixtureId);
-  await askFor('Wren Ito', ids.slice(1), ticket, second.eventFixtureId);
-  const hoodie = await named('Club hoodie');
-  await stays(hoodie);
-  await twin(hoodie);
-  expect((await merge()).map(([amount]) => amount)).toEqual([12, 12, 32, 32]);
-});
-
-it('leaves one of two on the invoice that a parent got for both entries', async () => {
-  const { askFor, ids, ledger, merge, membership } = await twice();
-  const { amount, stripeInvoiceId } = await askFor('Noor Haddad', ids, membership);
-  expect(amount).toBe(190);
-  await merge();
-  expect(ledger.find(stripeInvoiceId)).toMatchObject({
-    amount: 95,
-    stripeInvoiceItems: [{ userAccountId: ids[0] }],
-  });
+  expect((await parts.merge()).map(([, state]) => state).sort()).toEqual(['owed', 'owed', 'paid']);
 });

@@ -189,18 +189,6 @@ export class Ledger {
     if (left) this.note(left.stripeInvoiceId, {});
   }
 
-  /** The club asks for it after all. Nobody is late with it yet, nor has put it off. */
-  restore(stripeInvoiceId: number): KeptInvoice {
-    const at = this.deleted.findIndex((one) => one.stripeInvoiceId === stripeInvoiceId);
-    const [invoice] = at < 0 ? [] : this.deleted.splice(at, 1);
-    insist(invoice, 'There is no such invoice');
-    const paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
-    const anew = { goCardlessStatus: null, deferred: 0, deferredById: 0, overdueScanned: 0 };
-    Object.assign(invoice, anew, { deletedTimestamp: -1, paymentDueTimestamp });
-    this.standing.push(invoice);
-    return this.note(stripeInvoiceId, {});
-  }
-
   /** Notes what became of a payment before it is there. */
   note(stripeInvoiceId: number, progress: Progress): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);

@@ -114,26 +114,6 @@ export const paidInVainLetter: Letter<PaidInVain> = {
   }),
 };
 
-/** To the same, when the club has thought better of it. */
-export const paidAfterAllLetter: Letter<PaidInVain> = {
-  en: ({ club, name, member, bills }) => ({
-    subject: `${club}: ${member} may still join`,
-    text: [
-      `Hello ${name},`,
-      `${member} may join the club after all, so please don’t give this back:`,
-      linesOf(bills),
-    ].join('\n\n'),
-  }),
-  es: ({ club, name, member, bills }) => ({
-    subject: `${club}: ${member} aún puede entrar`,
-    text: [
-      `Hola, ${name}:`,
-      `Al final ${member} puede entrar en el club, así que no devuelvas esto:`,
-      linesOf(bills),
-    ].join('\n\n'),
-  }),
-};
-
 const linesOf = (bills: PaidInVain['bills']) =>
   bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n');
 

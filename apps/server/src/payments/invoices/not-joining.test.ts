@@ -55,53 +55,26 @@ it('asks nobody for money whom the club has declined, and tells who keeps its mo
   await expect(charge(await named('Adult membership'), priyanka)).rejects.toThrow('has declined');
 });
 
-it('asks who may join after all for what is left, and tells of each decision once', async () => {
+it('asks who may join after all for nothing by itself, nor for what was given back', async () => {
   const { ask, decline, isOwed, isPaid, putBack, stripeInvoiceId, told } = await applicant();
   await decline();
-  vi.advanceTimersByTime(3000);
-  await putBack();
-  vi.advanceTimersByTime(1000);
-  await decline();
-  vi.advanceTimersByTime(6000);
-  expect(isOwed()).toBe(true);
   vi.advanceTimersByTime(9000);
+  await putBack();
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
-
-  // Whoever was to give her money back hears that it may stay.
-  await putBack();
-  expect(told(treasurer).at(-1)?.text).toContain('don’t give this back');
   await decline();
   vi.advanceTimersByTime(9000);
-  expect(told(treasurer)).toHaveLength(3);
-
-  // She has her money back.
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   vi.advanceTimersByTime(70_000);
   expect(isPaid()).toBeUndefined();
-
-  await putBack();
-  expect([isOwed(), isPaid()]).toEqual([true, -1]);
 });
 
 it('does the same with who is taken off the list of those who wait', async () => {
-  const { ask, charge, decline, id, isOwed, isPaid, named, putBack, stripeInvoiceId, told, world } =
-    await applicant();
+  const { ask, id, isOwed, isPaid, stripeInvoiceId, told } = await applicant();
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(priyanka) });
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   vi.advanceTimersByTime(70_000);
   expect(isPaid()).toBeUndefined();
-
-  // Registered once more, she owes what she chose then.
-  world.join('saltmarsh', id(priyanka), { waiting: { since: Date.now(), teamId: 0, message: '' } });
-  await charge(await named('Adult membership'), priyanka, { by: treasurer });
-  await decline();
-  vi.advanceTimersByTime(9000);
-  await putBack();
-  const owed = ledgerOf(world)('saltmarsh').live(
-    (one) => one.userAccountId === id(priyanka) && one.paidTimestamp === -1,
-  );
-  expect(owed.map(({ amount }) => amount)).toEqual([180]);
 });
 
 it('leaves what somebody has had already, and what is for others, too', async () => {

@@ -5,22 +5,11 @@ import { later } from '../../aside';
 import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { asName, Wording, writeTo } from '../../letters';
-import { areaState } from '../../world';
 import { shopOf } from '../products/shop';
-import { askAgain, withdraw } from './changing';
+import { withdraw } from './changing';
 import { type KeptInvoice, ledgerOf } from './ledger';
-import { paidAfterAllLetter, paidInVainLetter } from './letters';
+import { paidInVainLetter } from './letters';
 import { tellOthers, whatFor } from './telling';
-
-/** What the club no longer asks of people whom it has declined. */
-const withdrawn = areaState(() => new Map<number, number[]>());
-
-/** Whose money the club was asked to give back. */
-const toGiveBack = areaState(() => new Set<number>());
-
-/** Who was taken off the list and registers once more begins anew. 0 for who isn't in the club. */
-const keyOf = ({ world, club }: Session, userAccountId: number) =>
-  world.membership(club, userAccountId)?.addressId ?? 0;
 
 const soldTo = (userAccountId: number, { world, club }: Pick<Session, 'world' | 'club'>): KeptInvoice[] =>
   soldInVain(
@@ -35,27 +24,17 @@ function withdrawRequests(userAccountId: number, session: Session): void {
   // Their bank may have agreed just now: then it is paid.
   const ids = new Set(soldTo(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId));
   ledgerOf(world)(club).endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  const open = soldTo(userAccountId, session).filter((one) => isOpen(one) && !isCredit(one));
-  for (const one of open) withdraw(one, session);
-  const key = keyOf(session, userAccountId);
-  const earlier = withdrawn(world).get(key) ?? [];
-  withdrawn(world).set(key, [...earlier, ...open.map(({ stripeInvoiceId }) => stripeInvoiceId)]);
+  for (const one of soldTo(userAccountId, session)) if (isOpen(one) && !isCredit(one)) withdraw(one, session);
   tellOthers(session);
 }
 
 /** Of what was paid already, who keeps the club's money reads: only they can give it back. */
 export function endRequests(userAccountId: number, session: Session): void {
   withdrawRequests(userAccountId, session);
-  if (writeToKeepers(paidInVainLetter, userAccountId, session))
-    toGiveBack(session.world).add(keyOf(session, userAccountId));
-}
-
-/** About what somebody has paid who isn't in the club. False when there is nothing. */
-function writeToKeepers(letter: typeof paidInVainLetter, userAccountId: number, session: Session): boolean {
   const { world, club, clubRecord } = session;
   const paid = soldTo(userAccountId, session).filter(isPaidInVain);
   const [first] = paid;
-  if (!first) return false;
+  if (!first) return;
   const wording = Wording.of(clubRecord);
   const keepers = world
     .members(club)
@@ -63,7 +42,7 @@ function writeToKeepers(letter: typeof paidInVainLetter, userAccountId: number, 
   writeTo(
     session,
     keepers.map((one) => one.userAccountId),
-    letter,
+    paidInVainLetter,
     {
       member: asName(fullName(world.personIn(club, userAccountId) ?? {})),
       bills: paid.map((one) => ({
@@ -74,7 +53,6 @@ function writeToKeepers(letter: typeof paidInVainLetter, userAccountId: number, 
       total: wording.money(sumOf(paid.map(amountAsked)), first.currency),
     },
   );
-  return true;
 }
 
 /** So long a treasurer may correct how something was paid. */
@@ -93,17 +71,4 @@ export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
   const buyer = id > 0 ? id : invoice.userAccountId;
   const end = () => void (isTurnedAway(session, buyer) && withdrawRequests(buyer, session));
   if (isTurnedAway(session, buyer)) later(CORRECTED, end);
-}
-
-/** Whoever may join after all owes it again, or a plan whose first part is paid would be theirs for that alone. */
-export function renewRequests(userAccountId: number, session: Session): void {
-  const { world, club } = session;
-  const ledger = ledgerOf(world)(club);
-  const key = keyOf(session, userAccountId);
-  const gone = (withdrawn(world).get(key) ?? []).flatMap((id) => ledger.latest(id) ?? []);
-  const seasons = [...shopOf(world)(club).seasons.values()];
-  for (const { stripeInvoiceId } of soldInVain(gone, userAccountId, seasons))
-    askAgain(stripeInvoiceId, session);
-  withdrawn(world).delete(key);
-  if (toGiveBack(world).delete(key)) writeToKeepers(paidAfterAllLetter, userAccountId, session);
 }
