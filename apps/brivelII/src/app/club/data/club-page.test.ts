@@ -1,5 +1,5 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
 import { expect, it } from 'vitest';
@@ -79,6 +79,19 @@ it('lists a team once, and says how many more there are', () => {
   expect(list).toHaveLength(10);
   expect(shownTeams(list, 8)).toEqual({ shown: list.slice(0, 8), more: 3 });
   expect(shownTeams(list.slice(0, 7), 8).more).toBe(0);
+
+  const child = (userAccountId: number, id: number) => ({
+    contactLabel: team(id),
+    theContact: { userAccountId } as Contact,
+  });
+  const family = [child(1, 1), child(1, 1), child(2, 1), child(2, 9)];
+  expect(withoutRepeats([...entries.slice(0, 2), ...family, ...entries.slice(2)])).toEqual([
+    ...entries.slice(0, 2),
+    child(1, 1),
+    child(2, 1),
+    child(2, 9),
+    ...list.slice(2),
+  ]);
 });
 
 it('asks members to shop for the club once they have settled in, and again only after a new start or two months', () => {

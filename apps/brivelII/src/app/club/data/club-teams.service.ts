@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isLive } from '@common/members';
+import { isLive, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { combineLatest, filter, map, type Observable, shareReplay } from 'rxjs';
 import { withoutRepeats } from './team-list';
@@ -35,10 +35,12 @@ export class ClubTeamsService {
   readonly followed: Observable<ContactLabel[]> = this.teams.pipe(
     map((entries) => {
       const all = entries.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');
-      const teamsOf = (list: TeamListEntry[]) =>
-        list.flatMap((entry) =>
+      const teamsOf = (list: TeamListEntry[]) => {
+        const teams = list.flatMap((entry) =>
           'contactLabel' in entry && entry.contactLabel.displayTeam ? entry.contactLabel : [],
         );
+        return [...labelsById(teams).values()];
+      };
       const own = teamsOf(all < 0 ? entries : entries.slice(0, all));
       return own.length ? own : teamsOf(entries);
     }),

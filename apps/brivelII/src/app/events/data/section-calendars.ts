@@ -13,10 +13,21 @@ export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactL
   );
 }
 
-/** Those to which a member can turn: all of them for who runs the club or sees the fixtures of every team. */
+/**
+ * Those to which a member can turn. Who runs the club or sees the fixtures of every team has those of the sections, in
+ * which each team's are, of teams without one, and of their own teams.
+ */
 export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
-  if (!seesFixtures(user)) return clubSectionsIManage(user, labels);
-  return labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
+  const own = clubSectionsIManage(user, labels);
+  if (!seesFixtures(user)) return own;
+  const known = labelsById(labels);
+  const isWithin = ({ parentSectionContactLabelId }: ContactLabel) => {
+    const section = known.get(parentSectionContactLabelId);
+    return !!section && hasCalendar(section);
+  };
+  return labels.filter(
+    (label) => hasCalendar(label) && (label.displayAddressBook || !isWithin(label) || own.includes(label)),
+  );
 }
 
 const hasCalendar = (label: ContactLabel) =>
