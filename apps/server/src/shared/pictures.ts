@@ -4,7 +4,7 @@ import { looksAfter } from '../contacts/doors';
 import { keepLabel } from '../contacts/labels';
 import { keepPerson } from '../contacts/profiles';
 import { labelsOf } from '../contacts/records';
-import { now } from '../events/events';
+import { announce, now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
 import { insist, type PathRequest, type Paths, upload } from '../handlers';
@@ -45,10 +45,13 @@ export const picturePaths = (world: World): Paths => {
         .clubsOf(userId)
         .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
       insist(club, 'There is no such event');
-      const view = new EventView(session(club.club));
+      const asking = session(club.club);
+      const view = new EventView(asking);
       const event = view.managed(eventFixtureId);
       const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
-      view.calendar.events.set(eventFixtureId, { ...event, imageUrl, editedDate: now(view) });
+      const pictured = { ...event, imageUrl, editedDate: now(view) };
+      view.calendar.events.set(eventFixtureId, pictured);
+      announce(view, asking, pictured, event);
       return { eventFixtureImageUrl: imageUrl };
     }),
 

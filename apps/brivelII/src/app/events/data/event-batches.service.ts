@@ -134,8 +134,12 @@ export class EventBatchesService {
     const { contactLabelIds, series } = event;
     const change = { eventFixtureId: -1, contactLabelIds, ...(series && { series }), ...how };
     const saved = await this.save({ ...change, updateFields: fieldsOf(event) }, manner);
-    if (!saved || !event.imageData) return saved;
-    const imageUrl = await this.pictures.sendEventImage(saved.eventFixtureId, event.imageData);
+    return saved && this.withPicture(saved, event.imageData);
+  }
+
+  /** Gives a saved event the picture that its form showed. When that fails, which the person is told, the rest stays saved. */
+  async withPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
+    const imageUrl = imageData && (await this.pictures.sendEventImage(saved.eventFixtureId, imageData));
     if (!imageUrl) return saved;
     const pictured = { ...saved, imageUrl };
     await this.events.mergeEvents([pictured], { knownOnly: true });
@@ -146,10 +150,20 @@ export class EventBatchesService {
     return this.events.saveEvent({ localId: Date.now(), ...change }, manner);
   }
 
-  /** Saves one after the other, and shows how far it is. False when one was refused, with which it ends. */
-  saveAll(heading: string, changes: readonly Change[]): Promise<boolean> {
+  /**
+   * Saves one after the other, and shows how far it is. False when one was refused, with which it ends. A new picture goes
+   * to the first, and from there to all.
+   */
+  saveAll(heading: string, changes: readonly Change[], imageData?: string): Promise<boolean> {
+    let picture: Partial<EventFixture> | undefined;
     return this.eachOf(heading, changes, async (change, isLast) => {
-      const saved = await this.save({ ...change, publishICal: isLast }, { isOneOfMany: true });
+      const updateFields = picture && { ...change.updateFields, ...picture };
+      const all = { ...change, ...(updateFields && { updateFields }), publishICal: isLast };
+      const saved = await this.save(all, { isOneOfMany: true });
+      if (saved && imageData && change === changes[0]) {
+        const { imageUrl } = await this.withPicture(saved, imageData);
+        if (imageUrl !== saved.imageUrl) picture = { imageUrl };
+      }
       if (!isLast) await breath();
       return saved;
     });

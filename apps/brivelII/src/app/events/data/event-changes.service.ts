@@ -10,8 +10,8 @@ import { breath, EventBatchesService } from './event-batches.service';
 import { besidesDay, type EventEdits } from './event-edits';
 import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService } from './event-fixture.service';
-import { fieldsOf, isSharedBy, sameChangeFor, wholesOf } from './event-saving';
+import { EventFixtureService, type SaveManner } from './event-fixture.service';
+import { type Change, fieldsOf, isSharedBy, sameChangeFor, wholesOf } from './event-saving';
 
 export interface Telling {
   sendPrompts: boolean;
@@ -68,13 +68,19 @@ export class EventChangesService {
     }
     const change = this.changeOf(event, names);
     const updateFields = { ...change.updateFields, ...(notificationText && { notificationText }) };
-    return !!(await this.batches.save({ ...change, updateFields, ...telling }, { timeLimit: PATIENCE }));
+    return this.saveOne(event, { ...change, updateFields, ...telling }, { timeLimit: PATIENCE });
   }
 
   /** Saves what was changed beside something else that is done with the event, which people hear of. */
   async saveQuietly(event: EventFixture, names: string[]): Promise<boolean> {
     const change = { ...this.changeOf(event, names), sendPrompts: false };
-    return !names.length || !!(await this.batches.save(change, { timeLimit: PATIENCE, isOneOfMany: true }));
+    return !names.length || this.saveOne(event, change, { timeLimit: PATIENCE, isOneOfMany: true });
+  }
+
+  private async saveOne({ imageData }: EventFixture, change: Change, manner: SaveManner): Promise<boolean> {
+    const saved = await this.batches.save(change, manner);
+    if (saved) await this.batches.withPicture(saved, imageData);
+    return !!saved;
   }
 
   private changeOf(event: EventFixture, names: string[]) {
@@ -153,7 +159,8 @@ export class EventChangesService {
       { ...this.changeOf(event, names), sendPrompts: false },
       ...others.map((other) => sameChangeFor(other, event, shared, this.dates, before)),
     ];
-    const isDone = await this.batches.saveAll('events.newEvent.multipleFixtures.updating', changes);
+    const heading = 'events.newEvent.multipleFixtures.updating';
+    const isDone = await this.batches.saveAll(heading, changes, event.imageData);
     if (isDone) this.sayMany(`${event.eventType}UpdatedMultiple`, changes.length);
     return isDone;
   }

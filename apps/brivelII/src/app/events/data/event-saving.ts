@@ -96,6 +96,7 @@ const shared = [
   'publishOptions',
   'spacesAvailable',
   'imageUrl',
+  'imageData',
   'requiresPrepayment',
   'stripeProductIds',
   'matchTime',

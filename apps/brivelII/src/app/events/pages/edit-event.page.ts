@@ -29,7 +29,6 @@ import { RightsService } from '@app/session/data/rights.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import { FormScreen } from '@app/shared/form-screen';
@@ -477,17 +476,14 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected async getImage(): Promise<void> {
     const title = this.language.text('events.editEvent.' + (this.image() ? 'editImage' : 'addPhoto'));
-    const [whose, id] = this.isNew()
-      ? (['editNewEvent', 0] as const)
-      : (['event', this.eventFixtureId()] as const);
     const canRemove = !!this.image();
+    // Everybody would see at once what is uploaded for an event that is there already.
     const result = await this.cropper.getImage(
-      ...([undefined, id, title, 600, 300, whose, false, false] as const),
+      ...([undefined, 0, title, 600, 300, 'editNewEvent', false, false] as const),
       ...([undefined, undefined, undefined, canRemove] as const),
     );
     if (result === 'removeImage') this.change({ imageUrl: '', imageData: undefined });
     else if (result?.imageData) this.change({ imageData: `data:image/png;base64,${result.imageData}` });
-    else if (result?.data) this.change({ imageUrl: eventImageOf(result.data) ?? '' });
   }
 
   protected async editPlatformData(): Promise<void> {
