@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { ageGroupOf, fullName, inCareOf, isLive, withLabelsBelow } from '@common/members';
+import { fullName, inCareOf, isLive, withLabelsBelow } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { MembersTableService } from './members-table.service';
 
@@ -35,16 +35,13 @@ function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
   );
 }
 
-/** Who looks after a team of children that moves, and plays with none of them, is no player because of that. */
+/** Who looks after the team that moves, and plays with none of them, is no player because of that. */
 function leads(member: Contact, ticked: readonly Contact[]): boolean {
   const playsThere = ({ addressLabels }: Contact, { contactLabelId: id }: AddressLabel) =>
     addressLabels.some((one) => isLive(one) && one.contactLabelId === id && one.clubRole.isPlayer);
-  const shared = member.addressLabels.filter((place) => {
-    const players = ticked.filter((other) => other !== member && playsThere(other, place));
-    // Somebody of 17 may play with the adults.
-    const children = players.filter((player) => ageGroupOf(player) !== 'adult');
-    return isLive(place) && children.length > 0 && children.length * 2 >= players.length;
-  });
+  const shared = member.addressLabels.filter(
+    (place) => isLive(place) && ticked.some((other) => other !== member && playsThere(other, place)),
+  );
   return (
     shared.some(({ clubRole }) => clubRole.isManager) && !shared.some((place) => playsThere(member, place))
   );
@@ -91,14 +88,17 @@ export class SquadsService {
     const ticked = this.selectedUsers();
     const newcomers = ticked.filter((member) => !isOn(member, label));
     const others = newcomers.filter((member) => !comesAlong(member, ticked));
-    const members = others.filter((member) => !leads(member, ticked));
-    const [along, leading] = [newcomers.length - others.length, others.length - members.length];
+    const leaders = others.filter((member) => leads(member, ticked));
+    const members = others.filter((member) => !leaders.includes(member));
+    const [along, leading] = [newcomers.length - others.length, leaders.length];
     const { name, contactLabelId } = label;
+    const names = leaders.map(fullName).join(', ');
     if (!members.length) {
       const why = leading ? 'leading' : ticked.length ? 'allThere' : 'nobody';
-      return void this.toasts.presentToast(this.language.text(`squads.${why}`, { name, count: leading }));
+      const told = { name, names, count: leading };
+      return void this.toasts.presentToast(this.language.text(`squads.${why}`, told));
     }
-    if (!(await this.ask('add', members.length, name, { along, leading }))) return;
+    if (!(await this.ask('add', members.length, name, { along, leading }, names))) return;
     const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId }) => {
@@ -139,10 +139,11 @@ export class SquadsService {
     count: number,
     name: string,
     noted: Partial<Record<'along' | 'leading' | 'alone', number>>,
+    names = '',
   ): Promise<boolean> {
     const question = this.language.text(`squads.${what}.question`, { count, name });
     const notes = Object.entries(noted).flatMap(([note, some]) =>
-      some ? this.language.text(`squads.${note}`, { count: some }) : [],
+      some ? this.language.text(`squads.${note}`, { count: some, names }) : [],
     );
     return this.alerts.confirm(`squads.${what}.title`, [question, ...notes].join(' '), 'Yes');
   }

@@ -83,10 +83,7 @@ it('says who loses their last team, whatever they were on in seasons that are ov
   expect(confirm.mock.calls[0]?.[1]).toContain('squads.alone');
 });
 
-it.each([
-  ['makes no player of the coach who is ticked with the children', '1/5/2015', ' squads.leading'],
-  ['moves the manager of adults with their team', '1/5/1990', ''],
-])('%s', async (_, dob, leading) => {
+it('makes no player of who only leads the team that moves, unless they are ticked without it', async () => {
   await signIn('Gwenllian Prys-Abercrombie');
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   const on = (contactLabelId: number, isPlayer: boolean) => ({
@@ -94,13 +91,18 @@ it.each([
     deletedTimestamp: -1,
     clubRole: { name: isPlayer ? 'Player' : 'Coach', isPlayer, isManager: !isPlayer },
   });
-  const player = { dob, dependants: {}, addressLabels: [on(1, true)] };
-  const ticked = [player, { ...player }, { dependants: {}, addressLabels: [on(1, false), on(2, true)] }];
-  const table = { selectedUsers: () => ticked };
-  const page = createEnvironmentInjector(
-    [SquadsService, { provide: MembersTableService, useValue: table }],
-    TestBed.inject(EnvironmentInjector),
-  );
-  await page.get(SquadsService).allocate({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
-  expect(confirm.mock.calls[0]?.[1]).toBe(`squads.add.question${leading}`);
+  const player = { dob: '1/5/1990', dependants: {}, addressLabels: [on(1, true)] };
+  const coach = { dependants: {}, addressLabels: [on(1, false), on(2, true)] };
+  const playingCoach = { dependants: {}, addressLabels: [on(1, false), on(1, true)] };
+  const asked = async (...ticked: object[]) => {
+    const page = createEnvironmentInjector(
+      [SquadsService, { provide: MembersTableService, useValue: { selectedUsers: () => ticked } }],
+      TestBed.inject(EnvironmentInjector),
+    );
+    await page.get(SquadsService).allocate({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
+    return confirm.mock.calls.at(-1)?.[1];
+  };
+  expect(await asked(player, { ...player }, coach)).toBe('squads.add.question squads.leading');
+  expect(await asked(player, playingCoach)).toBe('squads.add.question');
+  expect(await asked(coach)).toBe('squads.add.question');
 });
