@@ -1,7 +1,7 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { ChosenStats } from './data/season-stats';
 
 // What other areas may open here.
 
@@ -31,7 +31,7 @@ export const teamStatsOptions: Modal<
 
 /** The season of a team, with the figures of its members. */
 export const teamStats: Modal<
-  { contactLabel: ContactLabel; currentClub: ClubRecord; season?: ClubSeason },
+  { contactLabel: ContactLabel; currentClub: ClubRecord; chosen?: ChosenStats },
   void
 > = () => import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
 

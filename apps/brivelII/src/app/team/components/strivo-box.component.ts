@@ -30,6 +30,7 @@ import {
   isRunning,
   leagueMembers,
   ranking,
+  seesLeague,
   startOfWeek,
   summaryOf,
   takesPart,
@@ -77,6 +78,10 @@ export class StrivoBoxComponent {
   protected readonly isRunning = computed(() => {
     const label = this.contactLabel();
     return !!label && isRunning(label);
+  });
+  protected readonly nothing = computed(() => {
+    const label = this.contactLabel();
+    return label && !seesLeague(this.me(), label) ? 'strivo.onlyTeam' : 'strivo.noLeader';
   });
   protected readonly optedIn = computed(() => takesPart(this.me().address));
 

@@ -17,10 +17,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SeasonPeriodService } from '../data/season-period.service';
-import { type CompType, isCricket, type StatType } from '../data/season-stats';
+import { type ChosenStats, type CompType, isCricket, type StatType } from '../data/season-stats';
 import { TeamStatsService } from '../data/team-stats.service';
 import { ResultsRingComponent } from './results-ring.component';
 
@@ -45,9 +44,9 @@ export class TeamStatsBoxComponent {
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly fullStats = input(false, { transform: booleanAttribute });
   /** Asks for the whole page. */
-  readonly openStats = output<ClubSeason | undefined>();
-  /** The season to begin with, where one was chosen before. */
-  readonly startSeason = input<ClubSeason>();
+  readonly openStats = output<ChosenStats>();
+  /** To begin with, where a season was chosen before. */
+  readonly chosen = input<ChosenStats>();
 
   protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
   protected readonly columns = this.stats.columns;
@@ -62,10 +61,10 @@ export class TeamStatsBoxComponent {
       this.stats.team.set(untracked(this.contactLabel));
     });
     effect(() => {
-      const season = this.startSeason();
+      const { season, team } = this.chosen() ?? {};
       if (!season) return;
       this.season.season.set(season);
-      untracked(() => void this.findTeam());
+      if (team) this.stats.team.set(team);
     });
     effect(() => {
       if (this.fullStats()) this.stats.playerDetail.set(true);
@@ -114,7 +113,9 @@ export class TeamStatsBoxComponent {
     const headings = ['firstName', 'lastName', ...this.columns()].map(text);
     const rows = this.stats.teamMembers();
     if (!rows) return;
-    const suffix = this.isCricket() ? `-${this.stats.statType()}` : '';
+    const { archived = -1, title = '' } = this.season.season() ?? {};
+    const season = archived > 0 ? `-${title.replaceAll('/', '-')}` : '';
+    const suffix = season + (this.isCricket() ? `-${this.stats.statType()}` : '');
     await this.csv.makeCVS(
       headings,
       rows.map(({ contact, cells }) => [contact.firstName, contact.lastName, ...cells]),

@@ -1,5 +1,6 @@
 import { isLive } from '@common/members';
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import type { FitnessActivity, MemberActivity } from '@common/wire/team';
 import { placesOn } from './team-people';
 
@@ -40,6 +41,12 @@ export function takesPart(address: Partial<ContactAddress> | null | undefined): 
 /** The server tells only of those who take part, and members don't see why. */
 const hasLeft = (address: Partial<ContactAddress> | null | undefined) =>
   (address?.fitnessLeagueOptOut ?? 0) > 1;
+
+/** Everybody else is told of their own family only. */
+export const seesLeague = (
+  person: Pick<CurrentUser, 'voucherAdministrator' | 'addressLabels'>,
+  label: ContactLabel,
+): boolean => !!person.voucherAdministrator || placesOn(person, label).length > 0;
 
 /** Whom a league ranks. */
 export function leagueMembers(

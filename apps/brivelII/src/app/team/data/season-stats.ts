@@ -2,12 +2,19 @@ import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import type { Scorecards } from '@app/events/data/play-cricket.service';
 import { isCancelled, isLiveEvent, isSelected, startOf } from '@common/events';
 import { outcomeOf } from '@common/scores';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
+import type { ClubSeason } from '@common/wire/payments/products';
 
 export type CompType = 'all' | 'comps' | 'friendlies';
 export type Outcome = 'won' | 'drawn' | 'lost';
 export type StatType = 'batting' | 'bowling' | 'fielding';
+
+/** Which season is shown, and the team as it was then, which may be called otherwise. */
+export interface ChosenStats {
+  season?: ClubSeason;
+  team?: ContactLabel;
+}
 
 export interface Performance extends Record<Outcome, number> {
   played: number;

@@ -13,6 +13,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ReadableError } from '@app/platform/data/readable-error';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -31,6 +32,7 @@ import {
   type LeagueFilter,
   leagueMembers,
   ranking,
+  seesLeague,
   startOfWeek,
 } from '../data/fitness-league';
 import { FitnessWeek, type Section } from '../data/fitness-week';
@@ -105,7 +107,7 @@ import { ShareLeagueService } from '../data/share-league.service';
           </button>
         } @empty {
           @if (viewTeam()) {
-            <p class="empty">{{ 'strivo.nobody' | translate }}</p>
+            <p class="empty">{{ (isTold() ? 'strivo.nobody' : 'strivo.onlyTeam') | translate }}</p>
           } @else {
             <app-known [of]="found" (again)="found.reload()">
               <div class="wait"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
@@ -164,6 +166,9 @@ export class StrivoTeamLeaguePage {
     const { members, activity } = this.found.value();
     return ranking(members, activity, this.chartType());
   });
+
+  private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly isTold = computed(() => seesLeague(this.me(), this.contactLabel()));
 
   protected readonly fullName = fullName;
 

@@ -5,11 +5,11 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
+import type { ChosenStats } from '../data/season-stats';
 
 /** The season of a team, with the figures of its members. */
 @Component({
@@ -34,7 +34,7 @@ import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
       </ion-buttons>
     </app-modal-head>
     <ion-content>
-      <app-team-stats-box fullStats [contactLabel]="contactLabel()" [startSeason]="season()" />
+      <app-team-stats-box fullStats [contactLabel]="contactLabel()" [chosen]="chosen()" />
     </ion-content>
   `,
   styles: `
@@ -51,7 +51,7 @@ export class TeamStatsPage extends ModalScreen<void> {
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly currentClub = input.required<ClubRecord>();
-  readonly season = input<ClubSeason>();
+  readonly chosen = input<ChosenStats>();
 
   protected readonly box = viewChild(TeamStatsBoxComponent);
 }

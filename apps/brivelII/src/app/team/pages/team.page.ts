@@ -53,7 +53,6 @@ import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isCurrent, isLive, isWaiting, relativeIds } from '@common/members';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -63,6 +62,7 @@ import { TeamCompetitionsComponent } from '../components/team-competitions.compo
 import { TeamMessagingComponent } from '../components/team-messaging.component';
 import { TeamReportsComponent } from '../components/team-reports.component';
 import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
+import type { ChosenStats } from '../data/season-stats';
 import { isMember, isOnlyGuardian, placesOn } from '../data/team-people';
 import { hasPhoto, TeamPhotoService } from '../data/team-photo.service';
 import { isNews, teamReports } from '../data/team-reports';
@@ -335,8 +335,8 @@ export class TeamPage extends LinkedModalScreen {
     if (contacts.length) await this.groups.add(contacts, label.contactLabelId, picked?.roleName);
   }
 
-  protected async openStats(contactLabel: ContactLabel, season?: ClubSeason): Promise<void> {
-    const inputs = { contactLabel, currentClub: this.club(), season };
+  protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
+    const inputs = { contactLabel, currentClub: this.club(), chosen };
     // The club's own pages would change behind it.
     if (this.inModal() || !(await this.stackPages.push(teamStats, inputs))) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
